@@ -5,18 +5,18 @@
 #include <filesystem>
 #include <fstream>
 
-#include "core/background.h"
-#include "core/handles.h"
-#include "core/loads.h"
-#include "files/archive.h"
-#include "graphics/drawing.h"
-#include "graphics/graphs.h"
-#include "graphics/screens.h"
-#include "image/image_file.h"
+#include "library/core/background.h"
+#include "library/core/handles.h"
+#include "library/core/loads.h"
+#include "library/files/archive.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
+#include "library/image/image_file.h"
+#include "library/window/window.h"
 #include "platform/clock.h"
 #include "platform/system.h"
 #include "platform/window.h"
-#include "window/window.h"
 
 using namespace library;
 
@@ -78,16 +78,16 @@ struct Pictures {
     std::string folder = std::filesystem::temp_directory_path() / "varn-bench-pictures";
     Pictures() {
         std::filesystem::create_directories(folder);
-        BaseImage image = MakeBaseImage(Each.width, Each.height, ARGB32);
+        Image image = MakeImage(Each.width, Each.height, ARGB32);
         bench::Random random;
         for (int i = 0; i < 8; i++) {
             for (int y = 0; y < Each.height; y++)
                 for (int x = 0; x < Each.width; x++)
                     image.Row<uint32_t>(y)[x] = uint32_t(x * i + y) * 0x10101 + (random() & 0x030303) + 0xFF000000;
-            (void)WriteBaseImageAsPNG(Name(i), image, 6);
+            (void)WritePNG(Name(i), image, 6);
         }
         platform::UseHiddenDisplay(true);
-        SelectGraphicsApi(GraphicsApiType::Software);
+        SelectRenderer(Renderer::Software);
         if (!StartWindow()) std::abort();
         if (!StartGraphics()) std::abort();
         AddPumpStep(FinishLoads);
@@ -101,7 +101,7 @@ struct Pictures {
     }
     std::string Name(int i) const { return folder + "/" + std::to_string(i % 8) + ".png"; }
     void Load() const {
-        for (int i = 0; i < Count; i++) (void)LoadGraph(Name(i));
+        for (int i = 0; i < Count; i++) (void)LoadTexture(Name(i));
     }
 };
 
@@ -136,7 +136,7 @@ void LoadPictures(benchmark::State& state, bool inBackground) {
             shown = now;
         }
         state.PauseTiming();
-        ReleaseAllGraphs();
+        ReleaseAllTextures();
         state.ResumeTiming();
     }
     bench::rate(state, "pictures/s", Pictures::Count);

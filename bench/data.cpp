@@ -11,8 +11,8 @@
 #include <sstream>
 #include <streambuf>
 
-#include "data/files.h"
-#include "data/game_data.h"
+#include "game/data/files.h"
+#include "game/data/game_data.h"
 #include "platform/system.h"
 
 namespace varn {
@@ -93,11 +93,11 @@ struct LargeGame {
         std::filesystem::create_directories(folder + "BasicData");
         const auto script = std::make_shared<const Commands>(MakeCommands(400));
         SaveRecord(folder + "BasicData/CommonEvent.dat", 'C', CommonEventList(500, {"Event", {}, script}));
-        DBType type;
-        DBTypeDef def = {.name = "Type", .data = std::vector<std::string>(200, "An entry with a name")};
+        DataTable type;
+        TableDefinition def = {.name = "Type", .entries = std::vector<std::string>(200, "An entry with a name")};
         for (int i = 0; i < 15; ++i) type.fields.push_back(i < 10 ? 1000 + i : 1990 + i);
         def.fields.assign(15, {"A field with a name"});
-        type.data.assign(
+        type.entries.assign(
             200, {"", std::vector(10, 7), {"A description that goes on for a while.", "short", "short", "", ""}});
         for (const char* name : {"DataBase", "CDataBase", "SysDataBase"}) {
             SaveRecord(folder + "BasicData/" + name + ".dat", 'D', std::vector(100, type));
@@ -136,13 +136,13 @@ void LoadMap(benchmark::State& state) {
 // The last of 10000 names, which is found first, and the first, which is found last.
 void FindName(benchmark::State& state, bool first) {
     Database database;
-    database.types.push_back(DBType{{}, std::vector<Entry>(Database::MaxData)});
-    DBTypeDef def;
-    for (int i = 0; i < Database::MaxData; ++i) def.data.push_back("Entry number " + std::to_string(i));
+    database.types.push_back(DataTable{{}, std::vector<Entry>(Database::MaxData)});
+    TableDefinition def;
+    for (int i = 0; i < Database::MaxData; ++i) def.entries.push_back("Entry number " + std::to_string(i));
     database.defs.push_back(def);
     CompleteEntries(database);
-    const std::string name = first ? def.data.front() : def.data.back();
-    for (auto _ : state) benchmark::DoNotOptimize(FindDBData({}, database, 0, name));
+    const std::string name = first ? def.entries.front() : def.entries.back();
+    for (auto _ : state) benchmark::DoNotOptimize(FindEntry({}, database, 0, name));
     bench::rate(state, "M/s", 1e-6);
 }
 

@@ -7,8 +7,8 @@
 
 #include <cstdlib>
 
-#include "graphics/screens.h"
-#include "window/window.h"
+#include "library/graphics/screens.h"
+#include "library/window/window.h"
 
 // Clips away everything but one pixel, so that the driver fills nothing and a draw costs what it takes to ask for it.
 // Not by the library: it doesn't even send what lies outside its draw area, and gives each draw a scissor of its own.

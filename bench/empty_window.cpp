@@ -1,8 +1,8 @@
 // The library's window with nothing in it, for `startup`.
 #include <cstdlib>
 
-#include "graphics/screens.h"
-#include "library.h"
+#include "library/graphics/screens.h"
+#include "library/library.h"
 
 int main() {
     if (!library::ChangeScreenMode({1280, 720})) std::abort();

@@ -5,12 +5,12 @@
 #include <cstdlib>
 #include <fstream>
 
-#include "app/run_game.h"
 #include "common.h"
-#include "core/text.h"
-#include "data/files.h"
-#include "data/script_writer.h"
-#include "image/image_file.h"
+#include "game/app/run_game.h"
+#include "game/data/files.h"
+#include "game/data/script_writer.h"
+#include "library/core/text.h"
+#include "library/image/image_file.h"
 #include "platform/system.h"
 
 namespace bench {
@@ -58,8 +58,8 @@ int GameCopy::Play(const std::function<InputDevices(Game&)>& devices) const {
 }
 
 // Smooth colours and grain, as in a painting.
-static library::BaseImage Paint(library::Size size, Random& random) {
-    library::BaseImage image = library::MakeBaseImage(size.width, size.height, library::XRGB32);
+static library::Image Paint(library::Size size, Random& random) {
+    library::Image image = library::MakeImage(size.width, size.height, library::XRGB32);
     const double hue = random() % 100;
     for (int y = 0; y < size.height; ++y)
         for (int x = 0; x < size.width; ++x)
@@ -79,14 +79,14 @@ void GameCopy::MakeGallery(int framesInRoom) {
     data.commonEvents.assign(1, {});
     Save(data.folder + "BasicData/CommonEvent.dat", 'C', data.commonEvents);
     Database system = *data.databases[Database::System];
-    ResizeDBData(system, sys::Maps, rooms);
+    ResizeEntries(system, sys::Maps, rooms);
     Random random;
     for (int room = 0; room < rooms; ++room) {
         ScriptWriter script;
         for (int i = 0; i < (room ? pictures : 0); ++i) {
             const std::string file = FormatText("Pictures/Room%d-%d.png", room, i);
             if (i < 3)
-                Need(bool(library::WriteBaseImageAsPNG(data.folder + file, Paint(size, random), 6)), file);
+                Need(bool(library::WritePNG(data.folder + file, Paint(size, random), 6)), file);
             else
                 std::filesystem::copy(data.folder + FormatText("Pictures/Room%d-%d.png", room, i % 3),
                                       data.folder + file);
@@ -101,7 +101,7 @@ void GameCopy::MakeGallery(int framesInRoom) {
         map.events = {std::make_shared<const MapEvent>(MapEvent{.pages = {page}})};
         const std::string file = FormatText("Maps/Room%d.map", room);
         Save(data.folder + file, 'M', map);
-        if (room) CopyDBData(system, sys::Maps, 0, system, sys::Maps, room, 1);
+        if (room) CopyEntries(system, sys::Maps, 0, system, sys::Maps, room, 1);
         Put(system, {sys::Maps, room, 0}, file);
     }
     SaveSystem(data, system);
@@ -110,8 +110,8 @@ void GameCopy::MakeGallery(int framesInRoom) {
 void GameCopy::AddMaps(int count) {
     const GameData data = Load(home);
     Database system = *data.databases[Database::System];
-    const int known = GetDBDataCount(system, sys::Maps);
-    ResizeDBData(system, sys::Maps, known + count);
+    const int known = CountEntries(system, sys::Maps);
+    ResizeEntries(system, sys::Maps, known + count);
     for (int i = 0; i < count; ++i) {
         const std::string file = FormatText("Maps/More%d.map", i);
         std::filesystem::copy(data.folder + GetText(system, {sys::Maps, i % known, 0}), data.folder + file);

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "state/game.h"
+#include "game/state/game.h"
 
 namespace bench {
 

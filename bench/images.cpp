@@ -14,23 +14,23 @@ extern "C" {
 #include <memory>
 #include <opencv2/imgproc.hpp>
 
-#include "image/filter.h"
-#include "image/yuv.h"
+#include "library/image/filter.h"
+#include "library/image/yuv.h"
 
 namespace {
 
 using namespace library;
 constexpr int W = 1280, H = 720;
 
-BaseImage noise(const ColorFormat& format) {
-    BaseImage image = MakeBaseImage(W, H, format);
+Image noise(const ColorFormat& format) {
+    Image image = MakeImage(W, H, format);
     bench::Random random;
     for (int i = 0; i < H * image.pitch; i++) image.pixels[i] = uint8_t(random() >> 8);
     return image;
 }
-const BaseImage argb = noise(ARGB32), above = noise(ARGB32), rgb = noise(RGB24);
-BaseImage target = MakeBaseImage(W, H, ARGB32);
-BaseImage large = MakeBaseImage(2 * W, 2 * H, ARGB32), small = MakeBaseImage(W / 2, H / 2, ARGB32);
+const Image argb = noise(ARGB32), above = noise(ARGB32), rgb = noise(RGB24);
+Image target = MakeImage(W, H, ARGB32);
+Image large = MakeImage(2 * W, 2 * H, ARGB32), small = MakeImage(W / 2, H / 2, ARGB32);
 const std::vector<uint8_t> movie(W* H * 3 / 2, 99);
 
 ImageView as(const ColorFormat& format, const ImageView& image) {
@@ -53,13 +53,13 @@ void add(const char* name, std::function<void()> work) {
         ->UseRealTime();
 }
 
-void addFilter(const std::string& name, const GraphFilter& filter, int divisor = 1) {
+void addFilter(const std::string& name, const ImageFilter& filter, int divisor = 1) {
     ImageView result = target;
     result.width /= divisor, result.height /= divisor, result.pitch /= divisor;
-    add((name + "/own").c_str(), [=]() mutable { (void)FilterBaseImage(argb, result, filter); });
+    add((name + "/own").c_str(), [=]() mutable { (void)FilterImage(argb, result, filter); });
 }
 void addBlend(const std::string& name, BlendType type) {
-    add((name + "/own").c_str(), [type] { (void)FilterBaseImage(target, target, BlendOver{type}, &above); });
+    add((name + "/own").c_str(), [type] { (void)FilterImage(target, target, BlendOver{type}, &above); });
 }
 
 // ---- peers ----
@@ -74,7 +74,7 @@ void addPixman(const std::string& name, pixman_op_t operation) {
         [operation] { pixman_image_composite32(operation, source, nullptr, result, 0, 0, 0, 0, 0, 0, W, H); });
 }
 
-void addScales(const std::string& name, const ImageView& result, const GraphFilter& filter, int openCV, int swscale) {
+void addScales(const std::string& name, const ImageView& result, const ImageFilter& filter, int openCV, int swscale) {
     const auto to = std::make_shared<ImageView>(result);
     add((name + "/OpenCV").c_str(), [=] {
         cv::Mat scaled = matrix(*to);
@@ -87,7 +87,7 @@ void addScales(const std::string& name, const ImageView& result, const GraphFilt
         const uint8_t* from[] = {argb.pixels};
         sws_scale(context, from, &argb.pitch, 0, H, &to->pixels, &to->pitch);
     });
-    add((name + "/own").c_str(), [=] { (void)FilterBaseImage(argb, *to, filter); });
+    add((name + "/own").c_str(), [=] { (void)FilterImage(argb, *to, filter); });
 }
 
 }  // namespace
@@ -99,18 +99,18 @@ int main(int argc, char** argv) {
         [] { libyuv::ARGBToABGR(argb.pixels, W * 4, target.pixels, W * 4, W, H); });
     add("32 bits, red and blue change places/own", [] {
         ImageView reversed = as(ABGR32, target);
-        BltWholeBaseImage(argb, reversed);
+        CopyImage(argb, reversed);
     });
     add("32 bits get their alpha/memcpy", copy);
-    add("32 bits get their alpha/own", [] { BltWholeBaseImage(as(XRGB32, argb), target); });
+    add("32 bits get their alpha/own", [] { CopyImage(as(XRGB32, argb), target); });
     add("24 to 32 bits/memcpy", copy);
     add("24 to 32 bits/libyuv", [] { libyuv::RGB24ToARGB(rgb.pixels, W * 3, target.pixels, W * 4, W, H); });
-    add("24 to 32 bits/own", [] { BltWholeBaseImage(rgb, target); });
+    add("24 to 32 bits/own", [] { CopyImage(rgb, target); });
 
     const uint8_t *y = movie.data(), *u = y + W * H, *v = u + W * H / 4;
     add("YuvToRgb/libyuv", [=] { libyuv::I420ToARGB(y, W, u, W / 2, v, W / 2, target.pixels, W * 4, W, H); });
     add("YuvToRgb/own", [=] {
-        ConvertYuvToBaseImage({.width = W, .height = H, .y = {y, W}, .u = {u, W / 2}, .v = {v, W / 2}}, target);
+        ConvertYuv({.width = W, .height = H, .y = {y, W}, .u = {u, W / 2}, .v = {v, W / 2}}, target);
     });
 
     add("Invert/OpenCV", [] { cv::bitwise_not(matrix(argb), matrix(target)); });

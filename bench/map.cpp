@@ -12,18 +12,18 @@
 
 #include <memory>
 
-#include "data/error_report.h"
-#include "graphics/drawing.h"
-#include "graphics/graphs.h"
-#include "graphics/hardware/frame.h"
-#include "graphics/screens.h"
-#include "play/map/map_change.h"
-#include "play/map/map_view.h"
-#include "play/map/people.h"
-#include "presentation/images.h"
-#include "presentation/screen_effects.h"
-#include "state/game.h"
-#include "window/window.h"
+#include "game/data/error_report.h"
+#include "game/play/map/map_change.h"
+#include "game/play/map/map_view.h"
+#include "game/play/map/people.h"
+#include "game/presentation/images.h"
+#include "game/presentation/screen_effects.h"
+#include "game/state/game.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/hardware/frame.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
+#include "library/window/window.h"
 
 namespace {
 
@@ -54,8 +54,9 @@ struct World {
         game.now.system.types.resize(24);
         game.now.system.defs.resize(24);
         auto& maps = game.now.system.types[sys::Maps].Edit();
-        maps.fields = {DBType::TextField, DBType::NumberField, DBType::NumberField + 1, DBType::NumberField + 2};
-        maps.data = {{"", {-1, -1, 0}, {""}}};
+        maps.fields = {DataTable::TextField, DataTable::NumberField, DataTable::NumberField + 1,
+                       DataTable::NumberField + 2};
+        maps.entries = {{"", {-1, -1, 0}, {""}}};
 
         MapData map;
         map.width = Width;
@@ -85,8 +86,8 @@ struct World {
     void AddImage(const char* name, int width, int height) {
         auto pixels = Pixels(width, height);
         library::ImageView image{library::ARGB32, width, height, width * 4, reinterpret_cast<uint8_t*>(pixels.data())};
-        game.images->images[name] = std::make_shared<const Graphic>(
-            Graphic{library::OwnedHandle(library::MakeGraph(image).Or(-1)), {width, height}});
+        game.images->images[name] = std::make_shared<const Texture>(
+            Texture{library::OwnedHandle(library::MakeTexture(image).Or(-1)), {width, height}});
     }
     void Update() {
         game.state.people->Update(game);

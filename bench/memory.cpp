@@ -12,8 +12,8 @@
 #include <string>
 
 #include "common.h"
-#include "core/handles.h"
 #include "games.h"
+#include "library/core/handles.h"
 #include "platform/clock.h"
 #include "platform/system.h"
 #include "player.h"

@@ -16,15 +16,15 @@
 #include <string>
 #include <vector>
 
-#include "graphics/drawing.h"
-#include "graphics/screens.h"
-#include "library.h"
+#include "game/play/scripts/text_codes.h"
+#include "game/presentation/fonts.h"
+#include "game/presentation/text_state.h"
+#include "game/state/game.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/screens.h"
+#include "library/library.h"
+#include "library/window/window.h"
 #include "platform/window.h"
-#include "play/scripts/text_codes.h"
-#include "presentation/fonts.h"
-#include "presentation/text_state.h"
-#include "state/game.h"
-#include "window/window.h"
 
 namespace {
 
@@ -70,14 +70,14 @@ void WithGame(const std::function<void(varn::Game&, std::string text)>& use) {
     platform::UseHiddenDisplay();
     if (!library::ChangeScreenMode({1280, 720})) std::abort();
     if (!library::StartLibrary()) std::abort();
-    library::SetRunInBackgroundFlag(true);
+    library::SetRunsInBackground(true);
     library::SetDrawScreen(library::BackScreen);
     auto game = std::make_unique<varn::Game>();
     varn::Database& system = game->now.system;
     system.kind = varn::Database::System;
     system.types.resize(24);
     for (const uint32_t color : Colors)
-        system.types[varn::sys::TextColors].Edit().data.push_back(
+        system.types[varn::sys::TextColors].Edit().entries.push_back(
             {.numbers = {int(color >> 16), int(color >> 8 & 255), int(color & 255)}});
     system.types[varn::sys::TextColors].Edit().fields = {1000, 1001, 1002};
     game->data.basic.strings[varn::BasicInfo::FontFaces] = Face;

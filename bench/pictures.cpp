@@ -16,15 +16,15 @@
 #include <string>
 #include <vector>
 
-#include "data/error_report.h"
-#include "graphics/hardware/frame.h"
-#include "graphics/screens.h"
-#include "image/image_file.h"
-#include "library.h"
+#include "game/data/error_report.h"
+#include "game/presentation/pictures.h"
+#include "game/state/game.h"
+#include "library/graphics/hardware/frame.h"
+#include "library/graphics/screens.h"
+#include "library/image/image_file.h"
+#include "library/library.h"
+#include "library/window/window.h"
 #include "platform/system.h"
-#include "presentation/pictures.h"
-#include "state/game.h"
-#include "window/window.h"
 
 namespace {
 
@@ -91,16 +91,16 @@ void DrawOwn(benchmark::State& state, bool flush) {
     std::filesystem::create_directories(folder);
     if (!library::ChangeScreenMode({ViewWidth, ViewHeight})) std::abort();
     if (!library::StartLibrary()) std::abort();
-    library::SetRunInBackgroundFlag(true);
+    library::SetRunsInBackground(true);
     library::SetDrawScreen(library::BackScreen);
     {
         Game game;
         game.run.start.dataFolder = folder.string() + "/";
         game.now.system.types.resize(24);
         for (int i = 0; i < Files; ++i) {
-            library::BaseImage image = library::MakeBaseImage(Size, Size, library::ARGB32);
+            library::Image image = library::MakeImage(Size, Size, library::ARGB32);
             std::fill_n(image.Row<uint32_t>(0), Size * Size, 0xFF204060 + uint32_t(i * 0x100A05));
-            (void)library::WriteBaseImageAsPNG((folder / (std::to_string(i) + ".png")).string(), image, 1);
+            (void)library::WritePNG((folder / (std::to_string(i) + ".png")).string(), image, 1);
         }
         for (int i = 0; i < Count; ++i) {
             PictureShow show = {.source = std::to_string(i % Files) + ".png",

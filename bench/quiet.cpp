@@ -7,10 +7,10 @@
 #include <optional>
 #include <vector>
 
+#include "game/state/game.h"
 #include "games.h"
 #include "platform/system.h"
 #include "player.h"
-#include "state/game.h"
 
 namespace {
 

@@ -15,11 +15,11 @@
 #include <numbers>
 #include <vector>
 
-#include "graphics/graphs.h"
-#include "graphics/hardware/frame.h"
-#include "graphics/screens.h"
-#include "model/models.h"
-#include "window/window.h"
+#include "library/graphics/hardware/frame.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
+#include "library/model/models.h"
+#include "library/window/window.h"
 
 namespace {
 

@@ -15,12 +15,12 @@
 #include <string>
 #include <vector>
 
-#include "core/text.h"
-#include "font/font.h"
-#include "graphics/drawing.h"
-#include "graphics/hardware/frame.h"
-#include "graphics/screens.h"
-#include "window/window.h"
+#include "library/core/text.h"
+#include "library/font/font.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/hardware/frame.h"
+#include "library/graphics/screens.h"
+#include "library/window/window.h"
 
 namespace {
 
@@ -98,9 +98,9 @@ void DrawOwn(benchmark::State& state, bool vertical, Part part) {
     if (!ChangeScreenMode({1280, 720})) std::abort();
     if (!StartWindow() || !StartGraphics()) std::abort();
     StartFonts();
-    SetRunInBackgroundFlag(true);
+    SetRunsInBackground(true);
     SetDrawScreen(BackScreen);
-    const int font = CreateFontToHandle({.face = "IPAGothic", .size = Size, .type = 0x23, .edge = 1}).Or(-1);
+    const int font = MakeFont({.face = "IPAGothic", .size = Size, .type = 0x23, .edge = 1}).Or(-1);
     int frame = 0;
     DrawPages(
         state,

@@ -10,10 +10,10 @@
 
 #include <memory>
 
-#include "graphics/drawing.h"
-#include "graphics/hardware/frame.h"
-#include "graphics/screens.h"
-#include "window/window.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/hardware/frame.h"
+#include "library/graphics/screens.h"
+#include "library/window/window.h"
 
 namespace {
 

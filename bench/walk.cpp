@@ -13,16 +13,16 @@
 #include <vector>
 
 #include "common.h"
-#include "font/font.h"
 #include "games.h"
-#include "graphics/drawing.h"
-#include "graphics/graphs.h"
-#include "graphics/screens.h"
+#include "library/font/font.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
+#include "library/window/window.h"
 #include "platform/clock.h"
 #include "platform/system.h"
 #include "platform/window.h"
 #include "player.h"
-#include "window/window.h"
 
 namespace {
 
@@ -132,7 +132,7 @@ bool Plot(std::span<const Course> courses, const std::string& file) {
     constexpr Color paper = {255, 255, 255}, ink = {40, 40, 40}, grid = {215, 215, 215}, bar = {40, 110, 180},
                     tooLong = {210, 50, 40};
     platform::UseHiddenDisplay();
-    SelectGraphicsApi(GraphicsApiType::Software);
+    SelectRenderer(Renderer::Software);
     const Size size = {left + width + 20, int(courses.size()) * (height + gap)};
     if (!ChangeScreenMode(size) || !StartWindow() || !StartGraphics()) return false;
     StartFonts();
@@ -161,7 +161,7 @@ bool Plot(std::span<const Course> courses, const std::string& file) {
         }
         y += height + gap;
     }
-    const bool saved = bool(SaveGraph(BackScreen, file));
+    const bool saved = bool(SaveTexture(BackScreen, file));
     EndFonts();
     EndGraphics();
     EndWindow();

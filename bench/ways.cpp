@@ -10,12 +10,12 @@
 #include <functional>
 #include <string>
 
-#include "graphics/drawing.h"
-#include "graphics/filters.h"
-#include "graphics/graphs.h"
-#include "graphics/screens.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/filters.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
+#include "library/window/window.h"
 #include "platform/window.h"
-#include "window/window.h"
 
 namespace {
 
@@ -28,12 +28,12 @@ struct World {
 };
 
 int MakePicture(int width, int height) {
-    BaseImage image = MakeBaseImage(width, height, ARGB32);
+    Image image = MakeImage(width, height, ARGB32);
     bench::Random random;
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x)
             image.Row<uint32_t>(y)[x] = uint32_t(x % 16 * y % 16 ? 255 - x % 3 * 60 : 0) << 24 | (random() & 0xFFFFFF);
-    return MakeGraph(image).Or(-1);
+    return MakeTexture(image).Or(-1);
 }
 
 constexpr struct {
@@ -50,20 +50,19 @@ constexpr struct {
      }},
     {"20,000 sprites",
      [](const World& world) {
-         for (int i = 0; i < 20000; ++i) DrawGraph(world.sprite, {i * 37 % (Width - Tile), i * 61 % (Height - Tile)});
+         for (int i = 0; i < 20000; ++i) DrawTexture(world.sprite, {i * 37 % (Width - Tile), i * 61 % (Height - Tile)});
      }},
-    {"Whole picture", [](const World& world) { DrawGraph(world.whole, {}); }},
-    {"Whole picture that fades", [](const World& world) { DrawGraph(world.whole, {}, {.blend = Blend::Fade}); }},
+    {"Whole picture", [](const World& world) { DrawTexture(world.whole, {}); }},
+    {"Whole picture that fades", [](const World& world) { DrawTexture(world.whole, {}, {.blend = Blend::Fade}); }},
     {"Turned, scaled, smooth",
      [](const World& world) {
          DrawTurned(world.half, {.at = {640, 360}, .angle = .3, .scale = {1.5, 1.5}}, {.smooth = true});
      }},
     {"Blur of 640 x 480",
      [](const World& world) {
-         (void)ApplyGraphFilter(world.half, Gauss{16, 400});
+         (void)FilterTexture(world.half, Gauss{16, 400});
      }},
-    {"Hue of 640 x 480",
-     [](const World& world) { (void)ApplyGraphFilter(world.half, Hsb{.hue = 10, .saturation = 5}); }},
+    {"Hue of 640 x 480", [](const World& world) { (void)FilterTexture(world.half, Hsb{.hue = 10, .saturation = 5}); }},
 };
 
 double ProcessorTime() {
@@ -72,11 +71,11 @@ double ProcessorTime() {
     return double(t.tv_sec) + double(t.tv_nsec) * 1e-9;
 }
 
-void Measure(benchmark::State& state, GraphicsApiType api, const std::function<void(const World&)>& draw) {
+void Measure(benchmark::State& state, Renderer renderer, const std::function<void(const World&)>& draw) {
     platform::UseHiddenDisplay();
-    SelectGraphicsApi(api);
+    SelectRenderer(renderer);
     if (!ChangeScreenMode({Width, Height})) std::abort();
-    if (!StartWindow() || !StartGraphics() || IsGpuRenderingActive() != (api != GraphicsApiType::Software)) {
+    if (!StartWindow() || !StartGraphics() || DrawsOnDevice() != (renderer != Renderer::Software)) {
         state.SkipWithError("doesn't open");
     } else {
         SetDrawScreen(BackScreen);
@@ -84,7 +83,7 @@ void Measure(benchmark::State& state, GraphicsApiType api, const std::function<v
                              MakePicture(640, 480)};
         const auto frame = [&] {
             draw(world);
-            benchmark::DoNotOptimize(ReadGraph(BackScreen, Rect{0, 0, 1, 1}));  // waits until it is drawn
+            benchmark::DoNotOptimize(ReadTexture(BackScreen, Rect{0, 0, 1, 1}));  // waits until it is drawn
         };
         frame();
         for (auto _ : state) {
@@ -102,14 +101,14 @@ void Measure(benchmark::State& state, GraphicsApiType api, const std::function<v
 
 int main(int argc, char** argv) {
     setenv("LP_NUM_THREADS", "2", 0);  // of the driver that draws on the processor
-    using enum GraphicsApiType;
-    constexpr std::pair<const char*, GraphicsApiType> ways[] = {
-        {"new cards", Direct3D11}, {"own old cards", Direct3D9}, {"own software", Software}};
+    using enum Renderer;
+    constexpr std::pair<const char*, Renderer> ways[] = {
+        {"new cards", OpenGL3}, {"own old cards", OpenGL2}, {"own software", Software}};
     for (const auto& work : Works)
-        for (const auto& [name, api] : ways)
-            benchmark::RegisterBenchmark((std::string(work.name) + "/" + name).c_str(), [&work,
-                                                                                         api](benchmark::State& state) {
-                Measure(state, api, work.draw);
+        for (const auto& [name, renderer] : ways)
+            benchmark::RegisterBenchmark((std::string(work.name) + "/" + name).c_str(), [&work, renderer](
+                                                                                            benchmark::State& state) {
+                Measure(state, renderer, work.draw);
             })->UseManualTime();
     return bench::run(argc, argv);
 }

@@ -4,8 +4,8 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "data/mix.h"
-#include "image/image_file.h"
+#include "game/data/mix.h"
+#include "library/image/image_file.h"
 
 namespace sample {
 
@@ -121,10 +121,10 @@ void Canvas::Outline(char paint) {
 }
 
 void Canvas::Save(const std::string& path, int scale) const {
-    library::BaseImage image = library::MakeBaseImage(width * scale, height * scale, library::ARGB32);
+    library::Image image = library::MakeImage(width * scale, height * scale, library::ARGB32);
     for (int y = 0; y < image.height; ++y)
         for (int x = 0; x < image.width; ++x) image.Row<uint32_t>(y)[x] = library::ToARGB(Get(x / scale, y / scale));
-    if (!image || !library::WriteBaseImageAsPNG(path, image, 9)) {
+    if (!image || !library::WritePNG(path, image, 9)) {
         std::fprintf(stderr, "%s can't be written.\n", path.c_str());
         std::exit(1);
     }

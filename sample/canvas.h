@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "image/color_format.h"
+#include "library/image/color_format.h"
 
 namespace sample {
 

@@ -7,8 +7,8 @@ namespace sample {
 
 using varn::BasicInfo;
 using varn::Database;
-using varn::DBType;
-using varn::DBTypeDef;
+using varn::DataTable;
+using varn::TableDefinition;
 
 BasicInfo MakeBasicInfo() {
     BasicInfo basic;
@@ -89,17 +89,17 @@ struct Entry {
 
 // "n price": a number; "t text": a text.
 void Add(Database& database, const char* name, std::vector<std::string> fields, std::vector<Entry> entries) {
-    DBType type;
-    DBTypeDef def;
+    DataTable type;
+    TableDefinition def;
     def.name = name;
     int numbers = 0, texts = 0;
     for (const std::string& field : fields) {
-        type.fields.push_back(field[0] == 'n' ? DBType::NumberField + numbers++ : DBType::TextField + texts++);
+        type.fields.push_back(field[0] == 'n' ? DataTable::NumberField + numbers++ : DataTable::TextField + texts++);
         def.fields.push_back({field.substr(2)});
     }
     for (const Entry& entry : entries) {
-        def.data.push_back(entry.name);
-        varn::Entry& data = type.data.emplace_back();
+        def.entries.push_back(entry.name);
+        varn::Entry& data = type.entries.emplace_back();
         for (const Value& value : entry.values)
             if (value.text)
                 data.texts.push_back(value.text);
@@ -130,7 +130,7 @@ Database MakeUserDatabase() {
 Database MakeChangeableDatabase() {
     Database database = {Database::Changeable, {}, {}};
     Add(database, "Bag", {"n Count"}, {{"", {0}}, {"", {0}}, {"", {0}}});
-    database.defs[0].Edit().naming = DBTypeDef::AsUserType;
+    database.defs[0].Edit().naming = TableDefinition::AsUserType;
     return database;
 }
 

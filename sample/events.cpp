@@ -1,6 +1,6 @@
 // What the persons and things of the sample game do.
-#include "data/script_writer.h"
 #include "game.h"
+#include "game/data/script_writer.h"
 #include "tiles.h"
 
 namespace sample {
@@ -68,7 +68,7 @@ static EventPage Person(const char* name, varn::CommandList commands, Start star
             .start = std::move(start),
             .route = std::move(route),
             .commands = std::move(commands),
-            .underChip = 0};
+            .shadow = 0};
 }
 
 static MoveCommand Rest(int frames) { return {RouteCode::Wait, {frames}, {}}; }
@@ -147,7 +147,7 @@ Events MakeVillageEvents() {
                           .When(Variable(LampLit), Compare::Equal, 0)
                           .Do(Tone, {72, 72, 96, 30})
                           .End()
-                          .Do(Transition, {WipeRule, 40})
+                          .Do(Transition, {WaveWipe, 40})
                           .Do(Transfer, {map::Pier, 2, 8, 2, FacingRight})
                           .When(Variable(LampLit), Compare::Equal, 1)
                           .Do(Call, {5})

@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "data/game_data.h"
+#include "game/data/game_data.h"
 
 namespace sample {
 
@@ -17,7 +17,7 @@ enum { LampOil, Shell, SilverKey };
 namespace sound {
 enum { Decide, Move, Cancel, Door, Chest, Cat };
 }
-constexpr int MistFog = 1, WipeRule = 0;
+constexpr int MistFog = 1, WaveWipe = 0;
 
 varn::TileSet MakeTileSet();
 varn::MapData MakeMap(int number);  // with its events

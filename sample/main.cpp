@@ -3,9 +3,9 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "data/files.h"
 #include "font.h"
 #include "game.h"
+#include "game/data/files.h"
 #include "pictures.h"
 #include "platform/files.h"
 #include "sounds.h"

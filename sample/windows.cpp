@@ -1,4 +1,4 @@
-// Frames, cursors and icons that texts use, and the rule of a transition.
+// Frames, cursors and icons that texts use, and the wipe of a transition.
 #include <algorithm>
 #include <cmath>
 #include <numbers>

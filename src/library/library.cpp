@@ -1,26 +1,26 @@
-#include "library.h"
+#include "library/library.h"
 
 #include <algorithm>
 #include <cstdlib>
 #include <iterator>
 #include <string>
 
-#include "core/clock.h"
-#include "core/loads.h"
-#include "core/log.h"
-#include "core/state.h"
-#include "font/font.h"
-#include "graphics/drawing.h"
-#include "graphics/graphs.h"
-#include "graphics/screens.h"
-#include "input/input.h"
-#include "model/live2d.h"
-#include "model/models.h"
-#include "movie/movie.h"
+#include "library/core/clock.h"
+#include "library/core/loads.h"
+#include "library/core/log.h"
+#include "library/core/state.h"
+#include "library/font/font.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
+#include "library/input/input.h"
+#include "library/model/live2d.h"
+#include "library/model/models.h"
+#include "library/movie/movie.h"
+#include "library/sound/sound.h"
+#include "library/text_input/text_input.h"
+#include "library/window/window.h"
 #include "platform/system.h"
-#include "sound/sound.h"
-#include "text_input/text_input.h"
-#include "window/window.h"
 
 namespace library {
 namespace {
@@ -94,8 +94,8 @@ void EndLibrary() {
 void DrawLog() {
     constexpr int lineHeight = 14, margin = 4;
     static int font = -1;
-    if (!GetFontState(font)) font = CreateFontToHandle({.size = lineHeight - 2, .type = 2}).Or(DefaultFont);
-    const Size screen = GetGraphSize(GetDrawSettings().screen).value_or(Size{});
+    if (!GetFontState(font)) font = MakeFont({.size = lineHeight - 2, .type = 2}).Or(DefaultFont);
+    const Size screen = GetTextureSize(GetDrawSettings().screen).value_or(Size{});
     const auto lines = GetLastLogLines(size_t(std::max(screen.height - 2 * margin, 0) / lineHeight));
     DrawBox({0, 0, screen.width, int(lines.size()) * lineHeight + 2 * margin}, {}, {.strength = 200});
     for (size_t i = 0; i < lines.size(); ++i)

@@ -2,8 +2,8 @@
 #pragma once
 #include <string_view>
 
-#include "core/result.h"
-#include "core/text.h"
+#include "library/core/result.h"
+#include "library/core/text.h"
 
 namespace library {
 

@@ -6,8 +6,8 @@
 #include <fstream>
 #include <string>
 
-#include "files/archive.h"
-#include "fuzz/time_limit.h"
+#include "library/files/archive.h"
+#include "tests/fuzz/time_limit.h"
 
 static std::string WithIndex(const std::byte* data, size_t size) {
     std::string file(64, '\0');

@@ -6,11 +6,11 @@
 #include <string>
 #include <vector>
 
-#include "fuzz/time_limit.h"
-#include "image/filter.h"
-#include "image/image_file.h"
-#include "image/readers.h"
-#include "support/png.h"
+#include "library/image/filter.h"
+#include "library/image/image_file.h"
+#include "library/image/readers.h"
+#include "tests/fuzz/time_limit.h"
+#include "tests/support/png.h"
 
 using namespace library;
 
@@ -46,28 +46,28 @@ static Bytes MakePNG(const uint8_t* data, size_t size) {
 }
 
 // What a program does with a picture. Of large ones only a part, so that the time goes to the next file.
-static void Use(const BaseImage& image) {
+static void Use(const Image& image) {
     EncodeDDS(image);
     if (int64_t(image.width) * image.height > 1 << 16) return;
     for (const ColorFormat& format : {ARGB32, XRGB32}) {
-        BaseImage whole = ConvertedCopy(image, format), part = MakeBaseImage(20, 10, format);
-        BltBaseImage(image, {1, 1, image.width, image.height}, part, {3, -2});
-        MirrorBaseImage(whole);
+        Image whole = ConvertedCopy(image, format), part = MakeImage(20, 10, format);
+        CopyArea(image, {1, 1, image.width, image.height}, part, {3, -2});
+        MirrorImage(whole);
         EncodePNG(whole, 1);
     }
     EncodeBMP(image);
     if (int64_t(image.width) * image.height > 1 << 13) return;  // threads wait for each other to count what they run
-    BaseImage pixels = ConvertedCopy(image, ARGB32);
-    for (const GraphFilter& filter : {GraphFilter(Gauss{16, 300}), GraphFilter(Hsb{.hue = 90}), GraphFilter(Level{}),
-                                      GraphFilter(Bicubic{{9, 70}})})
-        (void)FilterBaseImage(image, pixels, filter);
-    (void)FilterBaseImage(pixels, pixels, BrightnessScale{10, 200}, nullptr, true);
+    Image pixels = ConvertedCopy(image, ARGB32);
+    for (const ImageFilter& filter : {ImageFilter(Gauss{16, 300}), ImageFilter(Hsb{.hue = 90}), ImageFilter(Level{}),
+                                      ImageFilter(Bicubic{{9, 70}})})
+        (void)FilterImage(image, pixels, filter);
+    (void)FilterImage(pixels, pixels, BrightnessScale{10, 200}, nullptr, true);
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const fuzz::TimeLimit limit;
     Bytes file = size && !data[0] ? MakePNG(data + 1, size - 1) : Bytes(data, data + size);
     support::SealPngChunks(std::as_writable_bytes(std::span(file)));
-    if (const auto image = LoadBaseImage(std::as_bytes(std::span(file)))) Use(*image);
+    if (const auto image = LoadImage(std::as_bytes(std::span(file)))) Use(*image);
     return 0;
 }

@@ -1,7 +1,7 @@
 // Files of ready-made letters, read and then shown. The input is a whole file. Behind a 0 it is what such a file packs,
 // and gets the right head: version, number of letters, table, bitmaps.
-#include "font/letter_file.h"
-#include "fuzz/time_limit.h"
+#include "library/font/letter_file.h"
+#include "tests/fuzz/time_limit.h"
 
 using namespace library;
 

@@ -1,8 +1,8 @@
 // Movies in memory, played to their end, around, and from places that are sought. Ogg pages are made to count as whole.
-#include "fuzz/time_limit.h"
-#include "movie/frame_source.h"
-#include "sound/stream.h"
-#include "support/ogg.h"
+#include "library/movie/frame_source.h"
+#include "library/sound/stream.h"
+#include "tests/fuzz/time_limit.h"
+#include "tests/support/ogg.h"
 
 using namespace library;
 

@@ -1,9 +1,9 @@
 // The records of data files and saves, behind their check sums. The first byte says which.
-#include "data/records.h"
-#include "data/basic_info.h"
-#include "data/database.h"
-#include "data/files.h"
-#include "fuzz/time_limit.h"
+#include "game/data/records.h"
+#include "game/data/basic_info.h"
+#include "game/data/database.h"
+#include "game/data/files.h"
+#include "tests/fuzz/time_limit.h"
 
 template <class Record>
 static void Read(std::span<const uint8_t> bytes) {
@@ -23,8 +23,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
                                                           Read<MapData>,
                                                           Read<CommonEventList>,
                                                           Read<TileSetList>,
-                                                          Read<std::vector<Shared<DBType>>>,
-                                                          Read<std::vector<Shared<DBTypeDef>>>,
+                                                          Read<std::vector<Shared<DataTable>>>,
+                                                          Read<std::vector<Shared<TableDefinition>>>,
                                                           Read<std::vector<MapPlace>>};
     if (size && data[0] < std::size(read)) read[data[0]]({data + 1, size - 1});
     return 0;

@@ -1,9 +1,9 @@
 // What the running game writes: the records of a save, recordings and the player's settings. The first byte says which.
-#include "fuzz/time_limit.h"
-#include "play/map/map_change.h"
-#include "play/map/people.h"
-#include "presentation/pictures.h"
-#include "state/game.h"
+#include "game/play/map/map_change.h"
+#include "game/play/map/people.h"
+#include "game/presentation/pictures.h"
+#include "game/state/game.h"
+#include "tests/fuzz/time_limit.h"
 
 template <auto Part>
 static void Read(std::span<const uint8_t> bytes) {

@@ -3,10 +3,10 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "core/handles.h"
-#include "fuzz/time_limit.h"
-#include "sound/sound_handles.h"
-#include "support/ogg.h"
+#include "library/core/handles.h"
+#include "library/sound/sound_handles.h"
+#include "tests/fuzz/time_limit.h"
+#include "tests/support/ogg.h"
 
 using namespace library;
 
@@ -52,7 +52,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::byte* data, size_t size) {
     std::vector<std::byte> file = isHeader ? MakeWave(data + 1, size - 1) : std::vector(data, data + size);
     support::SealOggPages(file);
 
-    DeleteHandle(LoadSoftSound(file).Or(-1));
+    DeleteHandle(LoadMemorySound(file).Or(-1));
     const SoundPart parts[] = {{.file = file, .repeats = 2}, {.file = file, .repeats = -1}};
     for (const auto& loaded : {LoadSound(file), LoadSound(parts)})
         if (loaded) {

@@ -1,4 +1,4 @@
-#include "library.h"
+#include "library/library.h"
 
 #include <gtest/gtest.h>
 #include <unistd.h>
@@ -7,15 +7,15 @@
 #include <cstdlib>
 #include <optional>
 
-#include "core/background.h"
-#include "core/log.h"
-#include "core/state.h"
-#include "files/archive.h"
-#include "graphics/graphs.h"
-#include "graphics/screens.h"
+#include "library/core/background.h"
+#include "library/core/log.h"
+#include "library/core/state.h"
+#include "library/files/archive.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
+#include "library/window/window.h"
 #include "platform/window.h"
-#include "support/screen.h"
-#include "window/window.h"
+#include "tests/support/screen.h"
 
 using namespace library;
 
@@ -52,7 +52,7 @@ TEST(Library, MayBeLeftWhileItLoads) {
         EXPECT_TRUE(PackArchive::Write(folder / "Data", folder / "Data.varn"));
         EnableArchiveLookup(true);
         const InBackground here;
-        for (int i = 0; i < 2000; ++i) (void)LoadGraph(folder / (i % 2 ? "Data/packed.png" : "Loose.png"));
+        for (int i = 0; i < 2000; ++i) (void)LoadTexture(folder / (i % 2 ? "Data/packed.png" : "Loose.png"));
         std::exit(testing::Test::HasFailure());
     };
     EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
@@ -67,7 +67,7 @@ TEST(Library, SaysInItsLogWhatItHasFoundAndWhyItGivesUp) {
         EXPECT_TRUE(StartLibrary());
         SetDrawScreen(BackScreen);
         DrawLog();
-        const auto picture = ReadGraph(BackScreen);
+        const auto picture = ReadTexture(BackScreen);
         int lit = 0;
         for (int x = 0; x < picture->width; ++x) lit += (picture->Row<uint32_t>(12)[x] & 0xFFFFFF) > 0x808080;
         if (lit > 5) std::fprintf(stderr, "The log is seen");

@@ -9,8 +9,8 @@
 #include <random>
 #include <span>
 
-#include "core/geometry.h"
-#include "core/ink.h"
+#include "library/core/geometry.h"
+#include "library/core/ink.h"
 
 namespace library {
 

@@ -1,36 +1,36 @@
 // Every call that draws, moves pixels, masks or filters, with any numbers: nothing may overflow, leave its memory or
 // take long. What is seen is no matter here.
-#include "library/random_calls.h"
-#include "font/font.h"
-#include "graphics/filters.h"
-#include "graphics/graphics_test.h"
-#include "graphics/masks.h"
-#include "image/image_file.h"
-#include "support/support.h"
+#include "tests/library/random_calls.h"
+#include "library/font/font.h"
+#include "library/graphics/filters.h"
+#include "library/graphics/masks.h"
+#include "library/image/image_file.h"
+#include "tests/library/graphics/graphics_test.h"
+#include "tests/support/support.h"
 
 using namespace library;
 
 namespace {
 
 struct World {
-    std::vector<int> graphs, fonts;
+    std::vector<int> textures, fonts;
     int mask = -1;
-    BaseImage image;
+    Image image;
     Numbers any{0};
 
-    int Graph() { return any.Below(50) ? graphs[size_t(any.Below(int(graphs.size())))] : any.Int(); }
+    int Texture() { return any.Below(50) ? textures[size_t(any.Below(int(textures.size())))] : any.Int(); }
     int Font() { return fonts[size_t(any.Below(int(fonts.size())))]; }
-    void Keep(const Result<int>& graph) {
-        if (!graph) return;
-        int& place = graphs[size_t(3 + any.Below(int(graphs.size()) - 3))];  // the first ones stay
+    void Keep(const Result<int>& texture) {
+        if (!texture) return;
+        int& place = textures[size_t(3 + any.Below(int(textures.size()) - 3))];  // the first ones stay
         DeleteHandle(place);
-        place = *graph;
+        place = *texture;
     }
 };
 
 Color AnyColor(Numbers& any) { return {Byte(any.Int()).value, Byte(any.Int()).value, Byte(any.Int()).value}; }
 
-GraphFilter AnyFilter(Numbers& any) {
+ImageFilter AnyFilter(Numbers& any) {
     const auto floats = [&] { return ColorF{any.Float(), any.Float(), any.Float(), any.Float()}; };
     switch (any.Below(19)) {
         case 0: return Mono{any.Int(), any.Int()};
@@ -56,14 +56,15 @@ GraphFilter AnyFilter(Numbers& any) {
 }
 
 constexpr Call<World> Calls[] = {
-    {"DrawGraph", [](World& w, Numbers& any) { DrawGraph(w.Graph(), any.PlaceF(), any.Ink(), any.Flip()); }},
-    {"DrawStretched", [](World& w, Numbers& any) { DrawStretched(w.Graph(), any.AreaF(), any.Ink()); }},
-    {"DrawPart", [](World& w, Numbers& any) { DrawPart(w.Graph(), any.Area(), any.PlaceF(), any.Ink(), any.Flip()); }},
+    {"DrawTexture", [](World& w, Numbers& any) { DrawTexture(w.Texture(), any.PlaceF(), any.Ink(), any.Flip()); }},
+    {"DrawStretched", [](World& w, Numbers& any) { DrawStretched(w.Texture(), any.AreaF(), any.Ink()); }},
+    {"DrawPart",
+     [](World& w, Numbers& any) { DrawPart(w.Texture(), any.Area(), any.PlaceF(), any.Ink(), any.Flip()); }},
     {"DrawPartStretched",
-     [](World& w, Numbers& any) { DrawPartStretched(w.Graph(), any.Area(), any.AreaF(), any.Ink()); }},
+     [](World& w, Numbers& any) { DrawPartStretched(w.Texture(), any.Area(), any.AreaF(), any.Ink()); }},
     {"DrawQuad",
      [](World& w, Numbers& any) {
-         DrawQuad(w.Graph(), {any.PlaceF(), any.PlaceF(), any.PlaceF(), any.PlaceF()}, any.Ink());
+         DrawQuad(w.Texture(), {any.PlaceF(), any.PlaceF(), any.PlaceF(), any.PlaceF()}, any.Ink());
      }},
     {"DrawTurned",
      [](World& w, Numbers& any) {
@@ -71,19 +72,19 @@ constexpr Call<World> Calls[] = {
          Turn turn = {.at = any.PlaceF(), .angle = any.Real(), .scale = scale, .flip = any.Flip(), .fast = any.Bool()};
          if (any.Bool()) turn.pivot = any.PlaceF();
          if (any.Bool()) turn.scale.y = scale.x;
-         DrawTurned(w.Graph(), turn, any.Ink());
+         DrawTurned(w.Texture(), turn, any.Ink());
      }},
     {"DrawTiled",
      [](World& w, Numbers& any) {
          // Copies smaller than a pixel are many.
          const double scale = any.Below(3) ? 1 + any.Below(3) : any.Real();
-         DrawTiled(w.Graph(), any.Area(), {any.Place(), scale, any.Real()}, any.Ink());
+         DrawTiled(w.Texture(), any.Area(), {any.Place(), scale, any.Real()}, any.Ink());
      }},
     {"DrawQuads",
      [](World& w, Numbers& any) {
-         GraphQuad quad = {.color = AnyColor(any), .toRule = any.PlaceF()};
+         TextureQuad quad = {.color = AnyColor(any), .toSecond = any.PlaceF()};
          for (size_t i = 0; i < 4; ++i) quad.places[i] = any.PlaceF(), quad.parts[i] = any.PlaceF();
-         DrawQuads(w.Graph(), {&quad, 1}, any.Ink());
+         DrawQuads(w.Texture(), {&quad, 1}, any.Ink());
      }},
     {"DrawImage", [](World& w, Numbers& any) { DrawImage(w.image, any.PlaceF(), any.Ink()); }},
     {"boxes",
@@ -112,44 +113,45 @@ constexpr Call<World> Calls[] = {
 
     {"settings",
      [](World& w, Numbers& any) {
-         SetRule({any.Bool() ? 0 : w.Graph(), any.Int(), any.Int()});
+         SetSecondPicture({any.Bool() ? 0 : w.Texture(), any.Int(), any.Int()});
          SetDrawArea(any.Bool() ? any.Area() : Rect{0, 0, Width, Height});
      }},
-    {"SetDrawScreen", [](World& w, Numbers& any) { SetDrawScreen(any.Bool() ? BackScreen : w.Graph()); }},
+    {"SetDrawScreen", [](World& w, Numbers& any) { SetDrawScreen(any.Bool() ? BackScreen : w.Texture()); }},
     {"DrawOn",
      [](World& w, Numbers& any) {
-         const DrawOn other(w.Graph());
-         DrawGraph(w.Graph(), any.PlaceF(), any.Ink());
+         const DrawOn other(w.Texture());
+         DrawTexture(w.Texture(), any.PlaceF(), any.Ink());
      }},
     {"clears", [](World&, Numbers& any) { any.Below(9) ? ClearArea(any.Area()) : ClearScreen(); }},
 
     {"MakePart",
      [](World& w, Numbers& any) {
-         w.Keep(MakePart(w.Graph(), any.Area()));
-         w.Keep(MakePart(w.Graph(), any.AreaF()));
+         w.Keep(MakePart(w.Texture(), any.Area()));
+         w.Keep(MakePart(w.Texture(), any.AreaF()));
      }},
-    {"MakeGraph",
+    {"MakeTexture",
      [](World& w, Numbers& any) {
          const auto size = [&any]() -> Size {
              const auto side = [&any] { return any.Below(20) ? any.Below(300) : any.Int() / 100000; };
              return {side(), side()};
          };
-         w.Keep(MakeGraph(size(), {.format = GraphFormat(any.Below(4)), .grows = any.Bool()}));
-         w.Keep(MakeGraph(size(), {.format = GraphFormat(any.Below(2)), .target = true}));
-         w.Keep(MakeGraph(w.image));
+         w.Keep(MakeTexture(size(), {.format = TextureFormat(any.Below(4)), .grows = any.Bool()}));
+         w.Keep(MakeTexture(size(), {.format = TextureFormat(any.Below(2)), .target = true}));
+         w.Keep(MakeTexture(w.image));
      }},
-    {"WriteGraph", [](World& w, Numbers& any) { (void)WriteGraph(w.Graph(), any.Place(), w.image, any.Area()); }},
-    {"CopyGraph",
+    {"WriteTexture", [](World& w, Numbers& any) { (void)WriteTexture(w.Texture(), any.Place(), w.image, any.Area()); }},
+    {"CopyTexture",
      [](World& w, Numbers& any) {
-         (void)CopyGraph(any.Bool() ? BackScreen : w.Graph(), any.Area(), w.Graph(), any.Place());
+         (void)CopyTexture(any.Bool() ? BackScreen : w.Texture(), any.Area(), w.Texture(), any.Place());
      }},
-    {"ReadGraph", [](World& w, Numbers& any) { (void)ReadGraph(any.Bool() ? BackScreen : w.Graph(), any.Area()); }},
-    {"ApplyGraphFilterToGraph",
+    {"ReadTexture",
+     [](World& w, Numbers& any) { (void)ReadTexture(any.Bool() ? BackScreen : w.Texture(), any.Area()); }},
+    {"FilterTexture",
      [](World& w, Numbers& any) {
-         FilterPlace place = {.position = any.Place(), .second = w.Graph(), .multiplied = any.Bool()};
+         FilterPlace place = {.position = any.Place(), .second = w.Texture(), .multiplied = any.Bool()};
          if (any.Bool()) place.area = any.Area();
          if (any.Bool()) place.secondArea = any.Area();
-         (void)ApplyGraphFilterToGraph(w.Graph(), w.Graph(), AnyFilter(any), place);
+         (void)FilterTexture(w.Texture(), w.Texture(), AnyFilter(any), place);
      }},
 
     {"masks",
@@ -165,7 +167,7 @@ constexpr Call<World> Calls[] = {
     {"PresentFrame", [](World&, Numbers&) { PresentFrame(); }},
 };
 
-class RandomCalls : public testing::TestWithParam<GraphicsApiType> {
+class RandomCalls : public testing::TestWithParam<Renderer> {
 protected:
     void SetUp() override {
         ASSERT_TRUE(OpenGraphics(GetParam()));
@@ -176,8 +178,7 @@ protected:
         CloseGraphics();
     }
 };
-INSTANTIATE_TEST_SUITE_P(, RandomCalls, testing::Values(GraphicsApiType::Software, GraphicsApiType::Direct3D11),
-                         NameOfWay);
+INSTANTIATE_TEST_SUITE_P(, RandomCalls, testing::Values(Renderer::Software, Renderer::OpenGL3), NameOfWay);
 
 }  // namespace
 
@@ -185,14 +186,13 @@ TEST_P(RandomCalls, BearAnyNumbers) {
     World world;
     const auto noise = [](int x, int y) { return uint32_t(x * 7919 + y * 104729) * 2654435761u; };
     world.image = MakePicture(70, 50, noise);
-    world.graphs = {MakeGraph(60, 40, noise),
-                    MakeGraph(Size{90, 70}, {.format = GraphFormat::XRGB8, .target = true}).Or(-1),
-                    MakeGraph(17000, 3, noise)};
-    world.graphs.resize(12, -1);
-    world.fonts = {CreateFontToHandle({.size = 20}).Or(-1),
-                   CreateFontToHandle({.size = 30, .type = 0x23, .edge = 3}).Or(-1)};
+    world.textures = {MakeTexture(60, 40, noise),
+                      MakeTexture(Size{90, 70}, {.format = TextureFormat::XRGB8, .target = true}).Or(-1),
+                      MakeTexture(17000, 3, noise)};
+    world.textures.resize(12, -1);
+    world.fonts = {MakeFont({.size = 20}).Or(-1), MakeFont({.size = 30, .type = 0x23, .edge = 3}).Or(-1)};
     support::TemporaryFolder folder;
-    EXPECT_TRUE(WriteBaseImageAsBMP(folder / "mask.bmp", world.image));
+    EXPECT_TRUE(WriteBMP(folder / "mask.bmp", world.image));
     world.mask = LoadMask(folder / "mask.bmp").Or(-1);
 
     CallAtRandom<World>(Calls, world, 3000);

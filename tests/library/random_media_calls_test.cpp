@@ -1,12 +1,12 @@
 // Every call for sounds, movies and fonts, with any numbers: nothing may overflow, leave its memory or take long.
-#include "font/font.h"
-#include "graphics/graphics_test.h"
-#include "library/random_calls.h"
-#include "movie/movie.h"
-#include "sound/soft_sound.h"
-#include "sound/sound_handles.h"
-#include "support/media.h"
-#include "support/support.h"
+#include "library/font/font.h"
+#include "library/movie/movie.h"
+#include "library/sound/memory_sound.h"
+#include "library/sound/sound_handles.h"
+#include "tests/library/graphics/graphics_test.h"
+#include "tests/library/random_calls.h"
+#include "tests/support/media.h"
+#include "tests/support/support.h"
 
 using namespace library;
 
@@ -26,7 +26,7 @@ struct Handles {
 
 struct World {
     std::string tune, song, tunePath, moviePath;
-    Handles sounds, softSounds, movies, fonts;
+    Handles sounds, memorySounds, movies, fonts;
     Numbers any{0};
 };
 
@@ -55,7 +55,7 @@ FontSettings AnyFont(Numbers& any) {
 constexpr Call<World> Calls[] = {
     {"loads of sounds",
      [](World& w, Numbers& any) {
-         SetVolumeCurveFlag(any.Bool());
+         UseOldVolumes(any.Bool());
          const SoundLoad load = AnyLoad(any);
          const std::string& file = any.Bool() ? w.tune : w.song;
          w.sounds.Keep(LoadSound(support::Bytes(file), load).Or(-1), any);
@@ -66,8 +66,8 @@ constexpr Call<World> Calls[] = {
      }},
     {"players",
      [](World& w, Numbers& any) {
-         DeleteHandle(CreateSoundPlayer(any.Int(), any.Int()).Or(-1));
-         const int player = CreateSoundPlayer(8000, 1 + any.Below(2)).Or(-1);
+         DeleteHandle(MakeSoundPlayer(any.Int(), any.Int()).Or(-1));
+         const int player = MakeSoundPlayer(8000, 1 + any.Below(2)).Or(-1);
          const float samples[] = {any.Float(), any.Float(), any.Float()};
          QueueSamples(player, samples), QueueSamples(w.sounds.Any(any), samples);
          CountQueuedFrames(player), CountQueuedFrames(w.sounds.Any(any));
@@ -99,30 +99,30 @@ constexpr Call<World> Calls[] = {
      }},
     {"HoldSounds", [](World&, Numbers& any) { HoldSounds(any.Bool()); }},
 
-    {"CreateSoftSound",
+    {"MakeMemorySound",
      [](World& w, Numbers& any) {
          const auto type = SampleType(any.Below(3));
-         DeleteHandle(CreateSoftSound({any.Int(), any.Int(), type}, any.Int()).Or(-1));
-         const SoftSoundFormat format = {any.Below(9) ? 8000 : any.Int(), 1 + any.Below(2), type};
-         w.softSounds.Keep(CreateSoftSound(format, any.Below(3000)).Or(-1), any);
+         DeleteHandle(MakeMemorySound({any.Int(), any.Int(), type}, any.Int()).Or(-1));
+         const MemorySoundFormat format = {any.Below(9) ? 8000 : any.Int(), 1 + any.Below(2), type};
+         w.memorySounds.Keep(MakeMemorySound(format, any.Below(3000)).Or(-1), any);
      }},
-    {"changes of soft sounds",
+    {"changes of sounds in memory",
      [](World& w, Numbers& any) {
-         CopySoftSound(w.softSounds.Any(any), w.softSounds.Any(any));
-         ResampleSoftSound(w.softSounds.Any(any), w.softSounds.Any(any));
-         TimeStretchSoftSound(w.softSounds.Any(any), w.softSounds.Any(any));
+         CopyMemorySound(w.memorySounds.Any(any), w.memorySounds.Any(any));
+         ResampleMemorySound(w.memorySounds.Any(any), w.memorySounds.Any(any));
+         TimeStretchMemorySound(w.memorySounds.Any(any), w.memorySounds.Any(any));
          float samples[7] = {any.Float(), any.Float()};
-         WriteSoftSound(w.softSounds.Any(any), AnyFrames(any), samples);
-         ReadSoftSound(w.softSounds.Any(any), AnyFrames(any), samples);
+         WriteMemorySound(w.memorySounds.Any(any), AnyFrames(any), samples);
+         ReadMemorySound(w.memorySounds.Any(any), AnyFrames(any), samples);
      }},
-    {"MakeSoundFromSoftSound",
+    {"MakeSound",
      [](World& w, Numbers& any) {
          SoundLoad load = AnyLoad(any);
          load.pitch = any.Real(), load.length = any.Below(9) ? any.Below(30) / 10. : any.Real();
-         w.sounds.Keep(MakeSoundFromSoftSound(w.softSounds.Any(any), load).Or(-1), any);
+         w.sounds.Keep(MakeSound(w.memorySounds.Any(any), load).Or(-1), any);
      }},
 
-    {"a new movie", [](World& w, Numbers& any) { w.movies.Keep(LoadGraph(w.moviePath).Or(-1), any); }},
+    {"a new movie", [](World& w, Numbers& any) { w.movies.Keep(LoadTexture(w.moviePath).Or(-1), any); }},
     {"PlayMovie", [](World& w, Numbers& any) { PlayMovie(w.movies.Any(any), any.Bool()), PlayMovie(any.Int()); }},
     {"PauseMovie", [](World& w, Numbers& any) { PauseMovie(w.movies.Any(any)); }},
     {"SeekMovie",
@@ -132,14 +132,15 @@ constexpr Call<World> Calls[] = {
     {"GetMovieState", [](World& w, Numbers& any) { GetMovieState(w.movies.Any(any)), UpdateMovieFrame(any.Int()); }},
     {"SetMovieFrameCallback",
      [](World& w, Numbers& any) {
-         SetMovieFrameCallback(w.movies.Any(any), [](int graph, int64_t frame) { SeekMovie(graph, int(frame) * 90); });
+         SetMovieFrameCallback(w.movies.Any(any),
+                               [](int texture, int64_t frame) { SeekMovie(texture, int(frame) * 90); });
      }},
     {"draws of movies",
-     [](World& w, Numbers& any) { DrawGraph(w.movies.Any(any), any.PlaceF(), any.Ink()), PresentFrame(); }},
+     [](World& w, Numbers& any) { DrawTexture(w.movies.Any(any), any.PlaceF(), any.Ink()), PresentFrame(); }},
     {"pauses of all movies",
      [](World&, Numbers& any) { any.Bool() ? PauseMoviesOnDeactivate() : ResumeMoviesAfterActivate(); }},
 
-    {"CreateFontToHandle", [](World& w, Numbers& any) { w.fonts.Keep(CreateFontToHandle(AnyFont(any)).Or(-1), any); }},
+    {"MakeFont", [](World& w, Numbers& any) { w.fonts.Keep(MakeFont(AnyFont(any)).Or(-1), any); }},
     {"the default font",
      [](World&, Numbers& any) {
          SetDefaultFont(AnyFont(any));
@@ -147,17 +148,16 @@ constexpr Call<World> Calls[] = {
          if (any.Bool()) SetDefaultFontType(any.Int()), SetDefaultFontSpace(any.Int());
          DrawText("Ag", any.PlaceF(), {}, any.Ink());
      }},
-    {"RecreateAllFontHandles", [](World&, Numbers&) { RecreateAllFontHandles(); }},
+    {"ForgetGlyphs", [](World&, Numbers&) { ForgetGlyphs(); }},
     {"pictures in texts",
      [](World& w, Numbers& any) {
-         (void)AddFontImageChar(w.fonts.Any(any), any.Bool() ? "A" : "一", w.movies.Any(any), {any.Int(), any.Int()},
-                                any.Int());
+         (void)AddFontPicture(w.fonts.Any(any), any.Bool() ? "A" : "一", w.movies.Any(any), {any.Int(), any.Int()},
+                              any.Int());
      }},
     {"ready-made letters",
      [](World& w, Numbers& any) {
-         const auto letters = MakeFontDataImage(w.fonts.Any(any), "Ag一");
-         if (letters)
-             w.fonts.Keep(CreateFontFromDataImage(*letters, any.Bool() ? any.Below(9) : any.Int()).Or(-1), any);
+         const auto letters = MakeLetterFile(w.fonts.Any(any), "Ag一");
+         if (letters) w.fonts.Keep(LoadFont(*letters, any.Bool() ? any.Below(9) : any.Int()).Or(-1), any);
      }},
     {"texts",
      [](World& w, Numbers& any) {
@@ -171,7 +171,7 @@ constexpr Call<World> Calls[] = {
      }},
 };
 
-class RandomMediaCalls : public testing::TestWithParam<GraphicsApiType> {
+class RandomMediaCalls : public testing::TestWithParam<Renderer> {
 protected:
     void SetUp() override {
         setenv("SDL_AUDIODRIVER", "dummy", 1);
@@ -181,13 +181,12 @@ protected:
     void TearDown() override {
         EndMovies();
         EndSound();
-        SetVolumeCurveFlag(false);
+        UseOldVolumes(false);
         EndFonts();
         CloseGraphics();
     }
 };
-INSTANTIATE_TEST_SUITE_P(, RandomMediaCalls, testing::Values(GraphicsApiType::Software, GraphicsApiType::Direct3D11),
-                         NameOfWay);
+INSTANTIATE_TEST_SUITE_P(, RandomMediaCalls, testing::Values(Renderer::Software, Renderer::OpenGL3), NameOfWay);
 
 }  // namespace
 
@@ -205,10 +204,10 @@ TEST_P(RandomMediaCalls, BearAnyNumbers) {
         "-f lavfi -i testsrc=s=32x16:r=25:d=1 -f lavfi -i sine=r=48000:d=1 -c:v libtheora -c:a libvorbis " +
         world.moviePath);
     world.sounds.all[0] = LoadSound(world.tunePath, {.voices = 3}).Or(-1);
-    world.softSounds.all[0] = LoadSoftSound(world.tunePath).Or(-1);
-    world.movies.all[0] = LoadGraph(world.moviePath).Or(-1);
-    world.fonts.all[0] = CreateFontToHandle({.size = 20}).Or(-1);
-    for (const Handles* handles : {&world.sounds, &world.softSounds, &world.movies, &world.fonts})
+    world.memorySounds.all[0] = LoadMemorySound(world.tunePath).Or(-1);
+    world.movies.all[0] = LoadTexture(world.moviePath).Or(-1);
+    world.fonts.all[0] = MakeFont({.size = 20}).Or(-1);
+    for (const Handles* handles : {&world.sounds, &world.memorySounds, &world.movies, &world.fonts})
         ASSERT_GE(handles->all[0], 0);
     CallAtRandom<World>(Calls, world, 1500);
 }

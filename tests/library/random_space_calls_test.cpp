@@ -1,16 +1,16 @@
 // Every call that draws in space, with any numbers: nothing may overflow, leave its memory or take long.
-#include "graphics/filters.h"
-#include "graphics/graphics_test.h"
-#include "graphics/shaders.h"
-#include "library/random_calls.h"
-#include "model/models.h"
+#include "library/graphics/filters.h"
+#include "library/graphics/shaders.h"
+#include "library/model/models.h"
+#include "tests/library/graphics/graphics_test.h"
+#include "tests/library/random_calls.h"
 
 using namespace library;
 
 namespace {
 
 struct World {
-    std::vector<int> graphs, maps, buffers, lights, models;
+    std::vector<int> textures, maps, buffers, lights, models;
     Numbers any{0};
     int One(const std::vector<int>& handles) {
         return handles.empty() || !any.Below(30) ? any.Int() : handles[size_t(any.Below(int(handles.size())))];
@@ -32,7 +32,7 @@ Matrix4D AnyMatrix(Numbers& any) {
 
 SurfaceTexture AnyPicture(World& w, Numbers& any) {
     if (any.Bool()) return {};
-    return {.graph = w.One(any.Below(5) ? w.graphs : w.maps),
+    return {.handle = w.One(any.Below(5) ? w.textures : w.maps),
             .join = Join(any.Below(4)),
             .filter = SurfaceTexture::Filter(any.Below(3)),
             .u = SurfaceTexture::Address(1 + any.Below(4)),
@@ -184,9 +184,9 @@ const Call<World> Calls[] = {
      }},
     {"screens",
      [](World& w, Numbers& any) {
-         SetDrawScreen(any.Bool() ? BackScreen : w.One(w.graphs));
+         SetDrawScreen(any.Bool() ? BackScreen : w.One(w.textures));
          if (any.Bool()) SetDrawArea(any.Area());
-         if (!any.Below(3)) (void)BindRenderTarget(any.Int(), w.One(w.graphs), any.Below(7), any.Int());
+         if (!any.Below(3)) (void)BindRenderTarget(any.Int(), w.One(w.textures), any.Below(7), any.Int());
          SetDepth(any.Below(3) ? std::nullopt : std::optional(any.Float()));
          ClearArea(any.Area());
          DrawBox(any.Area(), {}, any.Ink());
@@ -194,12 +194,12 @@ const Call<World> Calls[] = {
     {"SSAO",
      [](World& w, Numbers& any) {
          const SSAO filter = {any.Float(), any.Float(), any.Float(), any.Float(), {}, any.Float()};
-         (void)ApplyGraphFilter(any.Bool() ? BackScreen : w.One(w.graphs), filter, {.second = w.One(w.graphs)});
+         (void)FilterTexture(any.Bool() ? BackScreen : w.One(w.textures), filter, {.second = w.One(w.textures)});
      }},
     {"PresentFrame", [](World&, Numbers&) { PresentFrame(); }},
 };
 
-class RandomSpaceCalls : public testing::TestWithParam<GraphicsApiType> {
+class RandomSpaceCalls : public testing::TestWithParam<Renderer> {
 protected:
     void SetUp() override {
         ASSERT_TRUE(OpenGraphics(GetParam()));
@@ -210,17 +210,17 @@ protected:
         CloseGraphics();
     }
 };
-INSTANTIATE_TEST_SUITE_P(, RandomSpaceCalls, testing::Values(GraphicsApiType::Software, GraphicsApiType::Direct3D11),
-                         NameOfWay);
+INSTANTIATE_TEST_SUITE_P(, RandomSpaceCalls, testing::Values(Renderer::Software, Renderer::OpenGL3), NameOfWay);
 
 }  // namespace
 
 TEST_P(RandomSpaceCalls, BearAnyNumbers) {
     World world;
-    const int picture = MakeGraph(60, 40, [](int x, int y) { return uint32_t(x * 7919 + y * 104729) * 2654435761u; });
-    world.graphs = {picture, MakePart(picture, {10, 10, 30, 30}).Or(-1)};
+    const int picture = MakeTexture(60, 40, [](int x, int y) { return uint32_t(x * 7919 + y * 104729) * 2654435761u; });
+    world.textures = {picture, MakePart(picture, {10, 10, 30, 30}).Or(-1)};
     for (const bool cube : {false, true})
-        if (const auto screen = MakeGraph(Size{64, 64}, {.format = GraphFormat::XRGB8, .target = true, .cube = cube}))
-            world.graphs.push_back(*screen);
+        if (const auto screen =
+                MakeTexture(Size{64, 64}, {.format = TextureFormat::XRGB8, .target = true, .cube = cube}))
+            world.textures.push_back(*screen);
     CallAtRandom<World>(Calls, world, 300);
 }

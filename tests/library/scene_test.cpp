@@ -3,21 +3,21 @@
 #include <climits>
 #include <cmath>
 
-#include "font/font.h"
-#include "graphics/filters.h"
-#include "graphics/graphics_test.h"
-#include "graphics/hardware/textures.h"
-#include "graphics/masks.h"
-#include "image/image_file.h"
-#include "support/support.h"
+#include "library/font/font.h"
+#include "library/graphics/filters.h"
+#include "library/graphics/hardware/device_images.h"
+#include "library/graphics/masks.h"
+#include "library/image/image_file.h"
+#include "tests/library/graphics/graphics_test.h"
+#include "tests/support/support.h"
 
 using namespace library;
 
 namespace {
 
 struct Pictures {
-    int opaque, sprite, rule, alphas;
-    int tall, wide, tallRule;  // larger than the textures of old graphics cards
+    int opaque, sprite, wipe, alphas;
+    int tall, wide, tallWipe;  // larger than the textures of old graphics cards
 };
 constexpr int OldTexture = 2048;
 
@@ -39,10 +39,10 @@ Point Cell(int number, int width, int height) {
 const std::vector<Part> Parts = {
     {"plain", 1,
      [](const Pictures& p) {
-         DrawGraph(p.opaque, {5, 7});
-         DrawGraph(p.sprite, {30, 20});
-         DrawGraph(p.sprite, {-10, 90});
-         DrawGraph(p.opaque, {140, 100}, {.opaque = true});
+         DrawTexture(p.opaque, {5, 7});
+         DrawTexture(p.sprite, {30, 20});
+         DrawTexture(p.sprite, {-10, 90});
+         DrawTexture(p.opaque, {140, 100}, {.opaque = true});
          DrawPart(p.opaque, {8, 4, 28, 20}, {80, 10});
      }},
     {"mirrored", 1,
@@ -59,15 +59,15 @@ const std::vector<Part> Parts = {
      }},
     {"opaque", 1,
      [](const Pictures& p) {
-         DrawGraph(p.sprite, {5, 7}, {.strength = 150, .opaque = true});
-         DrawGraph(p.sprite, {40, 7}, {.bright = {255, 128, 30}, .opaque = true});
-         DrawGraph(p.sprite, {75, 7}, {.blend = Blend::Multiply, .opaque = true});
+         DrawTexture(p.sprite, {5, 7}, {.strength = 150, .opaque = true});
+         DrawTexture(p.sprite, {40, 7}, {.bright = {255, 128, 30}, .opaque = true});
+         DrawTexture(p.sprite, {75, 7}, {.blend = Blend::Multiply, .opaque = true});
          DrawStretched(p.sprite, {5, 45, 69, 109}, {.opaque = true});
-         SetRule({p.rule, 128, 64});
+         SetSecondPicture({p.wipe, 128, 64});
          DrawPart(p.sprite, {0, 0, 32, 24}, {80, 45}, {.opaque = true});
-         SetRule({.graph = p.alphas, .kind = Rule::Stencil});
-         DrawGraph(p.sprite, {120, 45}, {.opaque = true});
-         SetRule();
+         SetSecondPicture({.texture = p.alphas, .kind = SecondPicture::Stencil});
+         DrawTexture(p.sprite, {120, 45}, {.opaque = true});
+         SetSecondPicture();
      }},
     {"boxes", 1,
      [](const Pictures&) {
@@ -80,7 +80,7 @@ const std::vector<Part> Parts = {
          constexpr Ink inverted = {.blend = Blend::Inverted},
                        dark = {.blend = Blend::Inverted, .bright = {128, 255, 50}};
          DrawBox({10, 10, 60, 40}, Red, inverted);
-         DrawGraph(p.opaque, {10, 50}, inverted);  // between shapes on the same texture
+         DrawTexture(p.opaque, {10, 50}, inverted);  // between shapes on the same texture
          DrawDisc({{100, 40}, {25, 25}}, Blue, dark);
          DrawTriangle({{{100, 80}, {150, 110}, {90, 110}}}, Red, dark);
      }},
@@ -89,66 +89,66 @@ const std::vector<Part> Parts = {
          int cell = 0;
          for (const int border : {0, 1, 64, 128, 200, 254, 255}) {
              const Point place = Cell(cell++, 40, 24);
-             SetRule({p.rule, border, 64});
-             DrawGraph(p.opaque, place);
-             DrawGraph(p.opaque, {place.x, place.y + 48}, {.strength = 150});
-             SetRule();
+             SetSecondPicture({p.wipe, border, 64});
+             DrawTexture(p.opaque, place);
+             DrawTexture(p.opaque, {place.x, place.y + 48}, {.strength = 150});
+             SetSecondPicture();
          }
      }},
     {"two pictures in one", 1,
      [](const Pictures& p) {
-         const Rule onPicture = {.graph = p.alphas, .border = 100, .range = 64, .ratio = 90, .at = {-7, -4}};
-         Rule onScreen = onPicture;
+         const SecondPicture onPicture = {.texture = p.alphas, .border = 100, .range = 64, .ratio = 90, .at = {-7, -4}};
+         SecondPicture onScreen = onPicture;
          onScreen.at = {20, 15}, onScreen.onScreen = true;
          int cell = 0;
-         for (Rule rule : {onPicture, onScreen})
-             for (const auto kind : {Rule::CrossFade, Rule::Wipe, Rule::Stencil}) {
-                 rule.kind = kind;
-                 SetRule(rule);
+         for (SecondPicture second : {onPicture, onScreen})
+             for (const auto kind : {SecondPicture::CrossFade, SecondPicture::Wipe, SecondPicture::Stencil}) {
+                 second.kind = kind;
+                 SetSecondPicture(second);
                  const Point place = Cell(cell++, 40, 60);
-                 DrawGraph(p.opaque, place);
+                 DrawTexture(p.opaque, place);
                  DrawPartStretched(p.sprite, {8, 8, 24, 24}, {place.x + 4, place.y + 26, place.x + 36, place.y + 58},
                                    {.strength = 180});
              }
-         SetRule();
+         SetSecondPicture();
      }},
     {"mask", 1,
      [](const Pictures& p) {
          support::TemporaryFolder folder;
          const std::string path = folder / "mask.bmp";
-         EXPECT_TRUE(WriteBaseImageAsBMP(path, MakePicture(Width, Height, [](int x, int y) {
-                                             return (x / 8 + y / 8) % 2 ? 0xFFFFFFFF : 0xFF000000;
-                                         })));
+         EXPECT_TRUE(WriteBMP(path, MakePicture(Width, Height, [](int x, int y) {
+                                  return (x / 8 + y / 8) % 2 ? 0xFFFFFFFF : 0xFF000000;
+                              })));
          const int mask = LoadMask(path).Or(-1);
          EXPECT_TRUE(MakeScreenMask());
          DrawMask(mask, {0, 0}, MaskMode::Replace);
-         DrawGraph(p.opaque, {-100, 7});  // beside the screen before anything else is masked
-         DrawGraph(p.opaque, {5, 7});
+         DrawTexture(p.opaque, {-100, 7});  // beside the screen before anything else is masked
+         DrawTexture(p.opaque, {5, 7});
          DrawBox({50, 50, 100, 100}, Red);
          SetMasked(false);
-         DrawGraph(p.sprite, {100, 7});
+         DrawTexture(p.sprite, {100, 7});
          DeleteScreenMask();
          DeleteHandle(mask);
      }},
     {"clipped", 1,
      [](const Pictures& p) {
          SetDrawArea({20, 20, 70, 60});
-         DrawGraph(p.opaque, {5, 7});
+         DrawTexture(p.opaque, {5, 7});
          DrawStretched(p.opaque, {40, 30, 120, 78});
          DrawBox({60, 10, 80, 100}, Blue);
          SetDrawArea({0, 0, Width, Height});
      }},
     {"filters", 2,
      [](const Pictures& p) {
-         const GraphFilter filters[] = {Invert{}, Level{.minimum = 20, .maximum = 200, .gamma = 150},
+         const ImageFilter filters[] = {Invert{}, Level{.minimum = 20, .maximum = 200, .gamma = 150},
                                         Hsb{.hue = 40, .saturation = 60}, Gauss{.pixelWidth = 16, .strength = 300}};
          int place = 0;
-         for (const GraphFilter& filter : filters) {
+         for (const ImageFilter& filter : filters) {
              for (const int source : {p.opaque, p.sprite}) {
-                 const int copy = MakeGraph(Size{40, 30}).Or(-1);
-                 EXPECT_TRUE(ApplyGraphFilterToGraph(source, copy, filter));
-                 EXPECT_TRUE(ApplyGraphFilter(copy, filter));
-                 DrawGraph(copy, {place % 4 * 40, place / 4 * 40});
+                 const int copy = MakeTexture(Size{40, 30}).Or(-1);
+                 EXPECT_TRUE(FilterTexture(source, copy, filter));
+                 EXPECT_TRUE(FilterTexture(copy, filter));
+                 DrawTexture(copy, {place % 4 * 40, place / 4 * 40});
                  DeleteHandle(copy);
                  ++place;
              }
@@ -156,20 +156,20 @@ const std::vector<Part> Parts = {
      }},
     {"captures", 1,
      [](const Pictures& p) {
-         const int screen = MakeGraph(Size{60, 50}, {.format = GraphFormat::XRGB8, .target = true}).Or(-1),
-                   capture = MakeGraph(Size{30, 20}).Or(-1);
+         const int screen = MakeTexture(Size{60, 50}, {.format = TextureFormat::XRGB8, .target = true}).Or(-1),
+                   capture = MakeTexture(Size{30, 20}).Or(-1);
          SetDrawScreen(screen);
          ClearScreen();
-         DrawGraph(p.opaque, {10, 10});
+         DrawTexture(p.opaque, {10, 10});
          DrawBox({0, 0, 20, 15}, Red);
-         EXPECT_TRUE(CopyGraph(screen, {5, 5, 35, 25}, capture));
+         EXPECT_TRUE(CopyTexture(screen, {5, 5, 35, 25}, capture));
          SetDrawScreen(BackScreen);
-         DrawGraph(screen, {5, 5});
-         DrawGraph(capture, {80, 5});
-         const int image = MakeSoftImage({50, 40}).Or(-1);
-         EXPECT_TRUE(CaptureToSoftImage(image, {5, 5, 55, 45}));
-         const int part = MakeGraphOfSoftImage(image).Or(-1);
-         DrawGraph(part, {70, 60}, {.opaque = true});
+         DrawTexture(screen, {5, 5});
+         DrawTexture(capture, {80, 5});
+         const int image = MakeImageHandle({50, 40}).Or(-1);
+         EXPECT_TRUE(CaptureToImage(image, {5, 5, 55, 45}));
+         const int part = MakeTextureOfImage(image).Or(-1);
+         DrawTexture(part, {70, 60}, {.opaque = true});
          for (const int handle : {screen, capture, image, part}) DeleteHandle(handle);
      }},
     {"lines", 1,
@@ -222,8 +222,7 @@ const std::vector<Part> Parts = {
      }},
     {"texts", 0,
      [](const Pictures&) {
-         const int font = CreateFontToHandle({.size = 24, .type = 0x12}).Or(-1),
-                   edged = CreateFontToHandle({.size = 30, .type = 1}).Or(-1);
+         const int font = MakeFont({.size = 24, .type = 0x12}).Or(-1), edged = MakeFont({.size = 30, .type = 1}).Or(-1);
          DrawText("Text テキスト", {5, 5}, {.font = font, .color = Red});
          DrawText("Wide", {5, 40}, {.font = font, .color = Blue, .scale = {1.5f, 1}});
          DrawText("Turned", {100, 80}, {.font = edged, .color = Red, .edge = Blue, .centre = {20, 10}, .angle = .5});
@@ -232,7 +231,7 @@ const std::vector<Part> Parts = {
      }},
     {"inverted texts", 0,
      [](const Pictures&) {
-         const int font = CreateFontToHandle({.size = 30, .thickness = 9, .type = 0x12}).Or(-1);
+         const int font = MakeFont({.size = 30, .thickness = 9, .type = 0x12}).Or(-1);
          DrawText("Inverted", {5, 5}, {.font = font, .color = Red}, {.blend = Blend::Inverted});
          DrawText("Dark", {5, 40}, {.font = font, .color = Blue},
                   {.blend = Blend::Inverted, .bright = {128, 128, 128}});
@@ -244,9 +243,9 @@ const std::vector<Part> Parts = {
          DrawPart(p.tall, {0, 1880, 64, 1980}, {5, 7});
          DrawPart(p.tall, {10, 4900, 50, 5000}, {75, 7}, {.strength = 150}, {true, false});
          DrawStretched(p.wide, {-1900, 110, 600, 130});
-         SetRule({p.tallRule, 100, 64});
+         SetSecondPicture({p.tallWipe, 100, 64});
          DrawPart(p.tall, {0, 1900, 30, 1990}, {120, 10});
-         SetRule();
+         SetSecondPicture();
      }},
     {"large, scaled and turned", 0,
      [](const Pictures& p) {
@@ -278,14 +277,14 @@ std::vector<BlendCase> ListBlends() {
     return blends;
 }
 
-std::vector<BaseImage> DrawBlends(GraphicsApiType api) {
+std::vector<Image> DrawBlends(Renderer renderer) {
     constexpr int Side = 256;
-    std::vector<BaseImage> pictures;
-    if (OpenGraphics(api)) {
+    std::vector<Image> pictures;
+    if (OpenGraphics(renderer)) {
         constexpr int alphas[] = {0, 1, 16, 60, 100, 120, 128, 150, 180, 200, 220, 240, 250, 253, 254, 255};
         constexpr uint8_t targets[] = {0, 1, 2, 3, 10, 30, 64, 100, 127, 150, 180, 200, 230, 250, 254, 255};
-        BaseImage opaque = MakeBaseImage(Side, Side, XRGB32), translucent = MakeBaseImage(Side, Side, ARGB32),
-                  cut = MakeBaseImage(Side, Side, ARGB32);
+        Image opaque = MakeImage(Side, Side, XRGB32), translucent = MakeImage(Side, Side, ARGB32),
+              cut = MakeImage(Side, Side, ARGB32);
         for (int y = 0; y < Side; ++y)
             for (int x = 0; x < Side; ++x) {
                 const uint32_t color = uint32_t(x) << 16 | uint32_t(x * 7 % 256) << 8 | uint32_t(255 - x);
@@ -293,14 +292,15 @@ std::vector<BaseImage> DrawBlends(GraphicsApiType api) {
                 translucent.Row<uint32_t>(y)[x] = uint32_t(alphas[y % 16]) << 24 | color;
                 cut.Row<uint32_t>(y)[x] = y % 2 ? 0xFF000000 | color : color;
             }
-        const int whole = MakeGraph(opaque).Or(-1), soft = MakeGraph(translucent).Or(-1), hard = MakeGraph(cut).Or(-1);
-        SetDrawScreen(MakeGraph(Size{Side, Side}, {.format = GraphFormat::XRGB8, .target = true}).Or(-1));
+        const int whole = MakeTexture(opaque).Or(-1), soft = MakeTexture(translucent).Or(-1),
+                  hard = MakeTexture(cut).Or(-1);
+        SetDrawScreen(MakeTexture(Size{Side, Side}, {.format = TextureFormat::XRGB8, .target = true}).Or(-1));
         for (const BlendCase& blend : ListBlends()) {
             for (int i = 0; i < 16; ++i)
                 DrawBox({0, i * 16, Side, i * 16 + 16}, {targets[i], targets[15 - i], targets[i * 5 % 16]});
             // Half clear pixels multiply by their alpha in software only.
             const int withAlpha = blend.ink.blend == Blend::Multiply ? hard : soft;
-            DrawGraph(blend.alpha ? withAlpha : whole, {}, blend.ink);
+            DrawTexture(blend.alpha ? withAlpha : whole, {}, blend.ink);
             pictures.push_back(ReadScreen({Side, Side}));
         }
     }
@@ -308,21 +308,21 @@ std::vector<BaseImage> DrawBlends(GraphicsApiType api) {
     return pictures;
 }
 
-std::vector<BaseImage> DrawAll(GraphicsApiType api, int largestTexture = INT_MAX) {
-    std::vector<BaseImage> pictures;
+std::vector<Image> DrawAll(Renderer renderer, int largestTexture = INT_MAX) {
+    std::vector<Image> pictures;
     hardware::LimitTextures(largestTexture);
-    if (OpenGraphics(api)) {
+    if (OpenGraphics(renderer)) {
         StartFonts();
         support::TemporaryFolder folder;
-        const std::string rule = folder / "rule.bmp", tallRule = folder / "tall.bmp";
+        const std::string wipe = folder / "wipe.bmp", tallWipe = folder / "tall.bmp";
         const auto waves = [](int x, int y) { return 0xFF404040 | uint32_t(x % 64 * 3) << 16 | uint32_t(y % 128); };
-        EXPECT_TRUE(WriteBaseImageAsBMP(
-            tallRule, MakePicture(30, 2500, [](int, int y) { return 0xFF000000 | uint32_t(y % 256) * 0x010101; })));
-        EXPECT_TRUE(WriteBaseImageAsBMP(
-            rule, MakePicture(40, 24, [](int x, int y) { return 0xFF000000 | uint32_t(x * 6 + y / 2) * 0x010101; })));
+        EXPECT_TRUE(WriteBMP(
+            tallWipe, MakePicture(30, 2500, [](int, int y) { return 0xFF000000 | uint32_t(y % 256) * 0x010101; })));
+        EXPECT_TRUE(WriteBMP(
+            wipe, MakePicture(40, 24, [](int x, int y) { return 0xFF000000 | uint32_t(x * 6 + y / 2) * 0x010101; })));
         const Pictures p = {
-            .opaque = MakeGraph([] {
-                          BaseImage image = MakeBaseImage(40, 24, XRGB32);
+            .opaque = MakeTexture([] {
+                          Image image = MakeImage(40, 24, XRGB32);
                           for (int y = 0; y < 24; ++y)
                               for (int x = 0; x < 40; ++x)
                                   image.Row<uint32_t>(y)[x] =
@@ -330,21 +330,21 @@ std::vector<BaseImage> DrawAll(GraphicsApiType api, int largestTexture = INT_MAX
                           return image;
                       }())
                           .Or(-1),
-            .sprite = MakeGraph(32, 32,
-                                [](int x, int y) {
-                                    const int d = (x - 16) * (x - 16) + (y - 16) * (y - 16);
-                                    const uint32_t alpha = d < 150 ? 255 : d < 230 ? 120 : 0;
-                                    return alpha ? alpha << 24 | uint32_t(x * 8) << 16 | 0x8000 | uint32_t(y * 8) : 0;
-                                }),
-            .rule = LoadRule(rule).Or(-1),
-            .alphas = MakeGraph(120, 100,
-                                [](int x, int y) {
-                                    return uint32_t(x * 2 + y / 6) << 24 | uint32_t(y * 2) << 16 |
-                                           uint32_t(250 - x * 2) << 8 | 90;
-                                }),
-            .tall = MakeGraph(64, 5000, waves),
-            .wide = MakeGraph(2500, 60, waves),
-            .tallRule = LoadRule(tallRule).Or(-1)};
+            .sprite = MakeTexture(32, 32,
+                                  [](int x, int y) {
+                                      const int d = (x - 16) * (x - 16) + (y - 16) * (y - 16);
+                                      const uint32_t alpha = d < 150 ? 255 : d < 230 ? 120 : 0;
+                                      return alpha ? alpha << 24 | uint32_t(x * 8) << 16 | 0x8000 | uint32_t(y * 8) : 0;
+                                  }),
+            .wipe = LoadWipe(wipe).Or(-1),
+            .alphas = MakeTexture(120, 100,
+                                  [](int x, int y) {
+                                      return uint32_t(x * 2 + y / 6) << 24 | uint32_t(y * 2) << 16 |
+                                             uint32_t(250 - x * 2) << 8 | 90;
+                                  }),
+            .tall = MakeTexture(64, 5000, waves),
+            .wide = MakeTexture(2500, 60, waves),
+            .tallWipe = LoadWipe(tallWipe).Or(-1)};
         for (const Part& part : Parts) {
             ClearScreen();
             DrawBox({0, 0, Width, Height}, Background);
@@ -361,7 +361,7 @@ std::vector<BaseImage> DrawAll(GraphicsApiType api, int largestTexture = INT_MAX
 int Channel(uint32_t pixel, int shift) { return int(pixel >> shift & 255); }
 
 // The largest difference of a channel, with its place.
-std::pair<int, Point> FindDifference(const BaseImage& a, const BaseImage& b) {
+std::pair<int, Point> FindDifference(const Image& a, const Image& b) {
     std::pair<int, Point> largest = {};
     for (int y = 0; y < a.height; ++y)
         for (int x = 0; x < a.width; ++x)
@@ -372,12 +372,12 @@ std::pair<int, Point> FindDifference(const BaseImage& a, const BaseImage& b) {
     return largest;
 }
 
-bool IsDrawn(const BaseImage& image, int x, int y) {
+bool IsDrawn(const Image& image, int x, int y) {
     return (image.Row<uint32_t>(y)[x] & 0xFFFFFF) != (ToARGB(Background) & 0xFFFFFF);
 }
 
 // Pixels that one picture covers although the other covers nothing around their place.
-int CountStrays(const BaseImage& a, const BaseImage& b) {
+int CountStrays(const Image& a, const Image& b) {
     int strays = 0;
     for (int y = 1; y < Height - 1; ++y)
         for (int x = 1; x < Width - 1; ++x) {
@@ -390,7 +390,7 @@ int CountStrays(const BaseImage& a, const BaseImage& b) {
 
 // Of squares, so that a picture turned the wrong way is found.
 constexpr int Square = 40;
-std::vector<double> MeanColors(const BaseImage& image) {
+std::vector<double> MeanColors(const Image& image) {
     std::vector<double> means;
     for (int top = 0; top < Height; top += Square)
         for (int left = 0; left < Width; left += Square)
@@ -403,7 +403,7 @@ std::vector<double> MeanColors(const BaseImage& image) {
     return means;
 }
 
-void ExpectTheSame(const std::vector<BaseImage>& device, const std::vector<BaseImage>& software) {
+void ExpectTheSame(const std::vector<Image>& device, const std::vector<Image>& software) {
     ASSERT_EQ(device.size(), Parts.size());
     ASSERT_EQ(software.size(), Parts.size());
     for (size_t i = 0; i < Parts.size(); ++i) {
@@ -422,13 +422,13 @@ void ExpectTheSame(const std::vector<BaseImage>& device, const std::vector<BaseI
     }
 }
 
-class Scene : public testing::TestWithParam<GraphicsApiType> {};
+class Scene : public testing::TestWithParam<Renderer> {};
 INSTANTIATE_TEST_SUITE_P(, Scene, AllDevices, NameOfWay);
 
 }  // namespace
 
 TEST_P(Scene, IsTheSameOnTheDeviceAndInSoftware) {
-    const auto software = DrawAll(GraphicsApiType::Software);
+    const auto software = DrawAll(Renderer::Software);
     ExpectTheSame(DrawAll(GetParam(), OldTexture), software);
     // Filters that the card has no room for run on the processor.
     hardware::LimitPrograms(true);
@@ -456,7 +456,7 @@ TEST_P(Scene, IsTheSameInPieces) {
 }
 
 TEST_P(Scene, BlendsAllColorsAlike) {
-    const auto device = DrawBlends(GetParam()), software = DrawBlends(GraphicsApiType::Software);
+    const auto device = DrawBlends(GetParam()), software = DrawBlends(Renderer::Software);
     const std::vector<BlendCase> blends = ListBlends();
     ASSERT_EQ(device.size(), blends.size());
     ASSERT_EQ(software.size(), blends.size());

@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <random>
 
-#include "graphics/graphics_test.h"
+#include "tests/library/graphics/graphics_test.h"
 
 using namespace library;
 
@@ -40,13 +40,13 @@ void DrawShape(unsigned number) {
     }
 }
 
-std::vector<size_t> DrawShapes(GraphicsApiType api) {
+std::vector<size_t> DrawShapes(Renderer renderer) {
     std::vector<size_t> pictures;
-    if (OpenGraphics(api))
+    if (OpenGraphics(renderer))
         for (unsigned picture = 0; picture < unsigned(CountPictures()); ++picture) {
             ClearScreen();
             for (unsigned i = 0; i < ShapesInPicture; ++i) DrawShape(picture * ShapesInPicture + i);
-            const BaseImage screen = ReadScreen();
+            const Image screen = ReadScreen();
             size_t sum = 0;
             for (int y = 0; y < Height; ++y)
                 for (int x = 0; x < Width; ++x) sum = sum * 31 + (screen.Row<uint32_t>(y)[x] & 0xFF);
@@ -58,11 +58,11 @@ std::vector<size_t> DrawShapes(GraphicsApiType api) {
 
 }  // namespace
 
-class Shapes : public testing::TestWithParam<GraphicsApiType> {};
+class Shapes : public testing::TestWithParam<Renderer> {};
 INSTANTIATE_TEST_SUITE_P(, Shapes, AllDevices, NameOfWay);
 
 TEST_P(Shapes, CoverTheSamePixelsOnTheDeviceAndInSoftware) {
-    const auto device = DrawShapes(GetParam()), software = DrawShapes(GraphicsApiType::Software);
+    const auto device = DrawShapes(GetParam()), software = DrawShapes(Renderer::Software);
     ASSERT_EQ(device.size(), size_t(CountPictures()));
     ASSERT_EQ(software.size(), device.size());
     for (size_t i = 0; i < device.size(); ++i) EXPECT_EQ(device[i], software[i]) << "picture " << i;

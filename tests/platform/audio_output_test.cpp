@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <thread>
 
-#include "support/support.h"
+#include "tests/support/support.h"
 
 namespace platform {
 namespace {

@@ -97,7 +97,8 @@ protected:
     std::shared_ptr<Buffer> constants, vertices;
 };
 
-INSTANTIATE_TEST_SUITE_P(, GlDevice, testing::Bool(), [](const auto& info) { return info.param ? "Old" : "New"; });
+INSTANTIATE_TEST_SUITE_P(, GlDevice, testing::Bool(),
+                         [](const auto& info) { return info.param ? "OpenGL2" : "OpenGL3"; });
 
 }  // namespace
 

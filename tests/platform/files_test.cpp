@@ -11,7 +11,7 @@
 #include <random>
 #include <thread>
 
-#include "support/support.h"
+#include "tests/support/support.h"
 
 using namespace platform;
 using support::TemporaryFolder;

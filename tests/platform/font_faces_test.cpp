@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
-#include "support/support.h"
+#include "tests/support/support.h"
 
 namespace platform {
 namespace {

@@ -7,7 +7,7 @@
 #include <chrono>
 #include <thread>
 
-#include "support/server.h"
+#include "tests/support/server.h"
 
 namespace platform {
 namespace {

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <cstring>
 
-#include "support/media.h"
-#include "support/support.h"
+#include "tests/support/media.h"
+#include "tests/support/support.h"
 
 namespace platform {
 namespace {

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <cstdlib>
 
-#include "support/support.h"
+#include "tests/support/support.h"
 
 namespace platform {
 namespace {

@@ -9,8 +9,8 @@
 
 #include "platform/gpu/device.h"
 #include "platform/input.h"
-#include "support/devices.h"
-#include "support/screen.h"
+#include "tests/support/devices.h"
+#include "tests/support/screen.h"
 
 using namespace platform;
 using support::Eventually;

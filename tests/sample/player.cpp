@@ -1,13 +1,13 @@
 #include "player.h"
-#include "play/map/people.h"
+#include "game/play/map/people.h"
 
 #include <algorithm>
 #include <sstream>
 
-#include "core/text.h"
-#include "play/scripts/variables.h"
-#include "presentation/pictures.h"
-#include "state/game.h"
+#include "game/play/scripts/variables.h"
+#include "game/presentation/pictures.h"
+#include "game/state/game.h"
+#include "library/core/text.h"
 
 namespace varn {
 namespace {
@@ -51,7 +51,7 @@ const std::vector<Stretch> SampleWalk = {
     {"D3 R2 U5 L2 U3 U !", "the door leads into the house", [](Game& g) { return StandsAt(g, House, 9, 11); }},
     {"L4 U4 U !", "the keeper answers across the counter", [](Game& g) { return StandsAt(g, House, 5, 7); }},
     {"X #3 !", "the save is the game again", [](Game& g) { return StandsAt(g, Village, 5, 11) && Is(g, Coins, 5); }},
-    {"D3 R2 U5 L2 U3 R23 D5 R1", "the pier lies behind the rule's transition",
+    {"D3 R2 U5 L2 U3 R23 D5 R1", "the pier lies behind the transition",
      [](Game& g) { return StandsAt(g, Pier, 2, 8); }},
     {"R9 R !", "the lamp burns", [](Game& g) { return Is(g, LampLit, 1) && Is(g, OilInBag, 0); }},
     {"D1 L20", "the pier goes round", [](Game& g) { return StandsAt(g, Pier, 15, 9); }},

@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "state/input.h"
+#include "game/state/input.h"
 
 namespace varn {
 

@@ -2,12 +2,12 @@
 #include <cstdlib>
 #include <filesystem>
 
-#include "data/error_report.h"
+#include "game/data/error_report.h"
+#include "game/play/scripts/command_table.h"
+#include "game/play/scripts/script.h"
+#include "game/state/game.h"
 #include "platform/files.h"
-#include "play/scripts/command_table.h"
-#include "play/scripts/script.h"
-#include "state/game.h"
-#include "support/support.h"
+#include "tests/support/support.h"
 
 namespace varn {
 namespace {
@@ -24,7 +24,7 @@ protected:
         EXPECT_TRUE(LoadCommonEvents(data));
         EXPECT_TRUE(LoadTileSets(data));
         for (const CommonEvent& event : data.commonEvents) scripts.push_back(event.commands);
-        for (int i = 0; i < GetDBDataCount(System(), sys::Maps); ++i) {
+        for (int i = 0; i < CountEntries(System(), sys::Maps); ++i) {
             const auto map = LoadMap(data, data.folder + GetText(System(), {sys::Maps, i, 0}));
             if (!map) {
                 ADD_FAILURE() << map.Why().text;
@@ -56,8 +56,8 @@ TEST_F(SampleGame, HoldsEveryFileThatItNames) {
         names.push_back(data.basic.strings[size_t(string)]);
     for (const auto& image : GetTileSet(data, 0)->images) names.push_back(image);
     for (const int type : {sys::Maps, sys::Music, sys::AmbientSounds, sys::SoundEffects, sys::CharacterImages,
-                           sys::UnderChips, sys::WindowImages, sys::TransitionRules, sys::Backdrops})
-        for (int i = 0; i < GetDBDataCount(System(), type); ++i) names.push_back(GetText(System(), {type, i, 0}));
+                           sys::Shadows, sys::WindowImages, sys::TransitionWipes, sys::Backdrops})
+        for (int i = 0; i < CountEntries(System(), type); ++i) names.push_back(GetText(System(), {type, i, 0}));
     for (const CommandList& script : scripts)
         for (const EventCommand& command : *script)
             for (const std::string& text : command.texts)

@@ -2,17 +2,17 @@
 #include <gtest/gtest.h>
 #include <filesystem>
 
-#include "app/run_game.h"
-#include "graphics/graphs.h"
-#include "graphics/screens.h"
+#include "game/app/run_game.h"
+#include "game/play/map/people.h"
+#include "game/play/scripts/scripts.h"
+#include "game/presentation/screen_effects.h"
+#include "game/state/game.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
 #include "platform/clock.h"
 #include "platform/system.h"
-#include "play/map/people.h"
-#include "play/scripts/scripts.h"
-#include "presentation/screen_effects.h"
-#include "state/game.h"
-#include "support/screen.h"
-#include "support/support.h"
+#include "tests/support/screen.h"
+#include "tests/support/support.h"
 
 namespace varn {
 namespace {
@@ -60,7 +60,7 @@ TEST_F(Scene, TellsWhatIsBrokenAtTheStart) {
 TEST_F(Scene, StandsStillWhileAScriptWantsIt) {
     // The colour of a place that the view's scrolling changes.
     const auto color = [] {
-        const library::BaseImage pixels = *library::ReadGraph(library::BackScreen);
+        const library::Image pixels = *library::ReadTexture(library::BackScreen);
         return pixels.Row<uint32_t>(100)[150] & 0xFFFFFF;
     };
     constexpr int house = 0, meadow = 300 * 4;

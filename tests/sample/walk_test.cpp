@@ -8,23 +8,23 @@
 #include <map>
 #include <sstream>
 
-#include "app/run_game.h"
-#include "core/handles.h"
-#include "data/database.h"
-#include "files/archive.h"
-#include "graphics/drawing.h"
-#include "graphics/graphs.h"
-#include "graphics/screens.h"
+#include "game/app/run_game.h"
+#include "game/data/database.h"
+#include "game/play/map/map_change.h"
+#include "game/play/map/people.h"
+#include "game/presentation/pictures.h"
+#include "game/state/game.h"
+#include "library/core/handles.h"
+#include "library/files/archive.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/gpu/recording_device.h"
 #include "platform/system.h"
-#include "play/map/map_change.h"
-#include "play/map/people.h"
 #include "player.h"
-#include "presentation/pictures.h"
-#include "state/game.h"
-#include "support/screen.h"
+#include "tests/support/screen.h"
 
 namespace varn {
 namespace {
@@ -45,7 +45,7 @@ std::vector<uint8_t> Saved(const SavedGame& state) {
     SaveWriter a;
     WriteMap(a, state);
     a(state.system, state.variables, state.people->hero, *state.pictures);
-    WriteVarDBSave(a, state.changeable);
+    WriteChangeable(a, state.changeable);
     return std::move(a.bytes);
 }
 
@@ -104,7 +104,7 @@ protected:
         };
     }
     static void Photograph(const std::string& name) {
-        EXPECT_TRUE(library::SaveGraph(library::BackScreen, Pictures + "/" + name + ".png"));
+        EXPECT_TRUE(library::SaveTexture(library::BackScreen, Pictures + "/" + name + ".png"));
     }
 
     static inline const std::string Pictures = WALK_PICTURES, KeysFile = KEPT_WALK "/walk.keys",
@@ -227,9 +227,9 @@ TEST_F(WholeGame, GoesOnAfterAResetOfTheCard) {
     ASSERT_TRUE(screen.Works());
     constexpr int Between = 100;  // frames
     static int restored;
-    std::map<int, library::BaseImage> pictures;  // by the number of their frame
+    std::map<int, library::Image> pictures;  // by the number of their frame
     int resets = 0, compared = 0;
-    const auto play = [&](bool isDisturbed, const std::function<void(int, const library::BaseImage&)>& look) {
+    const auto play = [&](bool isDisturbed, const std::function<void(int, const library::Image&)>& look) {
         fs::remove_all(Loose + "/Save");
         return PlayByKeys(NewCards, [&, next = KeptKeys(), frame = 0, changes = false](Game& game) mutable {
             ++frame;
@@ -237,18 +237,18 @@ TEST_F(WholeGame, GoesOnAfterAResetOfTheCard) {
             // another, the old one is a capture, which can't come back.
             const bool changed = std::exchange(changes, game.now.screen.transition.Running());
             if (frame > Between && frame % Between == 2 && !changes && !changed)
-                look(frame, *library::ReadGraph(library::BackScreen));
+                look(frame, *library::ReadTexture(library::BackScreen));
             if (isDisturbed && frame % Between == 0) platform::gpu::LoseDevice(), ++resets;
             return next();
         });
     };
     platform::gpu::UseFragileDevices();
     const auto undisturbed =
-        play(false, [&](int frame, const library::BaseImage& seen) { pictures[frame] = library::CopyBaseImage(seen); });
+        play(false, [&](int frame, const library::Image& seen) { pictures[frame] = library::CloneImage(seen); });
     restored = 0;
     library::SetGraphicsRestoreCallback([] { ++restored; });
-    const auto disturbed = play(true, [&](int frame, const library::BaseImage& seen) {
-        const library::BaseImage& wanted = pictures[frame];
+    const auto disturbed = play(true, [&](int frame, const library::Image& seen) {
+        const library::Image& wanted = pictures[frame];
         int different = 0;
         for (int y = 0; y < seen.height; ++y)
             for (int x = 0; x < seen.width; ++x)
@@ -269,13 +269,13 @@ TEST_F(WholeGame, ShowsEveryColorOfItsPictures) {
     ASSERT_TRUE(screen.Works());
     uint32_t seen = 0;
     const auto look = [&](Game& game) {
-        library::BaseImage magenta = library::MakeBaseImage(1, 1, library::XRGB32);
+        library::Image magenta = library::MakeImage(1, 1, library::XRGB32);
         *magenta.Row<uint32_t>(0) = 0xFF00FF;
         library::ClearScreen();
-        const int graph = library::MakeGraph(magenta).Or(-1);
-        library::DrawGraph(graph, {0, 0});
-        library::DeleteHandle(graph);
-        seen = *library::ReadGraph(library::BackScreen)->Row<uint32_t>(0) & 0xFFFFFF;
+        const int texture = library::MakeTexture(magenta).Or(-1);
+        library::DrawTexture(texture, {0, 0});
+        library::DeleteHandle(texture);
+        seen = *library::ReadTexture(library::BackScreen)->Row<uint32_t>(0) & 0xFFFFFF;
         game.now.outcome = Outcome::Ends;
         return InputDevices{};
     };

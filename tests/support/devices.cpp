@@ -1,4 +1,4 @@
-#include "support/devices.h"
+#include "tests/support/devices.h"
 
 #include <SDL.h>
 

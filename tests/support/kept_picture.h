@@ -4,20 +4,20 @@
 #include <cstdlib>
 #include <string>
 
-#include "image/image_file.h"
-#include "support/support.h"
+#include "library/image/image_file.h"
+#include "tests/support/support.h"
 
 namespace support {
 
 // Fonts may be hinted, and edges fall, a little differently elsewhere: a few pixels count for nothing.
 inline void ExpectAsKept(const std::string& name, const library::ImageView& seen) {
     const std::string file = ReadText(PICTURES "/" + name + ".png");
-    const auto kept = library::LoadBaseImage(Bytes(file));
-    library::BaseImage wanted = library::MakeBaseImage(seen.width, seen.height, library::XRGB32);
-    library::BaseImage is = library::MakeBaseImage(seen.width, seen.height, library::XRGB32);
+    const auto kept = library::LoadImage(Bytes(file));
+    library::Image wanted = library::MakeImage(seen.width, seen.height, library::XRGB32);
+    library::Image is = library::MakeImage(seen.width, seen.height, library::XRGB32);
     int different = seen.width * seen.height;
     if (kept && kept->width == seen.width && kept->height == seen.height) {
-        library::BltWholeBaseImage(*kept, wanted), library::BltWholeBaseImage(seen, is);
+        library::CopyImage(*kept, wanted), library::CopyImage(seen, is);
         different = 0;
         for (int y = 0; y < seen.height; ++y)
             for (int x = 0; x < seen.width; ++x) {
@@ -27,7 +27,7 @@ inline void ExpectAsKept(const std::string& name, const library::ImageView& seen
             }
     }
     if (different > 40) {
-        EXPECT_TRUE(library::WriteBaseImageAsPNG(name + ".png", seen, 9));
+        EXPECT_TRUE(library::WritePNG(name + ".png", seen, 9));
     }
     EXPECT_LE(different, 40) << "see " << name << ".png";
 }

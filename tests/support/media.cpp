@@ -1,11 +1,11 @@
-#include "support/media.h"
+#include "tests/support/media.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
 
-#include "support/support.h"
+#include "tests/support/support.h"
 
 namespace support {
 

@@ -1,4 +1,4 @@
-#include "support/screen.h"
+#include "tests/support/screen.h"
 
 #include <fcntl.h>
 #include <signal.h>

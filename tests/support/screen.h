@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "support/support.h"
+#include "tests/support/support.h"
 
 namespace support {
 

@@ -9,7 +9,7 @@
 #include <thread>
 #include <vector>
 
-#include "support/support.h"
+#include "tests/support/support.h"
 
 namespace support {
 

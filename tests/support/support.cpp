@@ -1,4 +1,4 @@
-#include "support/support.h"
+#include "tests/support/support.h"
 
 #include <filesystem>
 #include <fstream>

@@ -1,4 +1,4 @@
-#include "app/command_line.h"
+#include "game/app/command_line.h"
 
 namespace varn {
 

@@ -1,17 +1,17 @@
-#include "app/data_source.h"
+#include "game/app/data_source.h"
 
 #include <algorithm>
 
-#include "core/clock.h"
-#include "core/log.h"
-#include "data/error_report.h"
-#include "data/game_data.h"
-#include "data/paths.h"
-#include "files/archive.h"
-#include "files/streams.h"
+#include "game/data/error_report.h"
+#include "game/data/game_data.h"
+#include "game/data/paths.h"
+#include "game/state/report.h"
+#include "library/core/clock.h"
+#include "library/core/log.h"
+#include "library/files/archive.h"
+#include "library/files/streams.h"
 #include "platform/files.h"
 #include "platform/system.h"
-#include "state/report.h"
 
 namespace varn {
 namespace {
@@ -79,7 +79,7 @@ std::string FindFaultInside(const std::string& folder, const ArchiveKey& key) {
 
 ArchiveKey ReadArchiveKey(const std::string& folder, const std::string& keyFile) {
     ArchiveKey key = {folder.substr(0, folder.size() - 1) + ".key", {}};
-    if (!keyFile.empty()) key.file = keyFile.starts_with('/') ? keyFile : GetExeFolderUtf8() + keyFile;
+    if (!keyFile.empty()) key.file = keyFile.starts_with('/') ? keyFile : GamePath() + keyFile;
     if (platform::FileExists(key.file)) {
         auto text = library::ReadKeyFile(key.file);
         if (text)
@@ -107,7 +107,7 @@ std::string FindDataFault(const std::string& folder, const ArchiveKey& key) {
 }
 
 bool ReadBasicInfo(GameData& data) {
-    const std::string inData = data.folder + "BasicData/Game.dat", beside = GetExeFolderUtf8() + "Game.dat";
+    const std::string inData = data.folder + "BasicData/Game.dat", beside = GamePath() + "Game.dat";
     for (const std::string& path : {inData, beside}) {
         if (library::GetFileSizeByPath(path) >= 0) return ReadOrReport(LoadBasicInfo(data, path), "エラー");
         // A game that has had settings is another one without them, and would take its own saves for somebody else's.

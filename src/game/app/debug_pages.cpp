@@ -1,4 +1,4 @@
-#include "app/debug_pages.h"
+#include "game/app/debug_pages.h"
 
 #include <algorithm>
 #include <array>
@@ -7,20 +7,20 @@
 #include <utility>
 #include <vector>
 
-#include "app/page_input.h"
-#include "data/tokens.h"
-#include "font/font.h"
-#include "graphics/drawing.h"
-#include "graphics/graphs.h"
-#include "graphics/screens.h"
-#include "play/scripts/scripts.h"
-#include "play/scripts/variables.h"
-#include "presentation/images.h"
-#include "presentation/picture_images.h"
-#include "presentation/pictures.h"
-#include "presentation/sound.h"
-#include "state/game.h"
-#include "state/report.h"
+#include "game/app/page_input.h"
+#include "game/data/tokens.h"
+#include "game/play/scripts/scripts.h"
+#include "game/play/scripts/variables.h"
+#include "game/presentation/images.h"
+#include "game/presentation/picture_images.h"
+#include "game/presentation/pictures.h"
+#include "game/presentation/sound.h"
+#include "game/state/game.h"
+#include "game/state/report.h"
+#include "library/font/font.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
 
 namespace varn {
 namespace {
@@ -208,7 +208,7 @@ void DrawDebugOverlay(Game& game) {
         std::ranges::move(game.sound->LoadedNames(kind), std::back_inserter(sounds));
     for (const auto& [name, graphic] : game.images->images) sprites.push_back(name);
     sheet.Text(Say("[デバッグデータ]　　[ピクチャ %d(画像数%d)] ｽﾌﾟﾗｲﾄ数 %d / [音声数 %d]", pictures.size(),
-                   images.size(), library::GetGraphHandleCount(), sounds.size()));
+                   images.size(), library::CountTextures(), sounds.size()));
 
     sheet.pen = {0, 22};
     DrawRunningScripts(game, sheet);
@@ -276,7 +276,7 @@ std::vector<PageLine> DescribeVariables(Game& game) {
     constexpr size_t longestText = 32;
     const Database& database = game.now.system;
     std::vector<PageLine> lines;
-    const auto name = [&](int type, int entry) { return GetDBDataName(NameDatabases(game), database, type, entry); };
+    const auto name = [&](int type, int entry) { return GetEntryName(NameDatabases(game), database, type, entry); };
     const Variables variables(game);
     const auto number = [&](VariableId id) { return variables.Number(id); };
     const auto text = [&](VariableId id) {  // its first line
@@ -285,7 +285,7 @@ std::vector<PageLine> DescribeVariables(Game& game) {
     };
     const auto section = [&](varn::Text heading, int type, auto describe) {
         if (heading) lines.push_back({Say(heading), true});
-        for (int i = 0; i < GetDBDataCount(database, type); ++i) lines.push_back({describe(i)});
+        for (int i = 0; i < CountEntries(database, type); ++i) lines.push_back({describe(i)});
     };
     // The page must not ask the player for the clipboard.
     const auto consent = std::exchange(game.run.clipboardConsent, false);

@@ -1,21 +1,21 @@
-#include "app/debug_window.h"
+#include "game/app/debug_window.h"
 
 #include <algorithm>
 
-#include "app/notice.h"
-#include "core/owned_handle.h"
-#include "data/error_report.h"
-#include "data/paths.h"
-#include "data/text.h"
-#include "font/font.h"
-#include "graphics/drawing.h"
-#include "graphics/graphs.h"
-#include "graphics/screens.h"
+#include "game/app/notice.h"
+#include "game/data/error_report.h"
+#include "game/data/paths.h"
+#include "game/data/text.h"
+#include "game/state/game.h"
+#include "game/state/report.h"
+#include "library/core/owned_handle.h"
+#include "library/font/font.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
+#include "library/window/window.h"
 #include "platform/system.h"
 #include "platform/window.h"
-#include "state/game.h"
-#include "state/report.h"
-#include "window/window.h"
 
 namespace varn {
 namespace {
@@ -39,8 +39,7 @@ std::string_view EndOf(std::string_view text) {
 }
 
 void DrawSheet(std::string_view text, int& linesBack, int width, int height) {
-    const library::OwnedHandle font =
-        library::CreateFontToHandle({.face = Say("Meiryo"), .size = 11, .type = 2}).Or(-1);
+    const library::OwnedHandle font = library::MakeFont({.face = Say("Meiryo"), .size = 11, .type = 2}).Or(-1);
     const int foot = height - FootHeight;
     library::DrawBox({0, 0, width, foot}, Paper);
     const auto lines = BreakLines(EndOf(text), font, width - 2 * Margin);
@@ -54,7 +53,7 @@ void DrawSheet(std::string_view text, int& linesBack, int width, int height) {
 
     const library::Rect button = ButtonIn(width, height);
     const auto centre = [&](const library::Rect& area, std::string_view label) {
-        const int x = (area.left + area.right - library::GetTextWidthWithFont(label, font)) / 2;
+        const int x = (area.left + area.right - library::GetTextWidth(label, font)) / 2;
         library::DrawText(label, {x, (area.top + area.bottom - LineHeight) / 2}, {.font = font, .color = Black});
     };
     library::DrawBox({0, foot, width, height}, Foot);
@@ -99,10 +98,10 @@ void DebugWindow::Refresh(const Game& game) {
 
     const int width = state.inside.Width(), height = state.inside.Height();
     const library::OwnedHandle sheet =
-        library::MakeGraph({width, height}, {.format = library::GraphFormat::XRGB8, .target = true}).Or(-1);
+        library::MakeTexture({width, height}, {.format = library::TextureFormat::XRGB8, .target = true}).Or(-1);
     const library::DrawOn onSheet(sheet);
     DrawSheet(game.run.debugText, linesBack, width, height);
-    if (const auto picture = library::ReadGraph(sheet))
+    if (const auto picture = library::ReadTexture(sheet))
         window->ShowPicture(reinterpret_cast<const uint32_t*>(picture->pixels), width, height, picture->pitch,
                             {0, 0, width, height}, false);
 }
@@ -127,7 +126,7 @@ void DebugWindow::SaveLog(Game& game) {
     constexpr std::string_view name = "DebugLog.txt";
     if (const auto written = WriteTextFile(name, ReplaceAll(game.run.debugText, "\r\n", "\n")); !written)
         return ReportFile(Say("書き込みエラー"), written.Why().text);
-    platform::OpenWithDesktop(GetExeFolderUtf8() + std::string(name));
+    platform::OpenWithDesktop(GamePath() + std::string(name));
     ShowNotice(game, Say("デバッグウィンドウの内容をDebugLog.txtにセーブしました"));
 }
 

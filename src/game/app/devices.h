@@ -1,6 +1,6 @@
 // Keyboard, pad 1 and mouse, as the player holds them now.
 #pragma once
-#include "state/input.h"
+#include "game/state/input.h"
 
 namespace varn {
 

@@ -1,4 +1,4 @@
-#include "app/frame_pacer.h"
+#include "game/app/frame_pacer.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,22 +1,22 @@
-#include "app/function_keys.h"
+#include "game/app/function_keys.h"
 
 #include <algorithm>
 
-#include "app/debug_pages.h"
-#include "app/debug_window.h"
-#include "app/notice.h"
-#include "app/reload.h"
-#include "data/error_report.h"
-#include "data/paths.h"
-#include "graphics/screens.h"
+#include "game/app/debug_pages.h"
+#include "game/app/debug_window.h"
+#include "game/app/notice.h"
+#include "game/app/reload.h"
+#include "game/data/error_report.h"
+#include "game/data/paths.h"
+#include "game/play/begin.h"
+#include "game/play/commands/files.h"
+#include "game/presentation/screen_effects.h"
+#include "game/presentation/window_mode.h"
+#include "game/state/game.h"
+#include "game/state/report.h"
+#include "library/graphics/screens.h"
+#include "library/window/window.h"
 #include "platform/clock.h"
-#include "play/begin.h"
-#include "play/commands/files.h"
-#include "presentation/screen_effects.h"
-#include "presentation/window_mode.h"
-#include "state/game.h"
-#include "state/report.h"
-#include "window/window.h"
 
 namespace varn {
 namespace {
@@ -48,7 +48,7 @@ void TakeScreenshot(Game& game) {
     if (SaveScreen({0, 0, game.run.start.screenWidth, game.run.start.screenHeight}, name))
         ShowNotice(game, Say("スクリーンショットを撮影しました") + "\n" + name);
     else
-        ShowErrorBox(Say("%sに書き込めませんでした。\r\nアクセス権限などをご確認下さい。", GetExeFolderUtf8() + name));
+        ShowErrorBox(Say("%sに書き込めませんでした。\r\nアクセス権限などをご確認下さい。", GamePath() + name));
     game.run.titleBar = {};
 }
 

@@ -1,15 +1,15 @@
-#include "app/loading_screen.h"
+#include "game/app/loading_screen.h"
 
-#include "core/clock.h"
-#include "data/game_data.h"
-#include "data/text.h"
-#include "font/font.h"
-#include "graphics/drawing.h"
-#include "graphics/graphs.h"
-#include "graphics/screens.h"
-#include "image/image_file.h"
-#include "state/report.h"
-#include "window/window.h"
+#include "game/data/game_data.h"
+#include "game/data/text.h"
+#include "game/state/report.h"
+#include "library/core/clock.h"
+#include "library/font/font.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
+#include "library/image/image_file.h"
+#include "library/window/window.h"
 
 namespace varn {
 namespace {
@@ -20,14 +20,13 @@ constexpr int FrameMs = 16, MissingMs = 1500;  // a step of a fade; what is miss
 LoadingPictures::Picture Read(const GameData& data, std::string_view name) {
     if (name.empty()) return {};
     LoadingPictures::Picture picture;
-    if (auto image = library::LoadBaseImage(data.folder + ReplaceAll(name, Light, "")))
-        picture.image = *std::move(image);
+    if (auto image = library::LoadImage(data.folder + ReplaceAll(name, Light, ""))) picture.image = *std::move(image);
     if (!picture.image) picture.missing = name;
     return picture;
 }
 
 void CoverScreen(int opacity) {
-    const library::Size screen = library::QueryScreenSize();
+    const library::Size screen = library::GetScreenSize();
     library::DrawBox({0, 0, screen.width, screen.height}, {0, 0, 0}, {.strength = opacity});
 }
 
@@ -47,7 +46,7 @@ void LoadingScreen::Open(const LoadingPictures& pictures) {
     std::string missing;
     const auto take = [&](const LoadingPictures::Picture& picture) {
         if (!picture.missing.empty()) missing += Say("%s が見つかりません", picture.missing) + "\n\n";
-        return library::OwnedHandle(picture.image ? library::MakeGraph(*picture.image).Or(-1) : -1);
+        return library::OwnedHandle(picture.image ? library::MakeTexture(*picture.image).Or(-1) : -1);
     };
     background = take(pictures.background);
     gauge = take(pictures.gauge);
@@ -67,9 +66,9 @@ void LoadingScreen::Show(int progress) {
     const BasicInfo& basic = data.basic;
     const int fades = basic.settings[BasicInfo::LoadingFades];
     library::ClearScreen();
-    if (const auto size = library::GetGraphSize(background))
+    if (const auto size = library::GetTextureSize(background))
         library::DrawStretched(background, {0, 0, size->width * scale, size->height * scale});
-    if (const auto size = library::GetGraphSize(gauge); size && progress >= 0) {
+    if (const auto size = library::GetTextureSize(gauge); size && progress >= 0) {
         const bool light = basic.strings[BasicInfo::LoadingGauge].find(Light) != std::string::npos;
         const int filled = size->width * std::min(progress, 100) / 100;
         const int x = basic.gaugeX * scale, y = basic.gaugeY * scale;

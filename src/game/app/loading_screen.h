@@ -4,8 +4,8 @@
 #include <optional>
 #include <string>
 
-#include "core/owned_handle.h"
-#include "image/base_image.h"
+#include "library/core/owned_handle.h"
+#include "library/image/image.h"
 
 namespace varn {
 
@@ -15,7 +15,7 @@ struct GameData;
 // The pictures of the loading screen, read on any thread.
 struct LoadingPictures {
     struct Picture {
-        std::optional<library::BaseImage> image;
+        std::optional<library::Image> image;
         std::string missing;  // the name of a file that could not be read
     };
     Picture background, gauge;

@@ -1,18 +1,18 @@
-#include "app/notice.h"
+#include "game/app/notice.h"
 
 #include <algorithm>
 #include <string>
 #include <vector>
 
-#include "app/page_input.h"
-#include "core/owned_handle.h"
-#include "data/text.h"
-#include "font/font.h"
-#include "graphics/drawing.h"
-#include "graphics/screens.h"
-#include "presentation/screen_effects.h"
-#include "state/game.h"
-#include "state/report.h"
+#include "game/app/page_input.h"
+#include "game/data/text.h"
+#include "game/presentation/screen_effects.h"
+#include "game/state/game.h"
+#include "game/state/report.h"
+#include "library/core/owned_handle.h"
+#include "library/font/font.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/screens.h"
 
 namespace varn {
 
@@ -27,7 +27,7 @@ std::vector<std::string> BreakLines(std::string_view text, int font, int width) 
             const size_t start = at;
             library::ReadCharCode(whole, at);
             const std::string_view letter = whole.substr(start, at - start);
-            if (letter != " " && library::GetTextWidthWithFont(line + std::string(letter), font) > width) {
+            if (letter != " " && library::GetTextWidth(line + std::string(letter), font) > width) {
                 const bool inWord = isLatin(letter.back()) && !line.empty() && isLatin(line.back());
                 const size_t word = inWord ? line.rfind(' ') + 1 : 0;
                 std::string rest = word ? line.substr(word) : "";  // a whole word, if another stands before it
@@ -47,8 +47,8 @@ void ShowNotice(Game& game, std::string_view text) {
     const int scale = game.run.start.screenScale, largest = std::max(game.run.start.ViewHeight() / 20, smallest);
     const int size = std::clamp(game.state.system.messageFontSize * 3 / 4, smallest, largest);
     const library::OwnedHandle font =
-        library::CreateFontToHandle({.face = Say("Meiryo"), .size = size * scale, .type = 2}).Or(-1);
-    const library::Size screen = library::QueryScreenSize();
+        library::MakeFont({.face = Say("Meiryo"), .size = size * scale, .type = 2}).Or(-1);
+    const library::Size screen = library::GetScreenSize();
     const auto lines = BreakLines(text, font, screen.width - 2 * Margin);
     const int lineHeight = size * scale * 5 / 4, height = lineHeight * int(lines.size());
     const int band = std::max(height + 2 * Margin, screen.height / 5), top = (screen.height - band) / 2;
@@ -59,7 +59,7 @@ void ShowNotice(Game& game, std::string_view text) {
     library::DrawBox({0, top, screen.width, top + band}, {0, 90, 0}, {.strength = 180});
     int y = (screen.height - height) / 2;
     for (const std::string& line : lines) {
-        const int x = (screen.width - library::GetTextWidthWithFont(line, font)) / 2;
+        const int x = (screen.width - library::GetTextWidth(line, font)) / 2;
         library::DrawText(line, {x, y}, {.font = font});
         y += lineHeight;
     }
@@ -67,7 +67,7 @@ void ShowNotice(Game& game, std::string_view text) {
 
     PageInput keys(game);
     for (bool released = false; keys.Next() && !(released && keys.AnyDown());) released |= !keys.AnyDown();
-    library::DrawGraph(under, {0, 0}, {.opaque = true});
+    library::DrawTexture(under, {0, 0}, {.opaque = true});
 }
 
 }  // namespace varn

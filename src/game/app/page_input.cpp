@@ -1,11 +1,11 @@
-#include "app/page_input.h"
+#include "game/app/page_input.h"
 
 #include <algorithm>
 
+#include "game/presentation/window_mode.h"
+#include "game/state/game.h"
+#include "library/window/window.h"
 #include "platform/clock.h"
-#include "presentation/window_mode.h"
-#include "state/game.h"
-#include "window/window.h"
 
 namespace varn {
 

@@ -1,6 +1,6 @@
 // The player's keys while a page stands over the frozen game.
 #pragma once
-#include "state/input.h"
+#include "game/state/input.h"
 
 namespace varn {
 

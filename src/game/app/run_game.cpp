@@ -1,4 +1,4 @@
-#include "app/run_game.h"
+#include "game/app/run_game.h"
 
 #include <algorithm>
 #include <future>
@@ -6,36 +6,36 @@
 #include <span>
 #include <thread>
 
-#include "app/command_line.h"
-#include "app/data_source.h"
-#include "app/debug_window.h"
-#include "app/devices.h"
-#include "app/loading_screen.h"
-#include "app/notice.h"
-#include "app/scene.h"
-#include "app/title.h"
-#include "core/log.h"
-#include "core/state.h"
-#include "data/error_report.h"
-#include "data/files.h"
-#include "data/paths.h"
-#include "data/text.h"
-#include "files/archive.h"
-#include "graphics/graphs.h"
-#include "graphics/screens.h"
-#include "library.h"
+#include "game/app/command_line.h"
+#include "game/app/data_source.h"
+#include "game/app/debug_window.h"
+#include "game/app/devices.h"
+#include "game/app/loading_screen.h"
+#include "game/app/notice.h"
+#include "game/app/scene.h"
+#include "game/app/title.h"
+#include "game/data/error_report.h"
+#include "game/data/files.h"
+#include "game/data/paths.h"
+#include "game/data/text.h"
+#include "game/play/download.h"
+#include "game/play/scripts/interpreter.h"
+#include "game/presentation/window_mode.h"
+#include "game/state/game.h"
+#include "game/state/report.h"
+#include "library/core/log.h"
+#include "library/core/state.h"
+#include "library/files/archive.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
+#include "library/library.h"
+#include "library/sound/sound.h"
+#include "library/window/window.h"
 #include "platform/files.h"
 #include "platform/font_faces.h"
 #include "platform/synth.h"
 #include "platform/system.h"
 #include "platform/window.h"
-#include "play/download.h"
-#include "play/scripts/interpreter.h"
-#include "presentation/window_mode.h"
-#include "sound/sound.h"
-#include "state/game.h"
-#include "state/report.h"
-#include "window/window.h"
 
 namespace varn {
 namespace {
@@ -70,10 +70,10 @@ void ApplyBasicData(Game& game) {
     start.frameStep = 60 / std::clamp(settings[BasicInfo::FramesPerSecond], 1, 60);
     start.smooth = settings[BasicInfo::Smoothing] == 1;
     start.midiEnabled = settings[BasicInfo::Midi] == 1;
-    library::SetVolumeCurveFlag(DataRules(basic).oldVolumes);
-    library::SetRunInBackgroundFlag(true);
+    library::UseOldVolumes(DataRules(basic).oldVolumes);
+    library::SetRunsInBackground(true);
     if (!library::ChangeScreenMode({start.screenWidth, start.screenHeight}))
-        start.screenWidth = library::QueryScreenSize().width, start.screenHeight = library::QueryScreenSize().height;
+        start.screenWidth = library::GetScreenSize().width, start.screenHeight = library::GetScreenSize().height;
     library::SetWindowResizable(true, true);
     library::SetPresentFilter(settings[BasicInfo::Smoothing] == 1 ? 0 : 1);
 }
@@ -97,8 +97,8 @@ void ApplySettings(Game& game) {
                                                                      : "there is no graphics card");
     library::SelectDisplay(game.run.settings.display > 0 ? game.run.settings.display - 1 : -1);
     library::ChangeWindowMode(windowed);
-    using enum library::GraphicsApiType;
-    library::SelectGraphicsApi(game.run.start.softMode ? Software : wantsDevice ? Direct3D9 : Direct3D11, !wantsDevice);
+    using enum library::Renderer;
+    library::SelectRenderer(game.run.start.softMode ? Software : wantsDevice ? OpenGL2 : OpenGL3, !wantsDevice);
 }
 
 // Faces that the game brings along.
@@ -193,11 +193,11 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
     auto read = std::async(std::launch::async, [&] { return ReadDataFiles(data); });
     ShowStartTitle(data.basic, -1);
     if (!OpenWindow()) return false;
-    game.run.start.softMode = !library::IsGpuRenderingActive();  // the device may have failed
+    game.run.start.softMode = !library::DrawsOnDevice();  // the device may have failed
     LoadingScreen loading(data, game.run.start.screenScale);
     ShowStartTitle(data.basic, 0);
     loading.Open(pictures.get());
-    library::SetKeyColorTransferEnabled(false);  // the game's own pictures say themselves what is transparent
+    library::UseKeyColor(false);  // the game's own pictures say themselves what is transparent
     loading.Fade({-100, -90, -80, -70, -60, -50, -40, -30, -20, -10, 0});
     LoadArchivesAhead(data.folder);
     loading.Show(7);
@@ -227,7 +227,7 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
 int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     const CommandLine line = ReadCommandLine(std::span(arguments).subspan(std::min<size_t>(arguments.size(), 1)));
     ChooseLanguage(platform::IsSystemJapanese() ? Language::Japanese : Language::English);
-    const std::string home = GetExeFolderUtf8();
+    const std::string home = GamePath();
     const platform::Folder folder = GameFolder();
     if (!folder.Claim()) {  // two copies would write the same saves
         TellItRuns();

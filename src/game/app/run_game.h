@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "state/input.h"
+#include "game/state/input.h"
 
 namespace varn {
 

@@ -1,16 +1,16 @@
-#include "app/scene.h"
+#include "game/app/scene.h"
 
 #include <algorithm>
 
-#include "app/debug_window.h"
-#include "app/frame_pacer.h"
-#include "app/function_keys.h"
-#include "core/clock.h"
-#include "graphics/screens.h"
+#include "game/app/debug_window.h"
+#include "game/app/frame_pacer.h"
+#include "game/app/function_keys.h"
+#include "game/play/frame.h"
+#include "game/presentation/window_mode.h"
+#include "library/core/clock.h"
+#include "library/graphics/screens.h"
+#include "library/window/window.h"
 #include "platform/clock.h"
-#include "play/frame.h"
-#include "presentation/window_mode.h"
-#include "window/window.h"
 
 namespace varn {
 

@@ -1,8 +1,8 @@
 // The loop of the running game's frames. Each of them: wait for its time, show what was drawn, read the input, play,
 // draw, function keys.
 #pragma once
-#include "app/status_display.h"
-#include "state/game.h"
+#include "game/app/status_display.h"
+#include "game/state/game.h"
 
 namespace varn {
 

@@ -1,19 +1,19 @@
-#include "app/status_display.h"
+#include "game/app/status_display.h"
 
 #include <algorithm>
 
-#include "app/debug_pages.h"
-#include "app/loading_screen.h"
-#include "app/reload.h"
-#include "core/clock.h"
-#include "data/tokens.h"
-#include "font/font.h"
-#include "graphics/graphs.h"
-#include "image/base_image.h"
-#include "library.h"
-#include "state/game.h"
-#include "state/report.h"
-#include "window/window.h"
+#include "game/app/debug_pages.h"
+#include "game/app/loading_screen.h"
+#include "game/app/reload.h"
+#include "game/data/tokens.h"
+#include "game/state/game.h"
+#include "game/state/report.h"
+#include "library/core/clock.h"
+#include "library/font/font.h"
+#include "library/graphics/textures.h"
+#include "library/image/image.h"
+#include "library/library.h"
+#include "library/window/window.h"
 
 namespace varn {
 namespace {
@@ -46,7 +46,7 @@ std::string AuthorTitle(const Game& game, int mostCommands) {
     const int64_t drawTime = game.now.drawTimeUs;
     return Say("FPS[描画%d=%I64d.%I64dms<%s>/内部%d]ﾏｳｽX%d Y%d/ｽﾌﾟﾗｲﾄ%d枚 [(%d.%dk)Ev処理]=%s", system.drawnFps,
                drawTime / Ms, drawTime % Ms / 100, skips[system.frameSkipLevel], system.measuredFps, game.input.mouseX,
-               game.input.mouseY, library::GetGraphHandleCount(), mostCommands / 1000, mostCommands % 1000 / 100,
+               game.input.mouseY, library::CountTextures(), mostCommands / 1000, mostCommands % 1000 / 100,
                TimeBar(*std::ranges::max_element(game.now.frameTimesUs)));
 }
 

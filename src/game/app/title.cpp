@@ -1,14 +1,14 @@
-#include "app/title.h"
+#include "game/app/title.h"
 
-#include "app/data_source.h"
-#include "app/loading_screen.h"
-#include "play/begin.h"
-#include "play/scripts/scripts.h"
-#include "presentation/fonts.h"
-#include "presentation/images.h"
-#include "presentation/window_images.h"
-#include "state/game.h"
-#include "window/window.h"
+#include "game/app/data_source.h"
+#include "game/app/loading_screen.h"
+#include "game/play/begin.h"
+#include "game/play/scripts/scripts.h"
+#include "game/presentation/fonts.h"
+#include "game/presentation/images.h"
+#include "game/presentation/window_images.h"
+#include "game/state/game.h"
+#include "library/window/window.h"
 
 namespace varn {
 
@@ -23,7 +23,7 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
         if (!ReadBasicInfo(data) || !ReadDataFiles(data)) return false;  // an author may have changed them
     }
     if (game.now.outcome == Outcome::Ends) return false;  // a report has ended the program
-    library::SetRunInBackgroundFlag(data.basic.settings[BasicInfo::RunInBackground] != 0);
+    library::SetRunsInBackground(data.basic.settings[BasicInfo::RunInBackground] != 0);
     if (first) ShowStartTitle(data.basic, 2);
     loading.Show(40);
 

@@ -1,4 +1,4 @@
-#include "data/basic_info.h"
+#include "game/data/basic_info.h"
 
 #include <algorithm>
 #include <iterator>
@@ -16,7 +16,7 @@ static constexpr Rule SettingRules[] = {
     {8, 0, 8},                                                                             // MoveDirections
     {1, 0, 1},                                                                             // Midi
     {60, 1, 60},                                                                           // FramesPerSecond
-    {1, 0, 1},                                                                             // UnderChips
+    {1, 0, 1},                                                                             // Shadows
     {0, 0, 127},                                                                           // MidiDevice
     {3, 3, 5},                                                                             // Patterns
     {0, 0, 1},                                                                             // WholeTileSteps

@@ -3,8 +3,8 @@
 #include <array>
 #include <string>
 
-#include "data/archive.h"
-#include "messages/messages.h"
+#include "game/data/archive.h"
+#include "game/messages/messages.h"
 
 namespace varn {
 
@@ -27,7 +27,7 @@ struct BasicInfo {
         MoveDirections = 2,   // 8 or 4; others: no random step and none of the hero
         Midi = 3,             // 1: the game wants it
         FramesPerSecond = 4,  // 1 to 60
-        UnderChips = 5,       // 1: drawn
+        Shadows = 5,          // 1: drawn
         MidiDevice = 6,
         Patterns = 7,        // of a walking character: 3 or 5
         WholeTileSteps = 8,  // 1: a step is a whole tile

@@ -1,7 +1,7 @@
 // What games of older data ask for: they look and play as their authors saw them. Each rule names the first version of
 // the data that is without it.
 #pragma once
-#include "data/basic_info.h"
+#include "game/data/basic_info.h"
 
 namespace varn {
 

@@ -1,8 +1,8 @@
-#include "data/database.h"
+#include "game/data/database.h"
 
-#include "core/text.h"
-#include "data/error_report.h"
-#include "messages/messages.h"
+#include "game/data/error_report.h"
+#include "game/messages/messages.h"
+#include "library/core/text.h"
 
 namespace varn {
 
@@ -15,28 +15,28 @@ static auto At(const std::vector<T>& list, int index) {
     return index >= 0 && size_t(index) < list.size() ? &list[size_t(index)] : nullptr;
 }
 
-static const DBType* TypeAt(const Database& database, int type) {
+static const DataTable* TypeAt(const Database& database, int type) {
     const auto* found = At(database.types, type);
     return found ? &**found : nullptr;
 }
-static const DBTypeDef* DefAt(const Database& database, int type) {
+static const TableDefinition* DefAt(const Database& database, int type) {
     const auto* found = At(database.defs, type);
     return found ? &**found : nullptr;
 }
-static DBType& EditType(Database& database, int type) { return database.types[size_t(type)].Edit(); }
+static DataTable& EditType(Database& database, int type) { return database.types[size_t(type)].Edit(); }
 
 // The number or text behind a field's code, null when the field is of the other kind or does not exist.
 template <class Type>
 static auto NumberAt(Type* type, int data, int field) {
     const int* code = type ? At(type->fields, field) : nullptr;
-    auto* entry = code && *code < DBType::TextField ? At(type->data, data) : nullptr;
-    return entry ? At(entry->numbers, *code - DBType::NumberField) : nullptr;
+    auto* entry = code && *code < DataTable::TextField ? At(type->entries, data) : nullptr;
+    return entry ? At(entry->numbers, *code - DataTable::NumberField) : nullptr;
 }
 template <class Type>
 static auto TextAt(Type* type, int data, int field) {
     const int* code = type ? At(type->fields, field) : nullptr;
-    auto* entry = code && *code >= DBType::TextField ? At(type->data, data) : nullptr;
-    return entry ? At(entry->texts, *code - DBType::TextField) : nullptr;
+    auto* entry = code && *code >= DataTable::TextField ? At(type->entries, data) : nullptr;
+    return entry ? At(entry->texts, *code - DataTable::TextField) : nullptr;
 }
 
 const int* NumberAt(const Database& database, Cell cell) {
@@ -47,18 +47,18 @@ const std::string* TextAt(const Database& database, Cell cell) {
 }
 
 bool Exists(const Database& database, Cell cell) {
-    const DBType* type = TypeAt(database, cell.type);
-    return type && At(type->data, cell.entry) && At(type->fields, cell.field);
+    const DataTable* type = TypeAt(database, cell.type);
+    return type && At(type->entries, cell.entry) && At(type->fields, cell.field);
 }
 
 std::array<std::string, 2> DescribeMissingCell(const Database& database, Cell cell) {
     static constexpr Text names[] = {"ユーザDB", "可変DB", "システムDB"};
     const std::string name = Say(names[database.kind]);
-    const DBType* type = TypeAt(database, cell.type);
+    const DataTable* type = TypeAt(database, cell.type);
     if (!type)
         return {Say("【%s】エラー：存在しないタイプ番号 %d を読みに行っています", name, cell.type),
                 Say("このDBにタイプ%dは存在しません、対象DBを間違えていないかご確認下さい", cell.type)};
-    if (!At(type->data, cell.entry))
+    if (!At(type->entries, cell.entry))
         return {
             Say("【%s】エラー：タイプ %d に存在しないデータ番号 %d を読みに行っています", name, cell.type, cell.entry)};
     return {Say("エラー：存在しない内容番号を読みに行っています"),
@@ -95,7 +95,7 @@ std::string_view TextOr(const Database& database, Cell cell, std::string_view ot
 // Where the names of entries stand that are named by their first text.
 static int FirstTextField(const Database& database, int type) {
     int field = 0;
-    while (IsDBNumberField(database, type, field)) ++field;
+    while (IsNumberField(database, type, field)) ++field;
     return field;
 }
 
@@ -109,41 +109,41 @@ bool Put(Database& database, Cell cell, std::string_view text) {
     const std::string* before = TextAt(database, cell);
     if (!before) return false;
     if (*before == text) return true;
-    DBType& edited = EditType(database, cell.type);
+    DataTable& edited = EditType(database, cell.type);
     *TextAt(&edited, cell.entry, cell.field) = text;
-    const DBTypeDef* def = DefAt(database, cell.type);
-    if (def && def->naming == DBTypeDef::FirstText && cell.field == FirstTextField(database, cell.type))
+    const TableDefinition* def = DefAt(database, cell.type);
+    if (def && def->naming == TableDefinition::FirstText && cell.field == FirstTextField(database, cell.type))
         edited.names.Forget();
     return true;
 }
 
-int GetDBDataCount(const Database& database, int type) {
-    const DBType* found = TypeAt(database, type);
-    return found ? int(found->data.size()) : 0;
+int CountEntries(const Database& database, int type) {
+    const DataTable* found = TypeAt(database, type);
+    return found ? int(found->entries.size()) : 0;
 }
 
-int GetDBFieldCount(const Database& database, int type) {
-    const DBType* found = TypeAt(database, type);
+int CountFields(const Database& database, int type) {
+    const DataTable* found = TypeAt(database, type);
     return found ? int(found->fields.size()) : 0;
 }
 
-bool IsDBTextField(const Database& database, int type, int field) {
-    const DBType* found = TypeAt(database, type);
+bool IsTextField(const Database& database, int type, int field) {
+    const DataTable* found = TypeAt(database, type);
     const int* code = found ? At(found->fields, field) : nullptr;
-    return code && *code >= DBType::TextField;
+    return code && *code >= DataTable::TextField;
 }
 
-bool IsDBNumberField(const Database& database, int type, int field) {
-    return field >= 0 && field < GetDBFieldCount(database, type) && !IsDBTextField(database, type, field);
+bool IsNumberField(const Database& database, int type, int field) {
+    return field >= 0 && field < CountFields(database, type) && !IsTextField(database, type, field);
 }
 
 static void CompleteEntry(const Database& database, int type, Entry& entry) {
-    const DBTypeDef* def = DefAt(database, type);
+    const TableDefinition* def = DefAt(database, type);
     const auto& fields = database.types[size_t(type)]->fields;
     const size_t givenNumbers = entry.numbers.size();
     for (size_t field = 0; field < fields.size(); ++field) {
-        const bool isText = fields[field] >= DBType::TextField;
-        const size_t place = size_t(fields[field] - (isText ? DBType::TextField : DBType::NumberField));
+        const bool isText = fields[field] >= DataTable::TextField;
+        const size_t place = size_t(fields[field] - (isText ? DataTable::TextField : DataTable::NumberField));
         if (isText) {
             if (place >= entry.texts.size()) entry.texts.resize(place + 1);
         } else if (place >= givenNumbers) {
@@ -161,13 +161,13 @@ static Entry NewEntry(const Database& database, int type) {
 
 // The name that the files give to the entry at this place.
 static std::string FirstName(const Database& database, int type, size_t data) {
-    const DBTypeDef* def = DefAt(database, type);
-    return def && data < def->data.size() ? def->data[data] : std::string();
+    const TableDefinition* def = DefAt(database, type);
+    return def && data < def->entries.size() ? def->entries[data] : std::string();
 }
 
 void CompleteEntries(Database& database) {
     for (int type = 0; type < int(database.types.size()); ++type) {
-        auto& entries = EditType(database, type).data;
+        auto& entries = EditType(database, type).entries;
         for (size_t data = 0; data < entries.size(); ++data) {
             CompleteEntry(database, type, entries[data]);
             entries[data].name = FirstName(database, type, data);
@@ -175,26 +175,26 @@ void CompleteEntries(Database& database) {
     }
 }
 
-void ResizeDBData(Database& database, int type, int count) {
+void ResizeEntries(Database& database, int type, int count) {
     if (!TypeAt(database, type)) return;
-    DBType& edited = EditType(database, type);
-    const size_t present = edited.data.size();
-    edited.data.resize(size_t(std::clamp(count, 0, Database::MaxData)), NewEntry(database, type));
-    for (size_t data = present; data < edited.data.size() && !edited.moved; ++data)
-        edited.data[data].name = FirstName(database, type, data);
+    DataTable& edited = EditType(database, type);
+    const size_t present = edited.entries.size();
+    edited.entries.resize(size_t(std::clamp(count, 0, Database::MaxData)), NewEntry(database, type));
+    for (size_t data = present; data < edited.entries.size() && !edited.moved; ++data)
+        edited.entries[data].name = FirstName(database, type, data);
     edited.names.Forget();
 }
 
 // The entries of a type, for somebody who moves them.
 static std::vector<Entry>& MoveEntries(Database& database, int type) {
-    DBType& edited = EditType(database, type);
+    DataTable& edited = EditType(database, type);
     edited.moved = true;
     edited.names.Forget();
-    return edited.data;
+    return edited.entries;
 }
 
-bool InsertDBData(Database& database, int type, int data, int count) {
-    const int present = GetDBDataCount(database, type);
+bool InsertEntries(Database& database, int type, int data, int count) {
+    const int present = CountEntries(database, type);
     if (!TypeAt(database, type) || data < 0 || data > present || count < 0) return false;
     auto& entries = MoveEntries(database, type);
     entries.insert(entries.begin() + data, size_t(std::min(count, Database::MaxData - present)),
@@ -202,18 +202,18 @@ bool InsertDBData(Database& database, int type, int data, int count) {
     return true;
 }
 
-bool ExtractDBData(Database& database, int type, int data, int count) {
-    const int present = GetDBDataCount(database, type);
+bool ExtractEntries(Database& database, int type, int data, int count) {
+    const int present = CountEntries(database, type);
     if (data < 0 || data >= present || count < 0) return false;
     auto& entries = MoveEntries(database, type);
     entries.erase(entries.begin() + data, entries.begin() + data + std::min(count, present - data));
     return true;
 }
 
-bool CopyDBData(const Database& from, int fromType, int fromData, Database& to, int toType, int toData, int count) {
+bool CopyEntries(const Database& from, int fromType, int fromData, Database& to, int toType, int toData, int count) {
     if (!TypeAt(from, fromType) || !TypeAt(to, toType) || fromData < 0 || toData < 0) return false;
-    const Shared<DBType> source = from.types[size_t(fromType)];  // stays as it is, should it be the target too
-    const int64_t end = std::min<int64_t>(int64_t(fromData) + count, std::ssize(source->data));
+    const Shared<DataTable> source = from.types[size_t(fromType)];  // stays as it is, should it be the target too
+    const int64_t end = std::min<int64_t>(int64_t(fromData) + count, std::ssize(source->entries));
     for (int data = fromData; data < end && toData < Database::MaxData; ++data, ++toData)
         for (int field = 0; field < int(source->fields.size()); ++field) {
             if (const int* number = NumberAt(&*source, data, field)) Put(to, {toType, toData, field}, *number);
@@ -222,37 +222,37 @@ bool CopyDBData(const Database& from, int fromType, int fromData, Database& to, 
     return true;
 }
 
-bool ResetDBData(Database& database, const Database& loaded, int type, int data, int count) {
+bool ResetEntries(Database& database, const Database& loaded, int type, int data, int count) {
     if (type == -1) {
         database = loaded;
         return true;
     }
-    const DBType* start = TypeAt(loaded, type);
+    const DataTable* start = TypeAt(loaded, type);
     if (!TypeAt(database, type) || !start || data < -1) return false;
     if (data == -1) {
         database.types[size_t(type)] = loaded.types[size_t(type)];
         return true;
     }
-    const int64_t end = std::min<int64_t>(int64_t(data) + count, GetDBDataCount(database, type));
-    DBType& edited = EditType(database, type);
+    const int64_t end = std::min<int64_t>(int64_t(data) + count, CountEntries(database, type));
+    DataTable& edited = EditType(database, type);
     edited.names.Forget();
     for (; data < end; ++data) {
-        const Entry* entry = At(start->data, data);
-        edited.data[size_t(data)] = entry ? *entry : NewEntry(database, type);
+        const Entry* entry = At(start->entries, data);
+        edited.entries[size_t(data)] = entry ? *entry : NewEntry(database, type);
     }
     return true;
 }
 
 static std::string NameOr(const std::string* name) { return name ? *name : Say("×NoData"); }
 
-std::string GetDBTypeName(const Database& database, int type) {
-    const DBTypeDef* def = DefAt(database, type);
+std::string GetTypeName(const Database& database, int type) {
+    const TableDefinition* def = DefAt(database, type);
     return NameOr(def ? &def->name : nullptr);
 }
 
-std::string GetDBFieldName(const Database& database, int type, int field) {
-    const DBTypeDef* def = DefAt(database, type);
-    const DBFieldDef* found = def ? At(def->fields, field) : nullptr;
+std::string GetFieldName(const Database& database, int type, int field) {
+    const TableDefinition* def = DefAt(database, type);
+    const FieldDefinition* found = def ? At(def->fields, field) : nullptr;
     return NameOr(found ? &found->name : nullptr);
 }
 
@@ -265,10 +265,10 @@ struct NameSource {
 static std::optional<NameSource> FindNames(const AllDatabases& all, const Database& database, int type) {
     const Database* from = &database;
     for (int steps = 0; steps <= 8; ++steps) {
-        const DBTypeDef* def = DefAt(*from, type);
-        if (!def || def->naming == DBTypeDef::OwnNames) return NameSource{from, type, -1};
-        if (def->naming == DBTypeDef::FirstText) return NameSource{from, type, FirstTextField(*from, type)};
-        const int kind = def->naming - DBTypeDef::AsUserType;
+        const TableDefinition* def = DefAt(*from, type);
+        if (!def || def->naming == TableDefinition::OwnNames) return NameSource{from, type, -1};
+        if (def->naming == TableDefinition::FirstText) return NameSource{from, type, FirstTextField(*from, type)};
+        const int kind = def->naming - TableDefinition::AsUserType;
         type = def->namingType;
         from = kind == database.kind ? &database : kind >= 0 && kind < int(all.size()) ? all[size_t(kind)] : nullptr;
         if (!from) break;
@@ -278,60 +278,60 @@ static std::optional<NameSource> FindNames(const AllDatabases& all, const Databa
 
 static const std::string* NameAt(const NameSource& names, int data) {
     if (names.textField >= 0) return TextAt(TypeAt(*names.database, names.type), data, names.textField);
-    const DBType* type = TypeAt(*names.database, names.type);
-    const Entry* entry = type ? At(type->data, data) : nullptr;
+    const DataTable* type = TypeAt(*names.database, names.type);
+    const Entry* entry = type ? At(type->entries, data) : nullptr;
     return entry ? &entry->name : nullptr;
 }
 
-std::string GetDBDataName(const AllDatabases& all, const Database& database, int type, int data) {
+std::string GetEntryName(const AllDatabases& all, const Database& database, int type, int data) {
     const auto names = FindNames(all, database, type);
     if (!names) return Say("×LoopError");
-    return NameOr(data < GetDBDataCount(database, type) ? NameAt(*names, data) : nullptr);
+    return NameOr(data < CountEntries(database, type) ? NameAt(*names, data) : nullptr);
 }
 
-int FindDBType(const Database& database, std::string_view name) {
+int FindType(const Database& database, std::string_view name) {
     int type = int(database.defs.size()) - 1;
     while (type >= 0 && database.defs[size_t(type)]->name != name) --type;
     return type;
 }
 
-int FindDBField(const Database& database, int type, std::string_view name) {
-    const DBTypeDef* def = DefAt(database, type);
+int FindField(const Database& database, int type, std::string_view name) {
+    const TableDefinition* def = DefAt(database, type);
     int field = def ? int(def->fields.size()) - 1 : -1;
     while (field >= 0 && def->fields[size_t(field)].name != name) --field;
     return field;
 }
 
-int FindDBData(const AllDatabases& all, const Database& database, int type, std::string_view name) {
+int FindEntry(const AllDatabases& all, const Database& database, int type, std::string_view name) {
     const auto names = FindNames(all, database, type);
-    const DBType* source = names ? TypeAt(*names->database, names->type) : nullptr;
+    const DataTable* source = names ? TypeAt(*names->database, names->type) : nullptr;
     if (!source) return -1;
     const auto nameOf = [&](int data) -> std::string_view {
         const std::string* found = NameAt(*names, data);
         return found ? *found : std::string_view();
     };
-    return source->names.Find(name, int(source->data.size()), GetDBDataCount(database, type), nameOf);
+    return source->names.Find(name, int(source->entries.size()), CountEntries(database, type), nameOf);
 }
 
 // The entry as the type has it now: fields that kept their kind keep their values, the others start anew.
-static Entry Convert(const Database& database, int type, const DBType& saved, int data) {
+static Entry Convert(const Database& database, int type, const DataTable& saved, int data) {
     Entry entry = NewEntry(database, type);
     const auto& fields = database.types[size_t(type)]->fields;
     for (int field = 0; field < int(fields.size()); ++field) {
         const int code = fields[size_t(field)];
-        if (const int* number = NumberAt(&saved, data, field); number && code < DBType::TextField)
-            entry.numbers[size_t(code - DBType::NumberField)] = *number;
-        if (const auto* text = TextAt(&saved, data, field); text && code >= DBType::TextField)
-            entry.texts[size_t(code - DBType::TextField)] = *text;
+        if (const int* number = NumberAt(&saved, data, field); number && code < DataTable::TextField)
+            entry.numbers[size_t(code - DataTable::NumberField)] = *number;
+        if (const auto* text = TextAt(&saved, data, field); text && code >= DataTable::TextField)
+            entry.texts[size_t(code - DataTable::TextField)] = *text;
     }
     return entry;
 }
 
 using MovedNames = std::vector<std::optional<std::vector<std::string>>>;  // by type
 
-bool ReadVarDBSave(SaveReader& reader, Database& database) {
+bool ReadChangeable(SaveReader& reader, Database& database) {
     uint8_t marker = 0;
-    std::vector<Shared<DBType>> saved;
+    std::vector<Shared<DataTable>> saved;
     MovedNames names;
     reader(marker, saved);
     reader.Since(138, names);
@@ -343,39 +343,39 @@ bool ReadVarDBSave(SaveReader& reader, Database& database) {
             database.types.push_back(saved[type]);
             database.defs.emplace_back();
         }
-        DBType& fitted = database.types[type].Edit();
+        DataTable& fitted = database.types[type].Edit();
         std::vector<Entry> data;
-        for (size_t i = 0; i < saved[type]->data.size(); ++i) {
-            data.push_back(isKnown ? Convert(database, int(type), *saved[type], int(i)) : saved[type]->data[i]);
+        for (size_t i = 0; i < saved[type]->entries.size(); ++i) {
+            data.push_back(isKnown ? Convert(database, int(type), *saved[type], int(i)) : saved[type]->entries[i]);
             data[i].name = !names[type]              ? FirstName(database, int(type), i)
                            : i < names[type]->size() ? (*names[type])[i]
                                                      : std::string();
         }
-        fitted.data = std::move(data);
+        fitted.entries = std::move(data);
         fitted.moved = names[type].has_value();
         fitted.names.Forget();
     }
     return true;
 }
 
-void WriteVarDBSave(SaveWriter& writer, const Database& database) {
+void WriteChangeable(SaveWriter& writer, const Database& database) {
     MovedNames names;
     for (const auto& type : database.types) {
         names.emplace_back();
         if (!type->moved) continue;
         names.back().emplace();
-        for (const Entry& entry : type->data) names.back()->push_back(entry.name);
+        for (const Entry& entry : type->entries) names.back()->push_back(entry.name);
     }
     writer(uint8_t(111), database.types, names);
 }
 
-bool Valid(const std::vector<Shared<DBType>>& types) {
+bool Valid(const std::vector<Shared<DataTable>>& types) {
     const auto isCode = [](int code) {
-        return (code >= DBType::NumberField && code < DBType::NumberField + Database::MaxFields) ||
-               (code >= DBType::TextField && code < DBType::TextField + Database::MaxFields);
+        return (code >= DataTable::NumberField && code < DataTable::NumberField + Database::MaxFields) ||
+               (code >= DataTable::TextField && code < DataTable::TextField + Database::MaxFields);
     };
-    return types.size() <= Database::MaxTypes && std::ranges::all_of(types, [&](const Shared<DBType>& type) {
-               return type->data.size() <= Database::MaxData && type->fields.size() <= Database::MaxFields &&
+    return types.size() <= Database::MaxTypes && std::ranges::all_of(types, [&](const Shared<DataTable>& type) {
+               return type->entries.size() <= Database::MaxData && type->fields.size() <= Database::MaxFields &&
                       std::ranges::all_of(type->fields, isCode);
            });
 }

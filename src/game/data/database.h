@@ -7,9 +7,9 @@
 #include <string_view>
 #include <vector>
 
-#include "data/archive.h"
-#include "data/name_index.h"
-#include "data/shared.h"
+#include "game/data/archive.h"
+#include "game/data/name_index.h"
+#include "game/data/shared.h"
 
 namespace varn {
 
@@ -27,43 +27,43 @@ void Fields(Archive& a, Entry& entry) {
 }
 
 // The contents of one type.
-struct DBType {
+struct DataTable {
     static constexpr int NumberField = 1000, TextField = 2000;  // plus the place in `numbers` or `texts`
 
     std::vector<int> fields;  // a code for each field
-    std::vector<Entry> data;
+    std::vector<Entry> entries;
     bool moved = false;  // scripts have put entries in or taken some out: names no longer stand where the files say
     NameIndex names;     // of the entries
 };
 template <class Archive>
-void Fields(Archive& a, DBType& type) {
-    a(type.fields, type.data);
+void Fields(Archive& a, DataTable& type) {
+    a(type.fields, type.entries);
 }
 
-bool Valid(const std::vector<Shared<DBType>>& types);
+bool Valid(const std::vector<Shared<DataTable>>& types);
 
-struct DBFieldDef {
+struct FieldDefinition {
     std::string name;
     int initial = 0;  // number in a new entry; texts start empty
 };
 template <class Archive>
-void Fields(Archive& a, DBFieldDef& field) {
+void Fields(Archive& a, FieldDefinition& field) {
     a(field.name, field.initial);
 }
 
 // The names of one type.
-struct DBTypeDef {
+struct TableDefinition {
     enum Naming : uint8_t { OwnNames, FirstText, AsUserType, AsChangeableType, AsSystemType };
 
     std::string name;
-    uint8_t naming = OwnNames;      // where the names of the entries come from
-    int namingType = 0;             // the type that lends them
-    std::vector<std::string> data;  // own names that entries begin with
-    std::vector<DBFieldDef> fields;
+    uint8_t naming = OwnNames;         // where the names of the entries come from
+    int namingType = 0;                // the type that lends them
+    std::vector<std::string> entries;  // own names that entries begin with
+    std::vector<FieldDefinition> fields;
 };
 template <class Archive>
-void Fields(Archive& a, DBTypeDef& def) {
-    a(def.name, def.naming, def.namingType, def.data, def.fields);
+void Fields(Archive& a, TableDefinition& def) {
+    a(def.name, def.naming, def.namingType, def.entries, def.fields);
 }
 
 struct Database {
@@ -71,8 +71,8 @@ struct Database {
     static constexpr int MaxTypes = 100, MaxData = 10000, MaxFields = 100;  // as far as variable ids reach
 
     Kind kind = User;
-    std::vector<Shared<DBType>> types;
-    std::vector<Shared<DBTypeDef>> defs;  // as long as `types`
+    std::vector<Shared<DataTable>> types;
+    std::vector<Shared<TableDefinition>> defs;  // as long as `types`
 };
 
 // What the system database's types are for.
@@ -87,9 +87,9 @@ enum Type {
     SystemVariableNames = 6,
     Start = 7,
     CharacterImages = 8,
-    UnderChips = 9,
+    Shadows = 9,
     WindowImages = 10,
-    TransitionRules = 11,
+    TransitionWipes = 11,
     TextColors = 12,
     Backdrops = 13,
     Variables = 14,          // the normal ones; 15 to 23 are the spare sets
@@ -117,38 +117,38 @@ int GetNumber(const Database& database, Cell cell);
 std::string GetText(const Database& database, Cell cell);
 std::array<std::string, 2> DescribeMissingCell(const Database& database, Cell cell);  // the second line may be empty
 
-int GetDBDataCount(const Database& database, int type);  // 0 for a missing type
-int GetDBFieldCount(const Database& database, int type);
-bool IsDBTextField(const Database& database, int type, int field);
-bool IsDBNumberField(const Database& database, int type, int field);
-void ResizeDBData(Database& database, int type, int count);  // new entries start with the fields' initial values
+int CountEntries(const Database& database, int type);  // 0 for a missing type
+int CountFields(const Database& database, int type);
+bool IsTextField(const Database& database, int type, int field);
+bool IsNumberField(const Database& database, int type, int field);
+void ResizeEntries(Database& database, int type, int count);  // new entries start with the fields' initial values
 
 void CompleteEntries(Database& database);  // gives all entries their names and the values that they lack
 
 // Names; "×NoData" when there is none. Entries may take theirs from a type of another database;
 // those of the changeable one are then as a new game has them.
-std::string GetDBTypeName(const Database& database, int type);
-std::string GetDBFieldName(const Database& database, int type, int field);
+std::string GetTypeName(const Database& database, int type);
+std::string GetFieldName(const Database& database, int type, int field);
 using AllDatabases = std::array<const Database*, 3>;  // by Database::Kind; null: there is none
-std::string GetDBDataName(const AllDatabases& all, const Database& database, int type, int data);
+std::string GetEntryName(const AllDatabases& all, const Database& database, int type, int data);
 
 // Numbers by name; the last one of that name, -1 when there is none.
-int FindDBType(const Database& database, std::string_view name);
-int FindDBField(const Database& database, int type, std::string_view name);
-int FindDBData(const AllDatabases& all, const Database& database, int type, std::string_view name);
+int FindType(const Database& database, std::string_view name);
+int FindField(const Database& database, int type, std::string_view name);
+int FindEntry(const AllDatabases& all, const Database& database, int type, std::string_view name);
 
 // Entries move with their own names. False: no such type, or a place outside of it.
-bool InsertDBData(Database& database, int type, int data, int count);   // new entries before `data`
-bool ExtractDBData(Database& database, int type, int data, int count);  // takes entries out
+bool InsertEntries(Database& database, int type, int data, int count);   // new entries before `data`
+bool ExtractEntries(Database& database, int type, int data, int count);  // takes entries out
 // Copies field by field, as far as both sides have entries; fields of another kind are left out.
-bool CopyDBData(const Database& from, int fromType, int fromData, Database& to, int toType, int toData, int count);
+bool CopyEntries(const Database& from, int fromType, int fromData, Database& to, int toType, int toData, int count);
 // Back to what the files hold. -1 means all types, all entries.
-bool ResetDBData(Database& database, const Database& loaded, int type, int data, int count);
+bool ResetEntries(Database& database, const Database& loaded, int type, int data, int count);
 
 // The changeable database of a save. What is read is fitted to the game as it is now: `database` holds the one that a
 // new game begins with. A save holds the names of a type only when its entries were moved: else today's names count.
 // False: the save is damaged, and nothing has changed.
-bool ReadVarDBSave(SaveReader& reader, Database& database);
-void WriteVarDBSave(SaveWriter& writer, const Database& database);
+bool ReadChangeable(SaveReader& reader, Database& database);
+void WriteChangeable(SaveWriter& writer, const Database& database);
 
 }  // namespace varn

@@ -1,10 +1,10 @@
-#include "data/error_report.h"
+#include "game/data/error_report.h"
 
 #include <atomic>
 #include <cstdio>
 
-#include "data/paths.h"
-#include "data/text.h"
+#include "game/data/paths.h"
+#include "game/data/text.h"
 #include "platform/files.h"
 
 namespace varn {

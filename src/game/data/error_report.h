@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "messages/messages.h"
+#include "game/messages/messages.h"
 #include "platform/result.h"
 
 namespace varn {

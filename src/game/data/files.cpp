@@ -1,12 +1,12 @@
-#include "data/files.h"
+#include "game/data/files.h"
 
 #include <libdeflate.h>
 
-#include "data/error_report.h"
-#include "data/mix.h"
-#include "data/tokens.h"
-#include "files/streams.h"
-#include "messages/messages.h"
+#include "game/data/error_report.h"
+#include "game/data/mix.h"
+#include "game/data/tokens.h"
+#include "game/messages/messages.h"
+#include "library/files/streams.h"
 #include "platform/files.h"
 
 namespace varn {

@@ -8,8 +8,8 @@
 #include <utility>
 #include <vector>
 
-#include "data/archive.h"
-#include "messages/messages.h"
+#include "game/data/archive.h"
+#include "game/messages/messages.h"
 #include "platform/result.h"
 
 namespace varn {

@@ -1,10 +1,10 @@
-#include "data/game_data.h"
+#include "game/data/game_data.h"
 
-#include "core/text.h"
-#include "data/error_report.h"
-#include "data/files.h"
-#include "files/streams.h"
-#include "messages/messages.h"
+#include "game/data/error_report.h"
+#include "game/data/files.h"
+#include "game/messages/messages.h"
+#include "library/core/text.h"
+#include "library/files/streams.h"
 
 namespace varn {
 
@@ -89,9 +89,9 @@ static platform::Result<Database> LoadDatabase(const GameData& data, Database::K
                                           "s\r\nのファイルがあるか確認してください")
                                    : Text("データベースファイル\n%sが\nありませんでした"),
                              "データベースファイル\n%sが\n破損しているか、バージョンが古い可能性があります。"};
-    auto defs = Load<std::vector<Shared<DBTypeDef>>>(data, path + ".project", 'P', texts);
+    auto defs = Load<std::vector<Shared<TableDefinition>>>(data, path + ".project", 'P', texts);
     if (!defs) return defs.Why();
-    auto types = Load<std::vector<Shared<DBType>>>(data, path + ".dat", 'D', texts);
+    auto types = Load<std::vector<Shared<DataTable>>>(data, path + ".dat", 'D', texts);
     if (!types) return types.Why();
     Database database = {kind, *std::move(types), *std::move(defs)};
     database.defs.resize(database.types.size());
@@ -107,7 +107,7 @@ platform::Result<> LoadDatabases(GameData& data, bool keepChangeable) {
         if (!database) return database.Why();
         if (kind == Database::System)
             for (const int type : {sys::Music, sys::AmbientSounds, sys::SoundEffects})
-                ResizeDBData(*database, type, GetDBDataCount(*database, type) + sys::SpareSoundEntries);
+                ResizeEntries(*database, type, CountEntries(*database, type) + sys::SpareSoundEntries);
         loaded[kind] = std::make_shared<const Database>(std::move(*database));
     }
     data.databases = std::move(loaded);

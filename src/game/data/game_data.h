@@ -8,11 +8,11 @@
 #include <string_view>
 #include <vector>
 
-#include "data/basic_info.h"
-#include "data/data_rules.h"
-#include "data/database.h"
-#include "data/name_index.h"
-#include "data/records.h"
+#include "game/data/basic_info.h"
+#include "game/data/data_rules.h"
+#include "game/data/database.h"
+#include "game/data/name_index.h"
+#include "game/data/records.h"
 #include "platform/result.h"
 
 namespace varn {

@@ -1,4 +1,4 @@
-#include "data/paths.h"
+#include "game/data/paths.h"
 
 #include <algorithm>
 #include <array>
@@ -6,23 +6,23 @@
 #include <span>
 #include <vector>
 
-#include "core/text.h"
-#include "data/files.h"
-#include "data/text.h"
-#include "files/streams.h"
-#include "messages/messages.h"
+#include "game/data/files.h"
+#include "game/data/text.h"
+#include "game/messages/messages.h"
+#include "library/core/text.h"
+#include "library/files/streams.h"
 #include "platform/system.h"
 
 namespace varn {
 
 namespace fs = std::filesystem;
 
-std::string GetExeFolderUtf8() {
+std::string GamePath() {
     const std::string program = platform::ProgramPath();
     return program.substr(0, program.rfind('/') + 1);
 }
 
-platform::Folder GameFolder() { return platform::Folder(GetExeFolderUtf8()); }
+platform::Folder GameFolder() { return platform::Folder(GamePath()); }
 
 static std::string Lower(std::string_view text) {
     std::string result(text);
@@ -76,12 +76,12 @@ bool IsSafeRelativePath(std::string_view path) {
     if (path.empty() || path.front() == '/' || path.front() == '\\') return false;
     if (std::ranges::any_of(path, [](char c) { return c == ':' || uint8_t(c) < 0x20 || c == 0x7F; })) return false;
     if (std::ranges::any_of(Components(path), IsDots)) return false;
-    return LiesIn(GetExeFolderUtf8(), GetExeFolderUtf8() + std::string(path));
+    return LiesIn(GamePath(), GamePath() + std::string(path));
 }
 
 std::string DataPath(const std::string& dataFolder, std::string_view name) {
     const std::string path = dataFolder + std::string(name);
-    return LiesIn(GetExeFolderUtf8(), path) || LiesIn(dataFolder, path) ? path : std::string();
+    return LiesIn(GamePath(), path) || LiesIn(dataFolder, path) ? path : std::string();
 }
 
 // Maps may have any name: they are known by their content. Names are compared as the disk finds them.
@@ -94,7 +94,7 @@ static bool IsDataFile(std::string_view path, std::span<const std::string_view> 
         return true;
     // One that can't be read at this moment may be a data file, too.
     const auto old = GameFolder().OpenFile(path);
-    if (!old) return platform::FileExists(GetExeFolderUtf8() + std::string(path));
+    if (!old) return platform::FileExists(GamePath() + std::string(path));
     if (library::IsKeyFile(*old)) return true;
     std::array<std::byte, 16> head;
     const auto known = std::span(head).first(old->ReadAt(0, head));
@@ -133,7 +133,7 @@ platform::Result<> WriteTextFile(std::string_view name, std::string_view text) {
     const std::string lines = ReplaceAll(ReplaceAll(text, "\r\n", "\n"), "\n", "\r\n");
     if (library::WriteWholeFile(GameFolder(), name, std::as_bytes(std::span(lines)))) return {};
     return platform::Fault{
-        Say("%sに書き込めませんでした。\r\nアクセス権限などをご確認下さい。", GetExeFolderUtf8() + std::string(name))};
+        Say("%sに書き込めませんでした。\r\nアクセス権限などをご確認下さい。", GamePath() + std::string(name))};
 }
 
 platform::Result<std::string> ReadTextFile(std::string_view name) {
@@ -141,14 +141,14 @@ platform::Result<std::string> ReadTextFile(std::string_view name) {
     if (!bytes)
         return platform::Fault{
             Say("VARN_FileReadText処理 \r\n%sを読み込めませんでした。\r\nアクセス権限などをご確認下さい。",
-                GetExeFolderUtf8() + std::string(name))};
+                GamePath() + std::string(name))};
     std::string_view text(reinterpret_cast<const char*>(bytes->data()), bytes->size());
     if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
     return ReplaceAll(text, "\r\n", "\n");
 }
 
 std::string DescribeFullDisk(size_t bytes) {
-    const std::string folder = GetExeFolderUtf8();
+    const std::string folder = GamePath();
     if (!platform::FolderExists(folder) || platform::FreeSpace(folder) >= int64_t(bytes)) return {};
     return Say("セーブ処理エラー：ハードディスク容量が足りませんでした") + "\n" +
            Say("不要なデータを削除して、ファイル容量を増やしてください");

@@ -9,7 +9,7 @@
 
 namespace varn {
 
-std::string GetExeFolderUtf8();  // ends with "/"
+std::string GamePath();  // ends with "/"
 
 // The game's own folder, which is the program's. All that scripts, downloads and the player's settings write goes
 // through it, so that no link leads them out:

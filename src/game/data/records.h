@@ -9,9 +9,9 @@
 #include <string_view>
 #include <vector>
 
-#include "data/archive.h"
-#include "data/codes.h"
-#include "data/places.h"
+#include "game/data/archive.h"
+#include "game/data/codes.h"
+#include "game/data/places.h"
 
 namespace varn {
 
@@ -136,13 +136,13 @@ struct EventPage {
     StartCondition start;
     MoveRoute route;
     CommandList commands;
-    uint8_t underChip = 0xFF;    // entry of system database type 9; 0xFF none
+    uint8_t shadow = 0xFF;       // entry of system database type 9; 0xFF none
     uint8_t hitX = 0, hitY = 0;  // half tiles that the hit area is wider and higher
 };
 template <class Archive>
 void Fields(Archive& a, EventPage& page) {
     a(page.tile, page.graphic, page.direction, page.pattern, page.opacity, page.blend, page.start, page.route,
-      page.commands, page.underChip, page.hitX, page.hitY);
+      page.commands, page.shadow, page.hitX, page.hitY);
 }
 
 struct MapEvent {

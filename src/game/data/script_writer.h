@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "data/records.h"
+#include "game/data/records.h"
 
 namespace varn {
 

@@ -1,4 +1,4 @@
-#include "data/text.h"
+#include "game/data/text.h"
 
 #include <algorithm>
 #include <array>

@@ -1,8 +1,8 @@
-#include "data/tokens.h"
+#include "game/data/tokens.h"
 
 #include <algorithm>
 
-#include "data/text.h"
+#include "game/data/text.h"
 
 namespace varn {
 namespace {

@@ -1,4 +1,4 @@
-#include "messages/messages.h"
+#include "game/messages/messages.h"
 
 #include <algorithm>
 #include <array>

@@ -10,8 +10,8 @@
 #include <string_view>
 #include <type_traits>
 
-#include "core/text.h"
-#include "messages/catalogue.h"
+#include "game/messages/catalogue.h"
+#include "library/core/text.h"
 
 namespace varn {
 

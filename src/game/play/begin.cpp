@@ -1,21 +1,21 @@
-#include "play/begin.h"
+#include "game/play/begin.h"
 
 #include <algorithm>
 #include <random>
 
-#include "data/error_report.h"
-#include "font/font.h"
-#include "messages/messages.h"
-#include "play/download.h"
-#include "play/map/map_change.h"
-#include "play/map/people.h"
-#include "play/scripts/scripts.h"
-#include "presentation/fonts.h"
-#include "presentation/images.h"
-#include "presentation/pictures.h"
-#include "presentation/sound.h"
-#include "state/game.h"
-#include "window/window.h"
+#include "game/data/error_report.h"
+#include "game/messages/messages.h"
+#include "game/play/download.h"
+#include "game/play/map/map_change.h"
+#include "game/play/map/people.h"
+#include "game/play/scripts/scripts.h"
+#include "game/presentation/fonts.h"
+#include "game/presentation/images.h"
+#include "game/presentation/pictures.h"
+#include "game/presentation/sound.h"
+#include "game/state/game.h"
+#include "library/font/font.h"
+#include "library/window/window.h"
 
 namespace varn {
 

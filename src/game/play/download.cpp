@@ -1,22 +1,22 @@
-#include "play/download.h"
+#include "game/play/download.h"
 
 #include <algorithm>
 #include <array>
 #include <thread>
 
-#include "core/clock.h"
-#include "core/log.h"
-#include "data/error_report.h"
-#include "data/limits.h"
-#include "data/paths.h"
-#include "data/text.h"
-#include "files/streams.h"
+#include "game/data/error_report.h"
+#include "game/data/limits.h"
+#include "game/data/paths.h"
+#include "game/data/text.h"
+#include "game/play/scripts/variables.h"
+#include "game/presentation/pictures.h"
+#include "game/state/game.h"
+#include "game/state/report.h"
+#include "library/core/clock.h"
+#include "library/core/log.h"
+#include "library/files/streams.h"
 #include "platform/http.h"
 #include "platform/zip.h"
-#include "play/scripts/variables.h"
-#include "presentation/pictures.h"
-#include "state/game.h"
-#include "state/report.h"
 
 namespace varn {
 
@@ -101,7 +101,7 @@ bool Download::Store(const std::string& target, std::span<const std::byte> bytes
     }
     report = {Say("[ダウンロード] "
                   "ファイルがダウンロードできませんでした。以下のファイルが読み取り専用になっていないかご確認下さい。"),
-              GetExeFolderUtf8() + target};
+              GamePath() + target};
     return false;
 }
 

@@ -1,21 +1,21 @@
-#include "play/frame.h"
+#include "game/play/frame.h"
 
-#include "graphics/drawing.h"
-#include "play/download.h"
-#include "play/look_ahead.h"
-#include "play/map/map_change.h"
-#include "play/map/map_view.h"
-#include "play/map/people.h"
-#include "play/saves.h"
-#include "play/scripts/scripts.h"
-#include "presentation/choice_window.h"
-#include "presentation/images.h"
-#include "presentation/message_window.h"
-#include "presentation/pictures.h"
-#include "presentation/screen_effects.h"
-#include "presentation/sound.h"
-#include "presentation/window_mode.h"
-#include "window/window.h"
+#include "game/play/download.h"
+#include "game/play/look_ahead.h"
+#include "game/play/map/map_change.h"
+#include "game/play/map/map_view.h"
+#include "game/play/map/people.h"
+#include "game/play/saves.h"
+#include "game/play/scripts/scripts.h"
+#include "game/presentation/choice_window.h"
+#include "game/presentation/images.h"
+#include "game/presentation/message_window.h"
+#include "game/presentation/pictures.h"
+#include "game/presentation/screen_effects.h"
+#include "game/presentation/sound.h"
+#include "game/presentation/window_mode.h"
+#include "library/graphics/drawing.h"
+#include "library/window/window.h"
 
 namespace varn {
 namespace {
@@ -66,7 +66,7 @@ void DrawMap(Game& game) {
         DrawLivingMap(game, untoned);
         Capture(still);
     }
-    library::DrawGraph(still, {0, 0}, {.bright = ink.bright, .opaque = true});
+    library::DrawTexture(still, {0, 0}, {.bright = ink.bright, .opaque = true});
 }
 
 // Typed text lies over everything, whichever script has asked for it.

@@ -1,6 +1,6 @@
 // One frame of the running game, and its picture: the map with its characters, windows, pictures, screen effects.
 #pragma once
-#include "state/game.h"
+#include "game/state/game.h"
 
 namespace varn {
 

@@ -1,15 +1,15 @@
-#include "play/look_ahead.h"
+#include "game/play/look_ahead.h"
 
 #include <algorithm>
 #include <chrono>
 #include <string_view>
 #include <utility>
 
-#include "data/files.h"
-#include "data/paths.h"
-#include "play/map/people.h"
-#include "presentation/images.h"
-#include "state/game.h"
+#include "game/data/files.h"
+#include "game/data/paths.h"
+#include "game/play/map/people.h"
+#include "game/presentation/images.h"
+#include "game/state/game.h"
 
 namespace varn {
 

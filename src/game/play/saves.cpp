@@ -1,4 +1,4 @@
-#include "play/saves.h"
+#include "game/play/saves.h"
 
 #include <array>
 #include <ctime>
@@ -7,19 +7,19 @@
 #include <random>
 #include <span>
 
-#include "data/error_report.h"
-#include "data/files.h"
-#include "data/mix.h"
-#include "data/paths.h"
-#include "files/streams.h"
+#include "game/data/error_report.h"
+#include "game/data/files.h"
+#include "game/data/mix.h"
+#include "game/data/paths.h"
+#include "game/play/begin.h"
+#include "game/play/map/map_change.h"
+#include "game/play/map/people.h"
+#include "game/play/scripts/system_variables.h"
+#include "game/presentation/pictures.h"
+#include "game/state/game.h"
+#include "game/state/report.h"
+#include "library/files/streams.h"
 #include "platform/files.h"
-#include "play/begin.h"
-#include "play/map/map_change.h"
-#include "play/map/people.h"
-#include "play/scripts/system_variables.h"
-#include "presentation/pictures.h"
-#include "state/game.h"
-#include "state/report.h"
 
 namespace varn {
 namespace {
@@ -33,7 +33,7 @@ using Bytes = std::span<std::byte>;
 std::string FileName(int slot, std::string_view name) {
     return slot ? library::FormatText("%s%.2i.sav", name, slot) : std::string(name);
 }
-std::string PathOf(std::string_view file) { return GetExeFolderUtf8() + std::string(file); }
+std::string PathOf(std::string_view file) { return GamePath() + std::string(file); }
 
 uint8_t Sum(Bytes bytes) {
     return std::accumulate(bytes.begin(), bytes.end(), uint8_t(0),
@@ -48,7 +48,7 @@ std::vector<uint8_t> Pack(const Game& game, const SavedGame& saved) {
     a(int16_t(FormatVersion));
     WriteMap(a, saved);
     a(saved.system, saved.variables, saved.people->hero, *saved.pictures);
-    WriteVarDBSave(a, saved.changeable);
+    WriteChangeable(a, saved.changeable);
     a(uint8_t(0), Marker);  // no recording
 
     std::random_device random;
@@ -101,7 +101,7 @@ ReadSave Unpack(Game& game, std::span<std::byte> file) {
     auto saved = std::make_shared<SavedGame>(NewGameState(game));
     ReadMap(a, *saved);
     a(saved->system, saved->variables, saved->people->hero, *saved->pictures);
-    const bool sound = ReadVarDBSave(a, saved->changeable);
+    const bool sound = ReadChangeable(a, saved->changeable);
     a(saved->replay, last);
     if (!sound || !a.Ok() || last != Marker || a.Left() >= SpareBytes) return refuse(ReadSave::Damaged);
     if (!unchanged && !sumsUp(body.first(body.size() - a.Left()))) return refuse(ReadSave::Changed);

@@ -1,16 +1,16 @@
-#include "presentation/choice_window.h"
+#include "game/presentation/choice_window.h"
 
 #include <algorithm>
 #include <cstdlib>
 
-#include "data/limits.h"
-#include "graphics/drawing.h"
-#include "presentation/message_window.h"
-#include "presentation/nine_parts.h"
-#include "presentation/screen_effects.h"
-#include "presentation/sound.h"
-#include "presentation/window_images.h"
-#include "state/game.h"
+#include "game/data/limits.h"
+#include "game/presentation/message_window.h"
+#include "game/presentation/nine_parts.h"
+#include "game/presentation/screen_effects.h"
+#include "game/presentation/sound.h"
+#include "game/presentation/window_images.h"
+#include "game/state/game.h"
+#include "library/graphics/drawing.h"
 
 namespace varn {
 namespace {
@@ -22,7 +22,7 @@ constexpr int FadeIn = 64, Opaque = 255;
 constexpr int LeftResult = 98, RightResult = 99, EndedResult = 100;
 constexpr int LeftOption = 1, RightOption = 2, EndedOption = 4;
 
-enum Sound { Decide, Move, Cancel };  // in SystemState::choiceSE
+enum Sound { Decide, Move, Cancel };  // in SystemState::choiceSounds
 
 // Before data version 230 frame and cursor stood in fixed distances from the text, which was given more room.
 constexpr int OldRoom = 26;
@@ -52,7 +52,7 @@ library::Point Margin(const Game& game) {
 bool HasOldPlace(const Game& game) { return game.data.rules.oldChoicePlaces; }
 
 // Draws one picture of a sheet of equal ones.
-void DrawFrame(const Graphic& sheet, int pictures, int picture, const library::Rect& area, int zoom, library::Ink ink) {
+void DrawFrame(const Texture& sheet, int pictures, int picture, const library::Rect& area, int zoom, library::Ink ink) {
     const library::Size part = {sheet.size.width / 3, sheet.size.height / 3 / pictures};
     ForNineParts(area, part, zoom, [&](const library::Rect& place, int column, int row) {
         const library::Point from = {column * part.width, (picture * 3 + row) * part.height};
@@ -139,7 +139,7 @@ void ChoiceWindow::Choose(Game& game) {
     }
     if (const int direction = input.dirVerticalRepeat) {
         MoveCursor(direction == 8 ? -1 : 1);
-        game.sound->PlaySystemSE(game, game.state.system.choiceSE[Move]);
+        game.sound->PlaySystemSound(game, game.state.system.choiceSounds[Move]);
     }
     if (input.decide.pressed) return Leave(game, line, Decide);
     if (input.cancel.pressed && cancel != -1) return Leave(game, cancel, Cancel);
@@ -164,7 +164,7 @@ void ChoiceWindow::Choose(Game& game) {
 void ChoiceWindow::Leave(Game& game, int result, int sound) {
     line = result;
     Close(game);
-    game.sound->PlaySystemSE(game, game.state.system.choiceSE[size_t(sound)]);
+    game.sound->PlaySystemSound(game, game.state.system.choiceSounds[size_t(sound)]);
 }
 
 void ChoiceWindow::Close(Game& game) {

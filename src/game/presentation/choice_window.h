@@ -1,7 +1,7 @@
 // Lets the player choose one of the lines that a choice command has put into the dialogue: by keys, or by the
 // mouse when it operates windows. Both images are cut into nine parts, so that they fit around any text.
 #pragma once
-#include "presentation/text_state.h"
+#include "game/presentation/text_state.h"
 
 namespace varn {
 

@@ -1,13 +1,13 @@
-#include "presentation/fonts.h"
+#include "game/presentation/fonts.h"
 
 #include <algorithm>
 #include <span>
 
-#include "core/text.h"
-#include "data/error_report.h"
-#include "files/streams.h"
-#include "font/font.h"
-#include "state/game.h"
+#include "game/data/error_report.h"
+#include "game/state/game.h"
+#include "library/core/text.h"
+#include "library/files/streams.h"
+#include "library/font/font.h"
 
 namespace varn {
 namespace {
@@ -66,7 +66,7 @@ void ClearFontCache(Game& game) {
     ++game.fonts->changes;
 }
 
-int AcquireFontHandle(Game& game, const FontLook& look) {
+int GetFont(Game& game, const FontLook& look) {
     Fonts& fonts = *game.fonts;
     if (const auto made = fonts.made.find(look); made != fonts.made.end()) return made->second;
     const library::FontSettings settings = {.face = fonts.faces[size_t(look.face)],
@@ -78,7 +78,7 @@ int AcquireFontHandle(Game& game, const FontLook& look) {
     // The library keeps a few more, for notices and the debug window. Fonts that are needed are made again.
     constexpr size_t mostFonts = 32;
     if (fonts.made.size() >= mostFonts) fonts.made.clear();
-    const int handle = library::CreateFontToHandle(settings).Or(-1);
+    const int handle = library::MakeFont(settings).Or(-1);
     if (handle < 0) ShowErrorBox(settings.face, "This font was not generable.");
     return fonts.made[look] = handle;
 }

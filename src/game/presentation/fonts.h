@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "core/owned_handle.h"
+#include "library/core/owned_handle.h"
 
 namespace varn {
 
@@ -37,7 +37,7 @@ struct Fonts {
 
 void SetupFontFaces(Game& game);  // at the start, once the library runs
 void ClearFontCache(Game& game);
-int AcquireFontHandle(Game& game, const FontLook& look);
+int GetFont(Game& game, const FontLook& look);
 
 // Slots 0 to 3, and 4, the face of texts that the program itself shows. An empty or missing face gives the game's own.
 void SetFontSlotFace(Game& game, int slot, std::string_view face);

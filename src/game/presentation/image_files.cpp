@@ -1,12 +1,12 @@
-#include "presentation/image_files.h"
+#include "game/presentation/image_files.h"
 
 #include <algorithm>
 #include <iterator>
 #include <utility>
 
-#include "core/background.h"
-#include "files/streams.h"
-#include "graphics/graphs.h"
+#include "library/core/background.h"
+#include "library/files/streams.h"
+#include "library/graphics/textures.h"
 #include "platform/files.h"
 
 namespace varn {
@@ -14,9 +14,9 @@ namespace varn {
 constexpr int64_t MostIdle = 32 << 20, MostAhead = 24 << 20;  // pixels
 constexpr size_t MostAtOnce = 8;                              // files
 
-GraphicPtr MakeGraphic(library::OwnedHandle graph) {
-    const auto size = library::GetGraphSize(graph);
-    return size ? std::make_shared<const Graphic>(std::move(graph), *size) : nullptr;
+TexturePtr ShareTexture(library::OwnedHandle texture) {
+    const auto size = library::GetTextureSize(texture);
+    return size ? std::make_shared<const Texture>(std::move(texture), *size) : nullptr;
 }
 
 // Null: there is no such file. Without an image as long as it was not read, or has changed since.
@@ -29,15 +29,15 @@ ImageFiles::File* ImageFiles::Find(const std::string& name, const std::string& p
     return &file;
 }
 
-GraphicPtr ImageFiles::Load(const std::string& dataFolder, const std::string& name) {
+TexturePtr ImageFiles::Load(const std::string& dataFolder, const std::string& name) {
     ReadAhead(dataFolder);  // those that will be asked for next, while this one is read
     const std::string path = DataPath(dataFolder, name);
     File* file = Find(name, path);
     if (!file) return nullptr;
     if (file->image) return file->image;
-    if (file->loading < 0) file->loading = library::LoadGraph(path).Or(-1);
-    file->image = MakeGraphic(std::move(file->loading));
-    const GraphicPtr image = file->image;
+    if (file->loading < 0) file->loading = library::LoadTexture(path).Or(-1);
+    file->image = ShareTexture(std::move(file->loading));
+    const TexturePtr image = file->image;
     if (!image) files.erase(name);
     DropOldest();
     return image;
@@ -60,7 +60,7 @@ void ImageFiles::ReadAhead(const std::string& dataFolder) {
         const auto found = files.find(name);
         if (found == files.end() || found->second.loading < 0) return true;  // somebody has asked for it
         if (library::GetLoadState(found->second.loading) == library::LoadState::Loading) return false;
-        found->second.image = MakeGraphic(std::move(found->second.loading));
+        found->second.image = ShareTexture(std::move(found->second.loading));
         if (!found->second.image) files.erase(found);
         return true;
     });
@@ -73,7 +73,7 @@ void ImageFiles::ReadAhead(const std::string& dataFolder) {
         const std::string path = DataPath(dataFolder, name);
         File* file = Find(name, path);
         if (!file || file->image || file->loading >= 0) continue;
-        file->loading = library::LoadGraph(path).Or(-1);
+        file->loading = library::LoadTexture(path).Or(-1);
         begun.push_back(name);
     }
 }

@@ -10,24 +10,24 @@
 #include <string_view>
 #include <vector>
 
-#include "core/geometry.h"
-#include "core/owned_handle.h"
-#include "data/paths.h"
+#include "game/data/paths.h"
+#include "library/core/geometry.h"
+#include "library/core/owned_handle.h"
 
 namespace varn {
 
 // An image on the graphics device. It lives as long as someone holds it. Its parts are drawn with DrawPart.
-struct Graphic {
+struct Texture {
     library::OwnedHandle handle;
     library::Size size;
 };
-using GraphicPtr = std::shared_ptr<const Graphic>;
-GraphicPtr MakeGraphic(library::OwnedHandle graph);  // waits until it is there; null for none
+using TexturePtr = std::shared_ptr<const Texture>;
+TexturePtr ShareTexture(library::OwnedHandle texture);  // waits until it is there; null for none
 
 class ImageFiles {
 public:
     // The image as the file has it now; null when there is none.
-    GraphicPtr Load(const std::string& dataFolder, const std::string& name);
+    TexturePtr Load(const std::string& dataFolder, const std::string& name);
     void Forget(const IsChanged& isChanged);  // files tell only in which second they have changed
 
     // Files that will be needed, after those that are expected already. They are read as far as there is room.
@@ -38,7 +38,7 @@ public:
 
 private:
     struct File {
-        GraphicPtr image;
+        TexturePtr image;
         library::OwnedHandle loading;  // read by another thread
         int64_t modified = 0;          // seconds since 1970
         int64_t lastUse = 0;           // counts

@@ -1,22 +1,22 @@
-#include "presentation/images.h"
+#include "game/presentation/images.h"
 
-#include "core/text.h"
-#include "data/error_report.h"
-#include "data/paths.h"
-#include "data/text.h"
-#include "data/tokens.h"
-#include "files/streams.h"
-#include "graphics/graphs.h"
-#include "messages/messages.h"
-#include "movie/movie.h"
-#include "presentation/fonts.h"
-#include "presentation/window_images.h"
-#include "state/game.h"
+#include "game/data/error_report.h"
+#include "game/data/paths.h"
+#include "game/data/text.h"
+#include "game/data/tokens.h"
+#include "game/messages/messages.h"
+#include "game/presentation/fonts.h"
+#include "game/presentation/window_images.h"
+#include "game/state/game.h"
+#include "library/core/text.h"
+#include "library/files/streams.h"
+#include "library/graphics/textures.h"
+#include "library/movie/movie.h"
 
 namespace varn {
 
-static GraphicPtr ReadMovie(const std::string& path) {
-    GraphicPtr movie = MakeGraphic(library::LoadGraph(path).Or(-1));
+static TexturePtr ReadMovie(const std::string& path) {
+    TexturePtr movie = ShareTexture(library::LoadTexture(path).Or(-1));
     if (!movie) return {};
     // It moves wherever an image may stand, over and over and without its sound.
     library::SetMovieVolume(movie->handle, 0);
@@ -24,10 +24,10 @@ static GraphicPtr ReadMovie(const std::string& path) {
     return movie;
 }
 
-static GraphicPtr ReadGraphic(Game& game, std::string_view name) {
+static TexturePtr ReadTexture(Game& game, std::string_view name) {
     const std::string &folder = game.run.start.dataFolder, file(name);
     const bool isMovie = IsMovieFileName(name);
-    if (GraphicPtr image = isMovie ? ReadMovie(DataPath(folder, name)) : game.images->files.Load(folder, file))
+    if (TexturePtr image = isMovie ? ReadMovie(DataPath(folder, name)) : game.images->files.Load(folder, file))
         return image;
     if (library::GetFileSizeByPath(DataPath(folder, name)) < 0)
         ShowErrorBox(Say("■LoadGraphic error:以下のファイルが見つかりません"),
@@ -40,13 +40,13 @@ static GraphicPtr ReadGraphic(Game& game, std::string_view name) {
     return {};
 }
 
-GraphicPtr LoadGraphic(Game& game, std::string_view name) {
+TexturePtr LoadTexture(Game& game, std::string_view name) {
     if (name.empty()) return {};
     std::string plain;
     if (name.find(TokenMark) != name.npos) name = plain = RestoreEscapeCodes(name);  // from a text
     auto& images = game.images->images;
     if (const auto known = images.find(name); known != images.end()) return known->second;
-    return images[std::string(name)] = ReadGraphic(game, name);
+    return images[std::string(name)] = ReadTexture(game, name);
 }
 
 static std::string FindTextIcon(const Game& game, int icon) {
@@ -65,10 +65,10 @@ static std::string FindTextIcon(const Game& game, int icon) {
     return {};
 }
 
-GraphicPtr GetTextIcon(Game& game, int icon) {
+TexturePtr GetTextIcon(Game& game, int icon) {
     auto& icons = game.images->icons;
     if (const auto known = icons.find(icon); known != icons.end()) return known->second;
-    return icons[icon] = LoadGraphic(game, FindTextIcon(game, icon));
+    return icons[icon] = LoadTexture(game, FindTextIcon(game, icon));
 }
 
 void ReleaseImages(Game& game) {

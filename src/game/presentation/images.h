@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "presentation/image_files.h"
+#include "game/presentation/image_files.h"
 
 namespace varn {
 
@@ -14,16 +14,16 @@ struct Game;
 // Who ends the library writes `game.images = {}` before: the images end with it.
 struct Images {
     ImageFiles files;                                       // these and those of pictures
-    std::map<std::string, GraphicPtr, std::less<>> images;  // by name; null: there is no such image
-    std::map<int, GraphicPtr> icons;                        // of texts, by number; the same images
+    std::map<std::string, TexturePtr, std::less<>> images;  // by name; null: there is no such image
+    std::map<int, TexturePtr> icons;                        // of texts, by number; the same images
 };
 
 // Null for an empty name and for a file that is missing or no image: the player is told once.
-GraphicPtr LoadGraphic(Game& game, std::string_view name);
+TexturePtr LoadTexture(Game& game, std::string_view name);
 
 // The icon of a text; null when there is none of that number. The images lie beside the basic data: "icon001.png" to
 // "icon9999.png", or as "EncodedIconList.xxxxx" lists them.
-GraphicPtr GetTextIcon(Game& game, int icon);
+TexturePtr GetTextIcon(Game& game, int icon);
 
 void ReleaseImages(Game& game);  // files that have changed are read again
 // Whoever shows them asks for them anew.

@@ -1,12 +1,12 @@
-#include "presentation/message_window.h"
+#include "game/presentation/message_window.h"
 
 #include <algorithm>
 
-#include "data/limits.h"
-#include "graphics/drawing.h"
-#include "presentation/screen_effects.h"
-#include "presentation/window_images.h"
-#include "state/game.h"
+#include "game/data/limits.h"
+#include "game/presentation/screen_effects.h"
+#include "game/presentation/window_images.h"
+#include "game/state/game.h"
+#include "library/graphics/drawing.h"
 
 namespace varn {
 

@@ -1,7 +1,7 @@
 // Shows the text that a message command has put into the dialogue. It has no frame: backgrounds are pictures. A
 // cursor from the window skin tells when a key is awaited.
 #pragma once
-#include "presentation/text_state.h"
+#include "game/presentation/text_state.h"
 
 namespace varn {
 

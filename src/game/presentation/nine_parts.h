@@ -1,6 +1,6 @@
 // Frames and cursors are images of 3 x 3 parts: the corners keep their size, the others fill what lies between them.
 #pragma once
-#include "core/geometry.h"
+#include "library/core/geometry.h"
 
 namespace varn {
 

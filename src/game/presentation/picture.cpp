@@ -1,11 +1,11 @@
-#include "presentation/picture.h"
+#include "game/presentation/picture.h"
 
 #include <algorithm>
 #include <cmath>
 
-#include "data/limits.h"
-#include "state/game.h"
-#include "state/report.h"
+#include "game/data/limits.h"
+#include "game/state/game.h"
+#include "game/state/report.h"
 
 namespace varn {
 

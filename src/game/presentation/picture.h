@@ -15,13 +15,13 @@
 #include <variant>
 #include <vector>
 
-#include "core/geometry.h"
-#include "core/ink.h"
-#include "presentation/boxed.h"
-#include "presentation/picture_effects.h"
-#include "presentation/picture_images.h"
-#include "presentation/text_state.h"
-#include "state/script_place.h"
+#include "game/presentation/boxed.h"
+#include "game/presentation/picture_effects.h"
+#include "game/presentation/picture_images.h"
+#include "game/presentation/text_state.h"
+#include "game/state/script_place.h"
+#include "library/core/geometry.h"
+#include "library/core/ink.h"
 
 namespace varn {
 
@@ -135,7 +135,7 @@ struct PictureRecord {
 
     // How an image that stands still was drawn last: as long as nothing changes it, it is drawn so again.
     struct {
-        int cell = -1;  // graph
+        int cell = -1;  // texture
         library::Rect area;
         library::Ink ink;
     } still;

@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "movie/movie.h"
-#include "presentation/picture.h"
-#include "state/game.h"
+#include "game/presentation/picture.h"
+#include "game/state/game.h"
+#include "library/movie/movie.h"
 
 namespace varn {
 
@@ -67,12 +67,12 @@ int PictureRecord::GetProperty(Game& game, PropertyCode property) const {
     const auto length = [&](const PictureAxis& axis, int size) {
         return isFrame ? ToInt(size * axis.zoom.target / 100) : axis.size;
     };
-    const int graph = image ? int(image->graph) : -1;
+    const int texture = image ? int(image->texture) : -1;
     const auto movieLength = [](const library::MovieState& state) {
         return int(state.frames * std::max<int64_t>(state.framePeriod, 1) / 1000);
     };
-    const auto movieNow = [graph] {  // a picture without an image is at no place: -1
-        return library::GetMovieState(graph).value_or(library::MovieState{.time = graph < 0 ? -1 : 0});
+    const auto movieNow = [texture] {  // a picture without an image is at no place: -1
+        return library::GetMovieState(texture).value_or(library::MovieState{.time = texture < 0 ? -1 : 0});
     };
     const auto& map = game.state.map;
     switch (property) {

@@ -4,12 +4,12 @@
 #include <cmath>
 #include <utility>
 
-#include "graphics/drawing.h"
-#include "graphics/screens.h"
-#include "image/color_format.h"
-#include "presentation/nine_parts.h"
-#include "presentation/picture.h"
-#include "state/game.h"
+#include "game/presentation/nine_parts.h"
+#include "game/presentation/picture.h"
+#include "game/state/game.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/screens.h"
+#include "library/image/color_format.h"
 
 namespace varn {
 namespace {
@@ -59,7 +59,7 @@ private:
     bool turned = false;  // an image that does not stand straight
     Point centre;         // of a turned image
     int opacity = 0;
-    int cell = -1;  // graph of an image
+    int cell = -1;  // texture of an image
 
     Side MakeSide(bool vertical);
     void AddOrbit(double sine, double cosine);
@@ -255,16 +255,16 @@ void Drawing::PaintWindow(Ink ink) const {
     };
     const Point offsets = {offset(area.Width(), part.width), offset(area.Height(), part.height)};
     ForNineParts(area, part, scale, [&](const library::Rect& place, int column, int row) {
-        const int graph = skin.cells[size_t(row * 3 + column)];
+        const int texture = skin.cells[size_t(row * 3 + column)];
         const bool across = column == 1, down = row == 1;
         if (picture.tiledWindow && (across || down))
-            library::DrawTiled(graph, place,
+            library::DrawTiled(texture, place,
                                {.offset = {across ? offsets.x : 0, down ? offsets.y : 0},
                                 .scale = double(scale),
                                 .angle = across && down ? angle : 0},
                                ink);
         else
-            library::DrawStretched(graph, place, ink);
+            library::DrawStretched(texture, place, ink);
     });
 }
 

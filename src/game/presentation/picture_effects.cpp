@@ -1,10 +1,10 @@
-#include "presentation/picture_effects.h"
+#include "game/presentation/picture_effects.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
 
-#include "data/limits.h"
+#include "game/data/limits.h"
 
 namespace varn {
 

@@ -2,9 +2,9 @@
 #pragma once
 #include <array>
 
-#include "core/geometry.h"
-#include "data/codes.h"
-#include "state/tween.h"
+#include "game/data/codes.h"
+#include "game/state/tween.h"
+#include "library/core/geometry.h"
 
 namespace varn {
 

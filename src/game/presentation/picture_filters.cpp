@@ -2,12 +2,12 @@
 #include <algorithm>
 #include <optional>
 
-#include "graphics/filters.h"
-#include "presentation/picture.h"
+#include "game/presentation/picture.h"
+#include "library/graphics/filters.h"
 
 namespace varn {
 
-static std::optional<library::GraphFilter> MakeFilter(const PictureFilterEntry& entry) {
+static std::optional<library::ImageFilter> MakeFilter(const PictureFilterEntry& entry) {
     const auto [a, b, c, d] = entry.values;
     const auto byte = [](int value) { return std::clamp(value, 0, 255); };
     switch (entry.kind) {
@@ -33,7 +33,7 @@ void PictureRecord::RunFilters(size_t first) {
         const auto source = filtered && i ? filtered : image;
         // A copy of the picture may show the same pixels: they are changed only when nobody else has them.
         if (!filtered || filtered.use_count() > (source == filtered ? 2 : 1)) filtered = source->MakeEmptyCopy();
-        (void)library::ApplyGraphFilterToGraph(source->graph, filtered->graph, *filter);
+        (void)library::FilterTexture(source->texture, filtered->texture, *filter);
     }
 }
 

@@ -1,26 +1,26 @@
-#include "presentation/picture_images.h"
+#include "game/presentation/picture_images.h"
 
 #include <algorithm>
 #include <cmath>
 
-#include "core/log.h"
-#include "data/paths.h"
-#include "data/text.h"
-#include "files/streams.h"
-#include "graphics/graphs.h"
-#include "movie/movie.h"
-#include "presentation/images.h"
-#include "presentation/screen_effects.h"
-#include "state/game.h"
-#include "state/report.h"
+#include "game/data/paths.h"
+#include "game/data/text.h"
+#include "game/presentation/images.h"
+#include "game/presentation/screen_effects.h"
+#include "game/state/game.h"
+#include "game/state/report.h"
+#include "library/core/log.h"
+#include "library/files/streams.h"
+#include "library/graphics/textures.h"
+#include "library/movie/movie.h"
 
 namespace varn {
 
 using library::Rect;
 using library::Size;
 
-PictureImage::PictureImage(GraphicPtr image, const ImageLayout& wanted)
-    : whole(std::move(image)), graph(whole->handle), size(whole->size), layout(wanted) {
+PictureImage::PictureImage(TexturePtr image, const ImageLayout& wanted)
+    : whole(std::move(image)), texture(whole->handle), size(whole->size), layout(wanted) {
     if (size.width < layout.columns || size.height < layout.rows) layout.columns = layout.rows = 1;
     const Size full = {size.width / layout.columns, size.height / layout.rows};
     Rect part = {0, 0, full.width, full.height};
@@ -36,12 +36,12 @@ PictureImage::PictureImage(GraphicPtr image, const ImageLayout& wanted)
         for (int column = 0; column < layout.columns; ++column)
             cells.emplace_back(
                 library::MakePart(
-                    graph, library::AreaAt({column * full.width + part.left, row * full.height + part.top}, cell))
+                    texture, library::AreaAt({column * full.width + part.left, row * full.height + part.top}, cell))
                     .Or(-1));
 }
 
 std::shared_ptr<const PictureImage> PictureImage::MakeEmptyCopy() const {
-    return std::make_shared<PictureImage>(std::make_shared<const Graphic>(library::MakeGraph(size).Or(-1), size),
+    return std::make_shared<PictureImage>(std::make_shared<const Texture>(library::MakeTexture(size).Or(-1), size),
                                           layout);
 }
 
@@ -53,9 +53,9 @@ static void TellFault(Game& game, const std::string& name) {
                         : Say("%s を読み込みましたが画像データにできませんでした。メモリ不足の疑いがあります。", path));
 }
 
-static GraphicPtr ShowCapture(const library::OwnedHandle& capture) {
-    const auto size = library::GetGraphSize(capture);
-    return size ? MakeGraphic(library::MakePart(capture, library::AreaAt({}, *size)).Or(-1)) : nullptr;
+static TexturePtr ShowCapture(const library::OwnedHandle& capture) {
+    const auto size = library::GetTextureSize(capture);
+    return size ? ShareTexture(library::MakePart(capture, library::AreaAt({}, *size)).Or(-1)) : nullptr;
 }
 
 std::shared_ptr<const PictureImage> PictureImages::Load(Game& game, const std::string& name,
@@ -71,8 +71,8 @@ std::shared_ptr<const PictureImage> PictureImages::Load(Game& game, const std::s
 
     const std::string& folder = game.run.start.dataFolder;
     const bool isMovie = !isCapture && IsMovieFileName(name);
-    GraphicPtr whole = isCapture ? ShowCapture(name == Map ? game.now.screen.mapCapture : game.now.screen.capture)
-                       : isMovie ? MakeGraphic(library::LoadGraph(DataPath(folder, name)).Or(-1))
+    TexturePtr whole = isCapture ? ShowCapture(name == Map ? game.now.screen.mapCapture : game.now.screen.capture)
+                       : isMovie ? ShareTexture(library::LoadTexture(DataPath(folder, name)).Or(-1))
                                  : game.images->files.Load(folder, name);
     if (!whole) {
         if (!isCapture) TellFault(game, name);

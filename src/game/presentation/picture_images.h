@@ -8,8 +8,8 @@
 #include <string_view>
 #include <vector>
 
-#include "core/geometry.h"
-#include "presentation/image_files.h"
+#include "game/presentation/image_files.h"
+#include "library/core/geometry.h"
 
 namespace varn {
 
@@ -22,15 +22,15 @@ struct ImageLayout {
 };
 
 struct PictureImage {
-    GraphicPtr whole;
-    int graph;  // of the whole image
+    TexturePtr whole;
+    int texture;  // of the whole image
     library::Size size;
     ImageLayout layout;
     std::vector<library::OwnedHandle> cells;  // row by row
     library::Size cell;                       // pixels
     bool isMovie = false, loops = false;
 
-    PictureImage(GraphicPtr whole, const ImageLayout& layout);
+    PictureImage(TexturePtr whole, const ImageLayout& layout);
     std::shared_ptr<const PictureImage> MakeEmptyCopy() const;
 };
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <limits>
 
-#include "data/limits.h"
-#include "presentation/picture_images.h"
-#include "presentation/pictures.h"
+#include "game/data/limits.h"
+#include "game/presentation/picture_images.h"
+#include "game/presentation/pictures.h"
 
 namespace varn {
 namespace {

@@ -1,10 +1,10 @@
 // What a picture shows: an image or a movie, a window frame, a shape or a text.
 #include <algorithm>
 
-#include "data/text.h"
-#include "presentation/picture.h"
-#include "state/game.h"
-#include "state/report.h"
+#include "game/data/text.h"
+#include "game/presentation/picture.h"
+#include "game/state/game.h"
+#include "game/state/report.h"
 
 namespace varn {
 

@@ -1,20 +1,20 @@
-#include "presentation/pictures.h"
+#include "game/presentation/pictures.h"
 
 #include <algorithm>
 #include <set>
 
-#include "data/limits.h"
-#include "data/paths.h"
-#include "files/streams.h"
-#include "graphics/drawing.h"
-#include "graphics/masks.h"
-#include "presentation/fonts.h"
-#include "presentation/images.h"
-#include "presentation/picture_images.h"
-#include "presentation/screen_mask.h"
-#include "presentation/sound.h"
-#include "state/game.h"
-#include "state/report.h"
+#include "game/data/limits.h"
+#include "game/data/paths.h"
+#include "game/presentation/fonts.h"
+#include "game/presentation/images.h"
+#include "game/presentation/picture_images.h"
+#include "game/presentation/screen_mask.h"
+#include "game/presentation/sound.h"
+#include "game/state/game.h"
+#include "game/state/report.h"
+#include "library/files/streams.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/masks.h"
 
 namespace varn {
 
@@ -130,7 +130,7 @@ void FilesHaveChanged(Game& game, const std::vector<std::string>& files) {
     if (files.empty()) return;
     const std::string& data = game.run.start.dataFolder;
     std::set<std::string> keys;
-    for (const std::string& file : files) keys.insert(library::FileKey(GetExeFolderUtf8() + file));
+    for (const std::string& file : files) keys.insert(library::FileKey(GamePath() + file));
     for (const std::string& key : keys) game.now.saves.erase(key);
     const IsChanged isChanged = [&](std::string_view name) {
         const std::string path = data + std::string(name);
@@ -144,7 +144,7 @@ void FilesHaveChanged(Game& game, const std::vector<std::string>& files) {
         ForgetTextIcons(game);
     game.now.screen.mask->Forget(isChanged);
     game.sound->Forget(isChanged);
-    if (std::string& rule = game.now.screen.transition.ruleName; isChanged(rule)) rule.clear();
+    if (std::string& rule = game.now.screen.transition.wipeName; isChanged(rule)) rule.clear();
     if (!game.now.screen.images->Forget(isChanged)) return;
     for (PictureRecord& picture : game.state.pictures->pictures)
         if (picture.image && isChanged(picture.fileName)) picture.LoadImage(game);

@@ -7,8 +7,8 @@
 #include <string_view>
 #include <vector>
 
-#include "data/archive.h"
-#include "presentation/picture.h"
+#include "game/data/archive.h"
+#include "game/presentation/picture.h"
 
 namespace varn {
 

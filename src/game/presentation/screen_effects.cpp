@@ -1,17 +1,17 @@
-#include "presentation/screen_effects.h"
+#include "game/presentation/screen_effects.h"
 
 #include <algorithm>
 
-#include "data/paths.h"
-#include "graphics/drawing.h"
-#include "graphics/filters.h"
-#include "graphics/graphs.h"
-#include "graphics/screens.h"
-#include "image/color_format.h"
-#include "presentation/picture_images.h"
-#include "presentation/pictures.h"
-#include "state/game.h"
-#include "window/window.h"
+#include "game/data/paths.h"
+#include "game/presentation/picture_images.h"
+#include "game/presentation/pictures.h"
+#include "game/state/game.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/filters.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
+#include "library/image/color_format.h"
+#include "library/window/window.h"
 
 namespace varn {
 
@@ -86,31 +86,30 @@ void SetScreenFilter(Game& game, int kind, std::array<int, 3> values, int frames
 static void FilterScreen(const ScreenFilter& filter) {
     const auto value = [&filter](size_t i) { return filter.color[i].At(filter.colorTime); };
     if (value(0) || value(1) || value(2))
-        (void)library::ApplyGraphFilter(library::BackScreen,
-                                        library::Hsb{filter.setsHue, value(0), value(1), value(2)});
+        (void)library::FilterTexture(library::BackScreen, library::Hsb{filter.setsHue, value(0), value(1), value(2)});
     const bool changes = filter.blurTime.left > 0;
     const int strength = Tween<int>{filter.blur.target * 100, filter.blur.start * 100}.At(filter.blurTime);
     if (strength > 0)
-        (void)library::ApplyGraphFilter(
+        (void)library::FilterTexture(
             library::BackScreen,
             library::Gauss{strength <= 800 ? 8 : 16, changes ? std::min(strength, 1600) : strength});
 }
 
 // Captures.
 
-// What is on the draw screen goes into the graph; pictures that show parts of it change with it.
-void Capture(library::OwnedHandle& graph) {
-    const Size size = library::QueryScreenSize();
-    if (library::GetGraphSize(graph) != size)
-        graph = library::MakeGraph(size, {.format = library::GraphFormat::XRGB8, .rewritten = true}).Or(-1);
+// What is on the draw screen goes into the texture; pictures that show parts of it change with it.
+void Capture(library::OwnedHandle& texture) {
+    const Size size = library::GetScreenSize();
+    if (library::GetTextureSize(texture) != size)
+        texture = library::MakeTexture(size, {.format = library::TextureFormat::XRGB8, .rewritten = true}).Or(-1);
     if (const auto copied =
-            library::CopyGraph(library::GetDrawSettings().screen, {0, 0, size.width, size.height}, graph);
+            library::CopyTexture(library::GetDrawSettings().screen, {0, 0, size.width, size.height}, texture);
         !copied)
-        graph = {};
+        texture = {};
 }
 
-static void CaptureFor(Game& game, library::OwnedHandle& graph, std::string_view name) {
-    Capture(graph);
+static void CaptureFor(Game& game, library::OwnedHandle& texture, std::string_view name) {
+    Capture(texture);
     for (PictureRecord& picture : game.state.pictures->pictures)
         if (!picture.filters.empty() && picture.fileName == name) picture.RunFilters();
 }
@@ -132,7 +131,7 @@ bool BeginScreen(Game& game) {
     game.now.screen.filters = game.state.system.filtersActive && !transition.held;
     library::SetDrawScreen(library::BackScreen);
     library::ClearScreen();
-    if (transition.held) library::DrawGraph(transition.old, {0, 0}, {.opaque = true});
+    if (transition.held) library::DrawTexture(transition.old, {0, 0}, {.opaque = true});
     return !transition.held;
 }
 
@@ -147,10 +146,10 @@ void FinishMap(Game& game) {
 
 static void DrawOldPicture(const Transition& transition) {
     const int gone = Tween<int>{255, 0}.At(transition.time);
-    const bool ruled = transition.rule >= 0;
-    if (ruled) library::SetRule({transition.rule, gone, 64});
-    library::DrawGraph(transition.old, {0, 0}, {.strength = ruled ? 255 : 255 - gone, .opaque = true});
-    library::SetRule();
+    const bool wipes = transition.wipe >= 0;
+    if (wipes) library::SetSecondPicture({transition.wipe, gone, 64});
+    library::DrawTexture(transition.old, {0, 0}, {.strength = wipes ? 255 : 255 - gone, .opaque = true});
+    library::SetSecondPicture();
 }
 
 void FinishScreen(Game& game) {
@@ -165,21 +164,21 @@ void FinishScreen(Game& game) {
 
 // Transitions.
 
-static void LoadRule(Game& game) {
+static void LoadWipe(Game& game) {
     Transition& transition = game.now.screen.transition;
-    const int rule = game.state.system.transitionRule;
-    const std::string file(rule < 0 ? std::string_view() : TextOr(game.now.system, {sys::TransitionRules, rule, 0}));
-    if (file == transition.ruleName) return;
-    transition.ruleName = file;
-    transition.rule = file.empty() ? -1 : library::LoadRule(DataPath(game.run.start.dataFolder, file)).Or(-1);
+    const int wipe = game.state.system.transitionWipe;
+    const std::string file(wipe < 0 ? std::string_view() : TextOr(game.now.system, {sys::TransitionWipes, wipe, 0}));
+    if (file == transition.wipeName) return;
+    transition.wipeName = file;
+    transition.wipe = file.empty() ? -1 : library::LoadWipe(DataPath(game.run.start.dataFolder, file)).Or(-1);
 }
 
-// The rule is loaded already here, since the new picture often has much to load itself.
+// The wipe is loaded already here, since the new picture often has much to load itself.
 void HoldScreen(Game& game) {
     Transition& transition = game.now.screen.transition;
     if (transition.held) return;
     transition.wanted = game.now.mustDraw = true;
-    if (!transition.Running()) LoadRule(game);
+    if (!transition.Running()) LoadWipe(game);
 }
 
 void ShowScreen(Game& game) {
@@ -188,7 +187,7 @@ void ShowScreen(Game& game) {
     if (!std::exchange(transition.held, false)) return;
     const int frames = std::max(game.state.system.transitionFrames, 0);
     transition.time = {frames ? frames : -1, frames};
-    LoadRule(game);
+    LoadWipe(game);
 }
 
 }  // namespace varn

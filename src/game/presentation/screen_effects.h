@@ -6,7 +6,7 @@
 #pragma once
 #include <array>
 
-#include "core/ink.h"
+#include "library/core/ink.h"
 
 namespace library {
 class OwnedHandle;
@@ -33,9 +33,9 @@ void SetScreenFilter(Game& game, int kind, std::array<int, 3> values, int frames
 
 // A transition: the screen is held while a script changes what is on it, then the old picture gives way to the new one.
 void HoldScreen(Game& game);  // from the end of this frame on
-void ShowScreen(Game& game);  // by the rule and in the frames that the system state names
+void ShowScreen(Game& game);  // by the wipe and in the frames that the system state names
 
-void Capture(library::OwnedHandle& graph);  // what is on the draw screen
-void CaptureScreen(Game& game, bool map);   // for the pictures "<MAP_SCREENSHOT>" or "<SCREENSHOT>"
+void Capture(library::OwnedHandle& texture);  // what is on the draw screen
+void CaptureScreen(Game& game, bool map);     // for the pictures "<MAP_SCREENSHOT>" or "<SCREENSHOT>"
 
 }  // namespace varn

@@ -1,13 +1,13 @@
-#include "presentation/screen_mask.h"
+#include "game/presentation/screen_mask.h"
 
 #include <utility>
 
-#include "data/error_report.h"
-#include "data/limits.h"
-#include "graphics/masks.h"
-#include "graphics/screens.h"
-#include "messages/messages.h"
-#include "state/game.h"
+#include "game/data/error_report.h"
+#include "game/data/limits.h"
+#include "game/messages/messages.h"
+#include "game/state/game.h"
+#include "library/graphics/masks.h"
+#include "library/graphics/screens.h"
 
 namespace varn {
 

@@ -4,9 +4,9 @@
 #include <string>
 #include <string_view>
 
-#include "core/geometry.h"
-#include "core/owned_handle.h"
-#include "data/paths.h"
+#include "game/data/paths.h"
+#include "library/core/geometry.h"
+#include "library/core/owned_handle.h"
 
 namespace varn {
 

@@ -1,28 +1,28 @@
-#include "presentation/sound.h"
+#include "game/presentation/sound.h"
 
 #include <algorithm>
 #include <cmath>
 #include <ranges>
 #include <utility>
 
-#include "data/error_report.h"
-#include "data/limits.h"
-#include "data/text.h"
-#include "data/tokens.h"
-#include "files/streams.h"
+#include "game/data/error_report.h"
+#include "game/data/limits.h"
+#include "game/data/text.h"
+#include "game/data/tokens.h"
+#include "game/state/game.h"
+#include "game/state/report.h"
+#include "library/files/streams.h"
+#include "library/sound/sound.h"
 #include "platform/media_decoder.h"
-#include "sound/sound.h"
-#include "state/game.h"
-#include "state/report.h"
 
 namespace varn {
 
 static int TypeOf(int kind) { return sys::Music + kind; }
 static int FirstSpare(const Game& game, int kind) {
-    return GetDBDataCount(game.now.system, TypeOf(kind)) - sys::SpareSoundEntries;
+    return CountEntries(game.now.system, TypeOf(kind)) - sys::SpareSoundEntries;
 }
 static ListedSound& Playing(Game& game, int kind) {
-    return kind == SoundManager::Music ? game.state.system.bgm : game.state.system.bgs;
+    return kind == SoundManager::Music ? game.state.system.music : game.state.system.ambience;
 }
 static bool IsWanted(const Game& game, int kind) {  // by the player's settings
     return game.run.start.soundMask & (kind == SoundManager::Effect ? 1 : 2);
@@ -226,7 +226,7 @@ void SoundManager::PlayEffect(Game& game, int number, int delay, int tag) {
         if (delay > 0)
             effects.push_back({nullptr, delay, tag});
         else
-            StopSE(tag);
+            StopEffects(tag);
         return;
     }
     if (game.state.system.masterVolume[Effect] <= 0) return;
@@ -250,7 +250,7 @@ void SoundManager::PlayListed(Game& game, int kind, int entry, int frames, int s
 
 int SoundManager::PlayFile(Game& game, const SoundFilePlay& play) {
     if (play.text == "INITIALIZE") {
-        game.state.system.bgm = game.state.system.bgs = {};
+        game.state.system.music = game.state.system.ambience = {};
         Reset();
         return NothingToPlay;
     }
@@ -291,11 +291,11 @@ int SoundManager::PlayFile(Game& game, const SoundFilePlay& play) {
     return listed.entry;
 }
 
-void SoundManager::PlaySystemSE(Game& game, int entry) {
+void SoundManager::PlaySystemSound(Game& game, int entry) {
     if (!Find(game, Effect, entry).file.empty()) PlayEffect(game, entry, 0, -1);
 }
 
-void SoundManager::StopSE(int tag) {
+void SoundManager::StopEffects(int tag) {
     std::erase_if(effects, [tag](const PlayingEffect& effect) { return tag == -1 || effect.tag == tag; });
 }
 
@@ -335,7 +335,7 @@ void SoundManager::UpdateEffects(int frameStep) {
     for (auto stop = effects.begin(); (stop = std::ranges::find_if(effects, stops)) != effects.end();) {
         const int tag = stop->tag;
         effects.erase(stop);
-        StopSE(tag);
+        StopEffects(tag);
     }
     std::erase_if(effects, [](const PlayingEffect& effect) {
         return effect.delay < 0 && !library::IsSoundPlaying(effect.sound->handle);
@@ -384,7 +384,7 @@ void SoundManager::TellOfSilentMidi() {
 
 void SoundManager::ResumeAfterLoad(Game& game) {
     constexpr int fadeFrames = 20;
-    StopSE(-1);
+    StopEffects(-1);
     for (const int kind : {Music, Ambience}) {
         Channel& channel = channels[size_t(kind)];
         Release(kind, channel.outgoing);

@@ -14,11 +14,11 @@
 #include <string>
 #include <vector>
 
-#include "core/owned_handle.h"
-#include "data/limits.h"
-#include "data/paths.h"
-#include "state/system_state.h"
-#include "state/tween.h"
+#include "game/data/limits.h"
+#include "game/data/paths.h"
+#include "game/state/system_state.h"
+#include "game/state/tween.h"
+#include "library/core/owned_handle.h"
 
 namespace varn {
 
@@ -39,13 +39,13 @@ public:
     static constexpr int NothingToPlay = -10;
 
     // Entry -1 stops. `frames`: how long music fades, or how much later an effect plays. `tag` names an effect for
-    // StopSE.
+    // StopEffects.
     void PlayListed(Game& game, int kind, int entry, int frames = 0, int startMs = 0, int tag = -1);
     // Prepares a file: the entry for PlayListed, -1 when there is none, NothingToPlay when the file plays already and
     // now has the new volume and tempo.
     int PlayFile(Game& game, const SoundFilePlay& play);
-    void PlaySystemSE(Game& game, int entry);  // of choices; -1 none
-    void StopSE(int tag);                      // -1: all
+    void PlaySystemSound(Game& game, int entry);  // of choices; -1 none
+    void StopEffects(int tag);                    // -1: all
 
     // Volume and tempo of what plays, in percent; what is empty stays. Without both a new master volume is taken over.
     void Change(Game& game, int kind, std::optional<int> volume, std::optional<int> tempo, int frames);

@@ -1,19 +1,19 @@
-#include "presentation/text_layout.h"
+#include "game/presentation/text_layout.h"
 
 #include <algorithm>
 #include <optional>
 #include <span>
 #include <utility>
 
-#include "core/text.h"
-#include "data/error_report.h"
-#include "font/font.h"
-#include "font/layout.h"
-#include "graphics/screens.h"
-#include "messages/messages.h"
-#include "presentation/fonts.h"
-#include "presentation/images.h"
-#include "state/game.h"
+#include "game/data/error_report.h"
+#include "game/messages/messages.h"
+#include "game/presentation/fonts.h"
+#include "game/presentation/images.h"
+#include "game/state/game.h"
+#include "library/core/text.h"
+#include "library/font/font.h"
+#include "library/font/layout.h"
+#include "library/graphics/screens.h"
 
 namespace varn {
 namespace {
@@ -101,8 +101,8 @@ private:
     // False, and reported, when the font can't show the character.
     bool SelectFont(int size, std::string_view character) {
         look.font.size = size * scale / 2;
-        font = AcquireFontHandle(game, look.font);
-        if (!library::IsGpuRenderingActive() || library::IsFontTextureCached(font)) return true;
+        font = GetFont(game, look.font);
+        if (!library::DrawsOnDevice() || library::IsFontTextureCached(font)) return true;
         ShowErrorBox(
             Say("次の文字がキャッシュできませんでした。サイズを小さくしてください "
                 "=>　文字「%s」 フォントサイズ %d",
@@ -113,11 +113,10 @@ private:
     // Puts a character at the pen and returns its width. It joins the piece before it where the font would set it in
     // the same place.
     int Place(std::string_view character, int top) {
-        const int width = library::GetTextWidthWithFont(character, font);
+        const int width = library::GetTextWidth(character, font);
         TextPiece* last = out.pieces.empty() ? nullptr : &out.pieces.back();
-        const bool joins =
-            lastEnd == pen.x && last->y == top && last->LooksLike(look) &&
-            library::GetTextWidthWithFont(lastCharacter + std::string(character), font) == lastWidth + width;
+        const bool joins = lastEnd == pen.x && last->y == top && last->LooksLike(look) &&
+                           library::GetTextWidth(lastCharacter + std::string(character), font) == lastWidth + width;
         if (!joins) {
             last = &out.pieces.emplace_back(look);
             last->line = int(lineIndex);
@@ -173,7 +172,7 @@ private:
         fontSize = std::clamp(size, game.run.start.screenScale >= 2 ? 2 : rules.leastFontSize, LargestFont());
     }
     void SetColor(int index) {
-        const int last = GetDBDataCount(game.now.system, sys::TextColors) - 1;
+        const int last = CountEntries(game.now.system, sys::TextColors) - 1;
         look.color = GetTextColor(game, std::min(index, last));
     }
     int Scaled(int distance) const { return distance / game.fonts->Enlarged(); }
@@ -225,7 +224,7 @@ private:
             case Token::SharpImage: {
                 const std::string_view name = TakeUntil(']');
                 units += int(name.size()) + 1;
-                AddImage(LoadGraphic(game, RestoreEscapeCodes(name)), use.token == Token::SharpImage);
+                AddImage(LoadTexture(game, RestoreEscapeCodes(name)), use.token == Token::SharpImage);
                 break;
             }
             case Token::Ruby: AddRuby(); break;
@@ -259,7 +258,7 @@ private:
         return characters;
     }
 
-    void AddImage(const GraphicPtr& image, bool sharp) {
+    void AddImage(const TexturePtr& image, bool sharp) {
         if (!image) return;
         TextPiece piece = look;
         piece.image = image;
@@ -319,7 +318,7 @@ private:
         const library::Point penBefore = pen;
         if (!SelectFont(std::clamp(out.settings.rubySize, 0, LargestFont()), ruby)) return;
         SetColor(RubyColor);
-        const int baseWidth = pen.x - start, width = library::GetTextWidthWithFont(ruby, font);
+        const int baseWidth = pen.x - start, width = library::GetTextWidth(ruby, font);
         top -= look.font.size;
         if (width > baseWidth) {
             pen.x = (pen.x + start) / 2 - width / 2;
@@ -330,8 +329,8 @@ private:
             const int count = int(characters.size());
             for (int i = 0; i < count; ++i) {
                 const std::string_view character = characters[size_t(i)];
-                pen.x = start + baseWidth * i / count +
-                        (baseWidth / count - library::GetTextWidthWithFont(character, font)) / 2;
+                pen.x =
+                    start + baseWidth * i / count + (baseWidth / count - library::GetTextWidth(character, font)) / 2;
                 Place(character, top);
             }
         }
@@ -388,7 +387,7 @@ TextLayout MakeTextLayout(Game& game, std::string_view text, bool choices) {
 
 library::Color GetTextColor(const Game& game, int index) {
     const Database& database = game.now.system;
-    if (index < 0 || index >= GetDBDataCount(database, sys::TextColors)) return {};
+    if (index < 0 || index >= CountEntries(database, sys::TextColors)) return {};
     const auto part = [&](int field) { return uint8_t(NumberOr(database, {sys::TextColors, index, field}, 0)); };
     return {part(0), part(1), part(2)};
 }

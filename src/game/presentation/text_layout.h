@@ -7,11 +7,11 @@
 #include <string_view>
 #include <vector>
 
-#include "core/geometry.h"
-#include "data/tokens.h"
-#include "image/color_format.h"
-#include "presentation/fonts.h"
-#include "presentation/images.h"
+#include "game/data/tokens.h"
+#include "game/presentation/fonts.h"
+#include "game/presentation/images.h"
+#include "library/core/geometry.h"
+#include "library/image/color_format.h"
 
 namespace varn {
 
@@ -33,7 +33,7 @@ struct TextPiece {
     library::Color color, edgeColor, shadowColor;
     int shadow = 0;  // pixels to the right and down
 
-    GraphicPtr image;
+    TexturePtr image;
     library::Size size;  // of the image
     bool sharp = false;  // drawn with hard pixels
 

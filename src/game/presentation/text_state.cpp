@@ -1,15 +1,15 @@
-#include "presentation/text_state.h"
+#include "game/presentation/text_state.h"
 
 #include <algorithm>
 #include <cmath>
 #include <utility>
 
-#include "data/error_report.h"
-#include "font/font.h"
-#include "graphics/drawing.h"
-#include "graphics/screens.h"
-#include "presentation/fonts.h"
-#include "state/game.h"
+#include "game/data/error_report.h"
+#include "game/presentation/fonts.h"
+#include "game/state/game.h"
+#include "library/font/font.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/screens.h"
 
 namespace varn {
 
@@ -142,7 +142,7 @@ void TextState::DrawText(Game& game, library::Ink ink, double angle, library::Po
         const float y = position.y + top;
         if (place.angle == 0 && (y - reach >= float(area.bottom) || y + reach <= float(area.top))) continue;
         const auto characters = std::string_view(all.characters).substr(0, size_t(std::min(piece.end, visible)));
-        const int font = AcquireFontHandle(game, piece.font);
+        const int font = GetFont(game, piece.font);
         if (font < 0) ShowErrorBox("Can't Draw Message.", text, characters);
         DrawCharacters(piece, characters.substr(size_t(piece.begin)), font, place, left, top, ink,
                        stays ? &drawn : nullptr);

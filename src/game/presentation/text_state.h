@@ -5,10 +5,10 @@
 #include <string>
 #include <string_view>
 
-#include "core/geometry.h"
-#include "core/ink.h"
-#include "font/font.h"
-#include "presentation/text_layout.h"
+#include "game/presentation/text_layout.h"
+#include "library/core/geometry.h"
+#include "library/core/ink.h"
+#include "library/font/font.h"
 
 namespace varn {
 

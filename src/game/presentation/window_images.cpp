@@ -1,18 +1,18 @@
-#include "presentation/window_images.h"
+#include "game/presentation/window_images.h"
 
 #include <algorithm>
 
-#include "data/error_report.h"
-#include "data/limits.h"
-#include "messages/messages.h"
-#include "presentation/images.h"
-#include "state/game.h"
+#include "game/data/error_report.h"
+#include "game/data/limits.h"
+#include "game/messages/messages.h"
+#include "game/presentation/images.h"
+#include "game/state/game.h"
 
 namespace varn {
 
 void LoadWindowImages(Game& game) {
     const Database& database = game.now.system;
-    const auto image = [&](int entry) { return LoadGraphic(game, TextOr(database, {sys::WindowImages, entry, 0})); };
+    const auto image = [&](int entry) { return LoadTexture(game, TextOr(database, {sys::WindowImages, entry, 0})); };
     const auto cursor = [&](int entry) {
         const int frames = NumberOr(database, {sys::WindowImages, entry, 1}, 1);
         return WindowImages::Cursor{image(entry), std::clamp(frames, 1, limits::Pixels)};

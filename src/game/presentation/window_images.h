@@ -1,12 +1,12 @@
 // What the message and the choice window are drawn from: images that the game's data name, read with each title.
 #pragma once
-#include "presentation/images.h"
+#include "game/presentation/images.h"
 
 namespace varn {
 
 struct WindowImages {
     struct Cursor {
-        GraphicPtr image;
+        TexturePtr image;
         int frames = 1;  // one below the other
 
         // A window counts its own ticks, one for each frame of the game.
@@ -15,7 +15,7 @@ struct WindowImages {
         int FrameAt(int tick) const { return tick / TicksPerFrame; }
     };
     Cursor wait;       // tells that a message waits for a key
-    GraphicPtr frame;  // around choices
+    TexturePtr frame;  // around choices
     Cursor choice;     // around the chosen line
 };
 

@@ -1,8 +1,8 @@
-#include "presentation/window_mode.h"
+#include "game/presentation/window_mode.h"
 
+#include "game/state/game.h"
+#include "library/window/window.h"
 #include "platform/window.h"
-#include "state/game.h"
-#include "window/window.h"
 
 namespace varn {
 namespace {

@@ -1,6 +1,6 @@
 // How the game's window stands on the desktop.
 #pragma once
-#include "state/settings.h"
+#include "game/state/settings.h"
 
 namespace varn {
 

@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "state/part.h"
-#include "state/script_place.h"
+#include "game/state/part.h"
+#include "game/state/script_place.h"
 
 namespace varn {
 

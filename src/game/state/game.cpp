@@ -1,4 +1,4 @@
-#include "state/game.h"
+#include "game/state/game.h"
 
 namespace varn {
 

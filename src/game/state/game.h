@@ -15,15 +15,15 @@
 #include <unordered_map>
 #include <vector>
 
-#include "data/game_data.h"
-#include "state/dialogue.h"
-#include "state/input.h"
-#include "state/map.h"
-#include "state/replay.h"
-#include "state/screen.h"
-#include "state/settings.h"
-#include "state/system_state.h"
-#include "state/variable_store.h"
+#include "game/data/game_data.h"
+#include "game/state/dialogue.h"
+#include "game/state/input.h"
+#include "game/state/map.h"
+#include "game/state/replay.h"
+#include "game/state/screen.h"
+#include "game/state/settings.h"
+#include "game/state/system_state.h"
+#include "game/state/variable_store.h"
 
 namespace varn {
 

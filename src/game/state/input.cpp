@@ -1,10 +1,10 @@
-#include "state/input.h"
+#include "game/state/input.h"
 
 #include <algorithm>
 
-#include "data/error_report.h"
-#include "state/game.h"
-#include "state/replay.h"
+#include "game/data/error_report.h"
+#include "game/state/game.h"
+#include "game/state/replay.h"
 
 namespace varn {
 namespace {
@@ -125,7 +125,7 @@ uint8_t Input::ReadLive(const Game& game, const InputDevices& devices, bool repl
             const SideRule& rule = SideRules[side];
             const bool pushed = devices.active && ((system.stickDirections && sticks[side] >= StickThreshold) ||
                                                    anyKey({rule.keys[0], rule.keys[1]}));
-            const bool pointed = hatTrusted && system.povDirections && HatPoints(rule, hat);
+            const bool pointed = hatTrusted && system.hatDirections && HatPoints(rule, hat);
             if (live(rule.forced, pushed) || pointed) bits |= uint8_t(1 << side);
         }
         ReadMouse(game, devices);

@@ -7,7 +7,7 @@
 #include <optional>
 #include <string>
 
-#include "core/geometry.h"
+#include "library/core/geometry.h"
 
 namespace varn {
 

@@ -1,10 +1,10 @@
 // The keys that a player chooses for decide, cancel and sub, and the names of keys.
 #include <algorithm>
 
-#include "data/error_report.h"
-#include "messages/messages.h"
-#include "state/game.h"
-#include "state/input.h"
+#include "game/data/error_report.h"
+#include "game/messages/messages.h"
+#include "game/state/game.h"
+#include "game/state/input.h"
 
 namespace varn {
 namespace {

@@ -1,11 +1,11 @@
-#include "state/map.h"
+#include "game/state/map.h"
 
 #include <algorithm>
 #include <cmath>
 #include <utility>
 
-#include "data/game_data.h"
-#include "state/game.h"
+#include "game/data/game_data.h"
+#include "game/state/game.h"
 
 namespace varn {
 namespace {

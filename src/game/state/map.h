@@ -6,11 +6,11 @@
 #include <string>
 #include <vector>
 
-#include "core/geometry.h"
-#include "data/records.h"
-#include "data/shared.h"
-#include "state/grid.h"
-#include "state/tween.h"
+#include "game/data/records.h"
+#include "game/data/shared.h"
+#include "game/state/grid.h"
+#include "game/state/tween.h"
+#include "library/core/geometry.h"
 
 namespace varn {
 

@@ -1,7 +1,7 @@
 // What the tiles say about a place: who may pass, what lies there. The layers are asked from the top down.
 #include <optional>
 
-#include "state/game.h"
+#include "game/state/game.h"
 
 namespace varn {
 namespace {

@@ -1,7 +1,7 @@
-#include "state/replay.h"
+#include "game/state/replay.h"
 
-#include "core/text.h"
-#include "messages/messages.h"
+#include "game/messages/messages.h"
+#include "library/core/text.h"
 
 namespace varn {
 

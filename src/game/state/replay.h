@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "data/archive.h"
+#include "game/data/archive.h"
 
 namespace varn {
 

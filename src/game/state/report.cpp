@@ -1,9 +1,9 @@
-#include "state/report.h"
+#include "game/state/report.h"
 
-#include "core/log.h"
-#include "data/error_report.h"
-#include "state/game.h"
-#include "state/script_place.h"
+#include "game/data/error_report.h"
+#include "game/state/game.h"
+#include "game/state/script_place.h"
+#include "library/core/log.h"
 
 namespace varn {
 

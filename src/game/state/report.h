@@ -3,8 +3,8 @@
 #include <string>
 #include <string_view>
 
-#include "core/text.h"
-#include "messages/messages.h"
+#include "game/messages/messages.h"
+#include "library/core/text.h"
 
 namespace varn {
 

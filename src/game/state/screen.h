@@ -3,9 +3,9 @@
 #pragma once
 #include <string>
 
-#include "core/owned_handle.h"
-#include "state/part.h"
-#include "state/tween.h"
+#include "game/state/part.h"
+#include "game/state/tween.h"
+#include "library/core/owned_handle.h"
 
 namespace varn {
 
@@ -19,8 +19,8 @@ struct Transition {
     bool held = false;          // the old picture stands until the script shows the new one
     Progress time = {-1, 0};    // -1: over
     library::OwnedHandle old;   // the old picture
-    library::OwnedHandle rule;  // image that tells which parts change first; none: all fade alike
-    std::string ruleName;       // its file
+    library::OwnedHandle wipe;  // image that tells which parts change first; none: all fade alike
+    std::string wipeName;       // its file
 
     bool Running() const { return time.left >= 0; }
 };

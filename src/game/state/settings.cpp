@@ -1,14 +1,14 @@
-#include "state/settings.h"
+#include "game/state/settings.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "core/text.h"
-#include "data/error_report.h"
-#include "data/paths.h"
-#include "data/text.h"
-#include "files/streams.h"
-#include "messages/messages.h"
+#include "game/data/error_report.h"
+#include "game/data/paths.h"
+#include "game/data/text.h"
+#include "game/messages/messages.h"
+#include "library/core/text.h"
+#include "library/files/streams.h"
 #include "platform/clock.h"
 
 namespace varn {
@@ -57,7 +57,7 @@ std::string FormatSettings(const Settings& ini) {
 }
 
 Settings ReadSettings() {
-    const auto bytes = library::LoadWholeFile(GetExeFolderUtf8() + "Game.ini");
+    const auto bytes = library::LoadWholeFile(GamePath() + "Game.ini");
     if (!bytes) return {};
     return ParseSettings({reinterpret_cast<const char*>(bytes->data()), bytes->size()});
 }

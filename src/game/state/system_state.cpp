@@ -1,10 +1,10 @@
-#include "state/system_state.h"
+#include "game/state/system_state.h"
 
 #include <algorithm>
 
-#include "data/limits.h"
-#include "data/text.h"
-#include "state/game.h"
+#include "game/data/limits.h"
+#include "game/data/text.h"
+#include "game/state/game.h"
 
 namespace varn {
 
@@ -73,33 +73,33 @@ static void SystemFields(Archive& a, SystemState& s) {
     a(spareByte, spareByte);
     Cut(a, limits::Number, s.playSeconds);
     a(spare);
-    Entry(a, s.bgm);
-    Entry(a, s.bgs);
+    Entry(a, s.music);
+    Entry(a, s.ambience);
     float drawRate = s.DrawRate();  // these two belong to the player and stay when a game is loaded
     int frameSkipLevel = s.frameSkipLevel;
     a(drawRate, frameSkipLevel);
-    a(s.faceNumber, s.messageX, s.messageY, s.choiceX, s.choiceY, s.choiceSE, s.choiceStart);
+    a(s.faceNumber, s.messageX, s.messageY, s.choiceX, s.choiceY, s.choiceSounds, s.choiceStart);
     a(s.tone.current, s.tone.target, s.tone.start);
     As<int16_t>(a, s.tone.time.left, s.tone.time.total);
     a(s.flash.color);
     As<int16_t>(a, s.flash.time.left, s.flash.time.total);
     a(s.messageFontSize, s.panorama.number, s.panorama.x, s.panorama.y);
     a(s.fog.number, s.fog.x, s.fog.y, s.fog.blend, s.fog.opacity);
-    a(s.eventsMove, s.heroUnderChip, s.keyRepeatDelay, s.keyRepeatInterval);
+    a(s.eventsMove, s.heroShadow, s.keyRepeatDelay, s.keyRepeatInterval);
     a(s.waitCursorX, s.waitCursorY, s.textInputX, s.textInputY);
     a(s.messageSpeed, s.pictureTextSpeed, s.messageDelay, s.choiceFrame);
     if (a.version <= 96) a(spare);
     As<int32_t>(a, s.scrollLocked);
     if (a.version >= 98) As<int32_t>(a, s.textShadow, s.mouseOperatesWindows);
     if (a.version >= 100) {
-        a(s.transitionRule, s.transitionFrames, s.transitionWaits);
+        a(s.transitionWipe, s.transitionFrames, s.transitionWaits);
         std::vector<std::string> images;
         for (const TileImage& image : s.tileImages)
             images.push_back(
                 library::FormatText("%s\n%d\n%d\n%d\n%d", image.file, image.frames, image.period, image.x, image.y));
         List(a, images);
         if constexpr (Archive::Reading) TakeTileImages(s, images);
-        List(a, s.followerUnderChips);
+        List(a, s.followerShadows);
         As<int32_t>(a, s.choiceCursorBlend, s.panorama.follow, s.fog.follow, s.decideRepeat, s.cancelRepeat);
     }
     if (a.version >= 101)
@@ -112,7 +112,7 @@ static void SystemFields(Archive& a, SystemState& s) {
     if (a.version >= 104) Cut(a, limits::Number, s.playFrames);
     a.Since(106, s.masterVolume);
     if (a.version >= 108)
-        for (ListedSound* music : {&s.bgm, &s.bgs}) {
+        for (ListedSound* music : {&s.music, &s.ambience}) {
             a.Text16(music->file);
             a(music->volume, music->tempo, music->third);
         }
@@ -131,12 +131,12 @@ static void SystemFields(Archive& a, SystemState& s) {
     a.Since(122, s.textInputSmoothing);
     if (a.version >= 124) As<int32_t>(a, s.immediateMoveRoute);
     a.Since(126, s.rubySize);
-    if (a.version >= 128) As<int32_t>(a, s.tilesetImageMode);
+    if (a.version >= 128) As<int32_t>(a, s.mapFromImages);
     if (a.version >= 129) As<int32_t>(a, s.pictureSharp, s.fontThickness);
     if (a.version >= 130) As<int32_t>(a, s.tileSmoothing);
     if (a.version >= 131) As<int32_t>(a, s.saveWithoutTiles);
     a.Since(132, s.diagonalSpeed.x, s.diagonalSpeed.y, s.cameraOffset.x, s.cameraOffset.y);
-    a.Since(134, s.povDirections);
+    a.Since(134, s.hatDirections);
     a.Since(136, s.stickDirections);
     if (a.version >= 137) {
         As<int32_t>(a, s.drawTopLimit, s.filtersActive, s.filters[0].setsHue, s.filters[1].setsHue);

@@ -6,9 +6,9 @@
 #include <string>
 #include <vector>
 
-#include "core/geometry.h"
-#include "data/archive.h"
-#include "state/tween.h"
+#include "game/data/archive.h"
+#include "game/state/tween.h"
+#include "library/core/geometry.h"
 
 namespace varn {
 
@@ -73,51 +73,51 @@ struct SystemState {
     int resetHistory = 0;    // (113) 0 none, 1 by F12, 2 by a command; survives the title
     int httpStatus = -1;     // (140)
 
-    int faceNumber = 0;                                        // (0)
-    int messageX = -1, messageY = -1;                          // (1, 2) -1 automatic
-    int choiceX = -1, choiceY = -1;                            // (3, 4)
-    int16_t waitCursorX = 320, waitCursorY = 137;              // (5, 6)
-    int choiceStart = 0;                                       // (7) first line of the next choices; they use it up
-    int messageFontSize = 22;                                  // (8)
-    int messageSpeed = 120;                                    // (9) characters a second
-    int messageDelay = 1;                                      // (10) frames before a message opens
-    int pictureTextSpeed = 1000000;                            // (11) characters a second
-    bool choiceFrame = true;                                   // (14)
-    int keyRepeatDelay = 16, keyRepeatInterval = 5;            // (15, 16) frames
-    std::array<int, 3> choiceSE = {-1, -1, -1};                // (17 to 19) decide, move, cancel
-    int textShadow = 0;                                        // (21) pixels
-    int choiceCursorBlend = 0;                                 // (22) 0 normal, 1 added
-    int rubySize = 10;                                         // (23)
-    int saveSlot = -1;                                         // (25)
-    std::array<int, 2> choiceMargin = {14, 14};                // (26, 27)
-    int16_t heroUnderChip = 0;                                 // (36)
-    int16_t followerSpacing = 2;                               // (37)
-    std::vector<int> followerUnderChips = std::vector(5, -1);  // (83 to 87) -1 as the hero
-    int textInputState = 0;                                    // (38) 1 open, 0 entered, -1 cancelled
-    int16_t textInputX = 150, textInputY = 400;                // (40, 41)
-    int textInputSmoothing = 1;                                // (42)
-    int characterShiftY = 0;                                   // (49) pixels
-    bool immediateMoveRoute = false;                           // (50)
-    std::array<int, 3> keyConfigKeyboard = {144, 145, 146};    // (52 to 54) decide, cancel, sub: key code + 100
-    std::array<int, 3> keyConfigPad = {16, 32, 64};            // (55 to 57) the same: button masks
-    bool decideRepeat = false, cancelRepeat = false;           // (59, 60)
-    BackdropSettings fog;                                      // (61 to 65, 70)
-    BackdropSettings panorama;                                 // (66 to 68, 69)
-    bool mouseOperatesWindows = false;                         // (73)
-    bool showMouseCursor = true;                               // (74)
-    std::array<int, 3> masterVolume = {100, 100, 100};         // (100 to 102) percent: music, ambience, effects
-    ListedSound bgm, bgs;                                      // (95 to 98)
-    bool tilesetImageMode = false;                             // (121)
-    std::vector<TileImage> tileImages;                         // by number
-    bool tileSmoothing = false;                                // (122)
-    bool pictureSharp = false;                                 // (123)
-    int fontThickness = 5;                                     // (125) 1 to 10
-    bool saveWithoutTiles = false;                             // (127)
-    library::Point diagonalSpeed = {100, 100};                 // (129, 130) percent
-    library::Point cameraOffset;                               // (131, 132) pixels
-    bool povDirections = true, stickDirections = true;         // (134, 135)
-    bool drawTopLimit = true;                                  // (139) drawn wider when zoomed out
-    int language = -1;                                         // (141) -1 as the game's data say
+    int faceNumber = 0;                                      // (0)
+    int messageX = -1, messageY = -1;                        // (1, 2) -1 automatic
+    int choiceX = -1, choiceY = -1;                          // (3, 4)
+    int16_t waitCursorX = 320, waitCursorY = 137;            // (5, 6)
+    int choiceStart = 0;                                     // (7) first line of the next choices; they use it up
+    int messageFontSize = 22;                                // (8)
+    int messageSpeed = 120;                                  // (9) characters a second
+    int messageDelay = 1;                                    // (10) frames before a message opens
+    int pictureTextSpeed = 1000000;                          // (11) characters a second
+    bool choiceFrame = true;                                 // (14)
+    int keyRepeatDelay = 16, keyRepeatInterval = 5;          // (15, 16) frames
+    std::array<int, 3> choiceSounds = {-1, -1, -1};          // (17 to 19) decide, move, cancel
+    int textShadow = 0;                                      // (21) pixels
+    int choiceCursorBlend = 0;                               // (22) 0 normal, 1 added
+    int rubySize = 10;                                       // (23)
+    int saveSlot = -1;                                       // (25)
+    std::array<int, 2> choiceMargin = {14, 14};              // (26, 27)
+    int16_t heroShadow = 0;                                  // (36)
+    int16_t followerSpacing = 2;                             // (37)
+    std::vector<int> followerShadows = std::vector(5, -1);   // (83 to 87) -1 as the hero
+    int textInputState = 0;                                  // (38) 1 open, 0 entered, -1 cancelled
+    int16_t textInputX = 150, textInputY = 400;              // (40, 41)
+    int textInputSmoothing = 1;                              // (42)
+    int characterShiftY = 0;                                 // (49) pixels
+    bool immediateMoveRoute = false;                         // (50)
+    std::array<int, 3> keyConfigKeyboard = {144, 145, 146};  // (52 to 54) decide, cancel, sub: key code + 100
+    std::array<int, 3> keyConfigPad = {16, 32, 64};          // (55 to 57) the same: button masks
+    bool decideRepeat = false, cancelRepeat = false;         // (59, 60)
+    BackdropSettings fog;                                    // (61 to 65, 70)
+    BackdropSettings panorama;                               // (66 to 68, 69)
+    bool mouseOperatesWindows = false;                       // (73)
+    bool showMouseCursor = true;                             // (74)
+    std::array<int, 3> masterVolume = {100, 100, 100};       // (100 to 102) percent: music, ambience, effects
+    ListedSound music, ambience;                             // (95 to 98)
+    bool mapFromImages = false;                              // (121)
+    std::vector<TileImage> tileImages;                       // by number
+    bool tileSmoothing = false;                              // (122)
+    bool pictureSharp = false;                               // (123)
+    int fontThickness = 5;                                   // (125) 1 to 10
+    bool saveWithoutTiles = false;                           // (127)
+    library::Point diagonalSpeed = {100, 100};               // (129, 130) percent
+    library::Point cameraOffset;                             // (131, 132) pixels
+    bool hatDirections = true, stickDirections = true;       // (134, 135)
+    bool drawTopLimit = true;                                // (139) drawn wider when zoomed out
+    int language = -1;                                       // (141) -1 as the game's data say
 
     std::string messagePrefix, messageSuffix;                          // strings (26, 27) around every message
     std::string lastMessage;                                           // string (25)
@@ -127,7 +127,7 @@ struct SystemState {
     bool eventsMove = false;    // events and the hero's own route move while the main script runs
     bool scrollLocked = false;  // the view does not follow the hero
     bool followersFollow = true;
-    int transitionRule = -1;  // entry of system database type 11, -1 a fade
+    int transitionWipe = -1;  // entry of system database type 11, -1 a fade
     int transitionFrames = 20;
     bool transitionWaits = false;
     int mapMask = 0;  // the map itself is masked: -1 leave, 0 no, 1 yes

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <type_traits>
 
-#include "core/geometry.h"
+#include "library/core/geometry.h"
 
 namespace varn {
 

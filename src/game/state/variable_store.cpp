@@ -1,10 +1,10 @@
-#include "state/variable_store.h"
+#include "game/state/variable_store.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "data/game_data.h"
-#include "data/places.h"
+#include "game/data/game_data.h"
+#include "game/data/places.h"
 
 namespace varn {
 
@@ -20,7 +20,7 @@ void VariableStore::Fit(const GameData& data, const Database& system) {
     std::array<int, Sets> sizes;
     int start = 0;
     for (int set = 0; set < Sets; ++set) {
-        sizes[size_t(set)] = std::min(GetDBDataCount(system, sys::Variables + set), 100000);
+        sizes[size_t(set)] = std::min(CountEntries(system, sys::Variables + set), 100000);
         fitted.setStart[size_t(set)] = start;
         start += sizes[size_t(set)];
     }

@@ -6,9 +6,9 @@
 #include <string_view>
 #include <vector>
 
-#include "data/archive.h"
-#include "data/mix.h"
-#include "data/places.h"
+#include "game/data/archive.h"
+#include "game/data/mix.h"
+#include "game/data/places.h"
 
 namespace varn {
 

@@ -1,4 +1,4 @@
-#include "core/background.h"
+#include "library/core/background.h"
 
 #include <algorithm>
 #include <condition_variable>
@@ -8,10 +8,10 @@
 #include <unordered_map>
 #include <utility>
 
-#include "core/clock.h"
-#include "core/handles.h"
-#include "core/loads.h"
-#include "core/log.h"
+#include "library/core/clock.h"
+#include "library/core/handles.h"
+#include "library/core/loads.h"
+#include "library/core/log.h"
 #include "platform/system.h"
 
 namespace library {

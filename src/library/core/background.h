@@ -5,13 +5,13 @@
 //     std::vector<int> pictures;
 //     {
 //         const InBackground here;
-//         for (const auto& path : paths) pictures.push_back(LoadGraph(path).Or(-1));
+//         for (const auto& path : paths) pictures.push_back(LoadTexture(path).Or(-1));
 //     }
 //     while (CountLoads() && PumpMessages()) DrawLoadingScreen(CountLoads());
 //
 // The result of such a load only tells that there is a handle, and bytes that it is given are copied. A handle that is
-// still loading can be deleted, but not loaded anew. Parts of a graph that is loaded anew show its old picture until it
-// is ready.
+// still loading can be deleted, but not loaded anew. Parts of a texture that is loaded anew show its old picture until
+// it is ready.
 #pragma once
 
 namespace library {

@@ -1,4 +1,4 @@
-#include "core/clock.h"
+#include "library/core/clock.h"
 
 #include "platform/clock.h"
 

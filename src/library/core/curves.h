@@ -6,8 +6,8 @@
 #include <cstdlib>
 #include <vector>
 
-#include "core/geometry.h"
-#include "core/math.h"
+#include "library/core/geometry.h"
+#include "library/core/math.h"
 
 namespace library {
 

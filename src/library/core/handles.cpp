@@ -1,4 +1,4 @@
-#include "core/handles.h"
+#include "library/core/handles.h"
 
 #include <algorithm>
 #include <bit>
@@ -6,8 +6,8 @@
 #include <utility>
 #include <vector>
 
-#include "core/loads.h"
-#include "core/log.h"
+#include "library/core/loads.h"
+#include "library/core/log.h"
 
 namespace library {
 namespace detail {

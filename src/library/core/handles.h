@@ -13,24 +13,21 @@
 namespace library {
 
 enum class HandleType : int {
-    Graph = 1,
-    SoftImage,
+    Texture = 1,
+    Image,
     Sound,
-    SoftSound,
-    Music,
-    Movie,
+    MemorySound,
+    Movie = 6,
     Mask,
     Font,
     TextInput,
-    Network,
-    Light,
+    Light = 11,
     Shader,
     ModelBase,
     Model,
     VertexBuffer,
     IndexBuffer,
-    File,
-    ShadowMap,
+    ShadowMap = 18,
     ShaderConstantBuffer,
     Live2DModel
 };

@@ -15,7 +15,7 @@
 #include <type_traits>
 #include <vector>
 
-#include "core/result.h"
+#include "library/core/result.h"
 
 namespace library {
 

@@ -1,4 +1,4 @@
-#include "core/log.h"
+#include "library/core/log.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -7,7 +7,7 @@
 #include <set>
 #include <utility>
 
-#include "core/clock.h"
+#include "library/core/clock.h"
 #include "platform/files.h"
 #include "platform/report.h"
 #include "platform/system.h"

@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
-#include "core/result.h"
-#include "core/text.h"
+#include "library/core/result.h"
+#include "library/core/text.h"
 
 namespace library {
 

@@ -1,4 +1,4 @@
-#include "core/math.h"
+#include "library/core/math.h"
 
 #include <bit>
 #include <cmath>

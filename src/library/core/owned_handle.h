@@ -2,7 +2,7 @@
 #pragma once
 #include <utility>
 
-#include "core/handles.h"
+#include "library/core/handles.h"
 
 namespace library {
 

@@ -1,4 +1,4 @@
-#include "core/sheet_space.h"
+#include "library/core/sheet_space.h"
 
 #include <algorithm>
 

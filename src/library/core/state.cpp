@@ -1,4 +1,4 @@
-#include "core/state.h"
+#include "library/core/state.h"
 
 namespace library {
 

@@ -1,4 +1,4 @@
-#include "core/text.h"
+#include "library/core/text.h"
 
 #include <algorithm>
 #include <charconv>

@@ -6,7 +6,7 @@
 #include <span>
 #include <utility>
 
-#include "core/geometry.h"
+#include "library/core/geometry.h"
 
 namespace library {
 

@@ -1,4 +1,4 @@
-#include "files/archive.h"
+#include "library/files/archive.h"
 
 #include <libdeflate.h>
 
@@ -9,8 +9,8 @@
 #include <mutex>
 #include <thread>
 
-#include "core/limits.h"
-#include "core/log.h"
+#include "library/core/limits.h"
+#include "library/core/log.h"
 #include "platform/byte_reader.h"
 #include "platform/files.h"
 #include "platform/utf8.h"

@@ -22,9 +22,9 @@
 #include <string_view>
 #include <vector>
 
-#include "core/result.h"
-#include "files/seal.h"
-#include "files/streams.h"
+#include "library/core/result.h"
+#include "library/files/seal.h"
+#include "library/files/streams.h"
 
 namespace library {
 

@@ -1,4 +1,4 @@
-#include "files/seal.h"
+#include "library/files/seal.h"
 
 #include <sodium.h>
 

@@ -1,11 +1,11 @@
-#include "files/streams.h"
+#include "library/files/streams.h"
 
 #include <algorithm>
 #include <mutex>
 #include <utility>
 
-#include "core/log.h"
-#include "files/archive.h"
+#include "library/core/log.h"
+#include "library/files/archive.h"
 #include "platform/files.h"
 
 namespace library {

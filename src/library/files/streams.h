@@ -10,7 +10,7 @@
 #include <string_view>
 #include <vector>
 
-#include "core/result.h"
+#include "library/core/result.h"
 #include "platform/byte_source.h"
 #include "platform/files.h"
 

@@ -1,4 +1,4 @@
-#include "font/built_in_face.h"
+#include "library/font/built_in_face.h"
 
 #include "platform/font_faces.h"
 

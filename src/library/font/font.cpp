@@ -1,4 +1,4 @@
-#include "font/font.h"
+#include "library/font/font.h"
 
 #include <algorithm>
 #include <bit>
@@ -6,14 +6,14 @@
 #include <utility>
 #include <vector>
 
-#include "core/handles.h"
-#include "core/limits.h"
-#include "core/log.h"
-#include "font/layout.h"
-#include "font/letter_file.h"
-#include "graphics/graphs.h"
-#include "graphics/letters.h"
-#include "graphics/screens.h"
+#include "library/core/handles.h"
+#include "library/core/limits.h"
+#include "library/core/log.h"
+#include "library/font/layout.h"
+#include "library/font/letter_file.h"
+#include "library/graphics/letters.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
 #include "platform/font_faces.h"
 
 namespace library {
@@ -47,7 +47,7 @@ FontSettings Resolved(FontSettings font) {
 std::shared_ptr<GlyphSet> FindGlyphSet(FontSettings look) {
     look.space = 0;
     if (!(look.type & 1)) look.edge = 0;
-    const bool inTexture = IsGpuRenderingActive();
+    const bool inTexture = DrawsOnDevice();
     auto& looks = fonts.looks;
     auto found =
         std::ranges::find_if(looks, [&](const auto& set) { return set->inTexture == inTexture && set->look == look; });
@@ -101,13 +101,13 @@ static Ink Transparent(Ink ink) {
 
 // Letters from the pages, in the order of drawing.
 struct PageText {
-    struct Part {  // letters that follow each other in one graph
+    struct Part {  // letters that follow each other in one texture
         GlyphPlace page;
-        int picture = -1;  // a graph that stands among the letters, in place of a page
+        int picture = -1;  // a texture that stands among the letters, in place of a page
         size_t end = 0;
-        int Graph() const { return picture != -1 ? picture : GetGlyphGraph(page); }
+        int Texture() const { return picture != -1 ? picture : GetGlyphTexture(page); }
         bool Has(const Glyph& glyph) const {
-            return picture == glyph.graph && page.page == glyph.place.page && page.filling == glyph.place.filling;
+            return picture == glyph.texture && page.page == glyph.place.page && page.filling == glyph.place.filling;
         }
     };
     std::vector<PageLetter> letters;
@@ -118,12 +118,12 @@ static PageText passing;  // of a text that nobody keeps; its memory stays
 
 namespace {
 
-// A glyph's picture in the text and in its graph. Soft sides need the transparent pixels around it.
+// A glyph's picture in the text and in its texture. Soft sides need the transparent pixels around it.
 struct GlyphAreas {
     RectF place, part;
     float toEdge = 0;  // PageLetter
     GlyphAreas(const Font& font, const Glyph& glyph, Point position, bool soft) {
-        const bool isPicture = glyph.graph != -1;
+        const bool isPicture = glyph.texture != -1;
         const float margin = soft && !isPicture ? 1 : 0;
         const float width = float(glyph.width) + 2 * margin, height = float(glyph.height) + 2 * margin;
         const float x = float(position.x) - margin, y = float(position.y) - margin;
@@ -141,42 +141,42 @@ void DrawUprightText(const Font& font, std::string_view text, const TextLook& lo
     size_t drawn = page.letters.size();
     const auto draw = [&] {
         if (drawn == page.letters.size()) return;
-        DrawPageLetters(page.parts.back().Graph(), std::span(page.letters).subspan(drawn), ink);
+        DrawPageLetters(page.parts.back().Texture(), std::span(page.letters).subspan(drawn), ink);
         drawn = page.parts.back().end = page.letters.size();
     };
     LayoutText(font, text, look.vertical, [&](const Glyph& glyph, Point position) {
         if (page.parts.empty() || !page.parts.back().Has(glyph)) {
             draw();
-            page.parts.emplace_back(glyph.place, glyph.graph);  // a copy would go through memory
+            page.parts.emplace_back(glyph.place, glyph.texture);  // a copy would go through memory
         }
-        const auto& [place, inGraph, toEdge] = GlyphAreas(font, glyph, position, soft);
+        const auto& [place, inTexture, toEdge] = GlyphAreas(font, glyph, position, soft);
         const PointF first = axes.Place(place.left, place.top), last = axes.Place(place.right, place.bottom);
-        page.letters.push_back({{first.x, first.y, last.x, last.y}, inGraph, look.color, look.edge, toEdge});
+        page.letters.push_back({{first.x, first.y, last.x, last.y}, inTexture, look.color, look.edge, toEdge});
         if (IsAlone(glyph.place)) draw();
     });
     draw();
 }
 
-// Turned, or under a rule image.
+// Turned, or under a wipe image.
 [[gnu::cold]] void DrawFreeText(const Font& font, std::string_view text, const TextLook& look, const TextAxes& axes,
                                 Ink ink) {
-    static std::vector<GraphQuad> quads;  // keeps its memory from text to text
+    static std::vector<TextureQuad> quads;  // keeps its memory from text to text
     PageText::Part part;
     const auto draw = [&] {
-        if (!quads.empty()) DrawQuads(part.Graph(), quads, ink);
+        if (!quads.empty()) DrawQuads(part.Texture(), quads, ink);
         quads.clear();
     };
     LayoutText(font, text, look.vertical, [&](const Glyph& glyph, Point position) {
-        if (!part.Has(glyph)) draw(), part = {glyph.place, glyph.graph};
-        const auto& [place, inGraph, toEdge] = GlyphAreas(font, glyph, position, !axes.AreWhole());
+        if (!part.Has(glyph)) draw(), part = {glyph.place, glyph.texture};
+        const auto& [place, inTexture, toEdge] = GlyphAreas(font, glyph, position, !axes.AreWhole());
         const auto corners = [](const RectF& area, const auto& corner) -> Corners {
             return {corner(area.left, area.top), corner(area.right, area.top), corner(area.right, area.bottom),
                     corner(area.left, area.bottom)};
         };
         const Corners places = corners(place, [&](float x, float y) { return axes.Place(x, y); });
         const auto add = [&](float shift, Color color) {
-            const Corners parts = corners(inGraph, [shift](float u, float v) { return PointF(u + shift, v); });
-            quads.push_back({places, parts, color, {place.left - inGraph.left - shift, place.top - inGraph.top}});
+            const Corners parts = corners(inTexture, [shift](float u, float v) { return PointF(u + shift, v); });
+            quads.push_back({places, parts, color, {place.left - inTexture.left - shift, place.top - inTexture.top}});
         };
         if (toEdge != 0) add(toEdge, look.edge);
         add(0, look.color);
@@ -199,7 +199,7 @@ void EndFonts() {
     DeleteGlyphPages();
 }
 
-Result<int> CreateFontToHandle(const FontSettings& font, int wanted) {
+Result<int> MakeFont(const FontSettings& font, int wanted) {
     const FontSettings settings = Resolved(font);
     return KeepFont(settings, FindGlyphSet(settings), wanted);
 }
@@ -209,9 +209,9 @@ void SetFontSpace(int font, int space) {
         record->settings.space = std::clamp(space, -limits::FontSize, limits::FontSize);
 }
 
-void ResetAllFontHandles() { DeleteHandlesOfType(HandleType::Font); }
+void DeleteAllFonts() { DeleteHandlesOfType(HandleType::Font); }
 
-void RecreateAllFontHandles() { ClearGlyphPages(); }
+void ForgetGlyphs() { ClearGlyphPages(); }
 
 std::optional<FontState> GetFontState(int font) {
     const Font* record = LookupFont(font);
@@ -249,13 +249,13 @@ void SetDefaultFontType(int type) { SetInDefaultFont(&FontSettings::type, type);
 void SetDefaultFontThickness(int thickness) { SetInDefaultFont(&FontSettings::thickness, thickness); }
 void SetDefaultFontSpace(int space) { SetInDefaultFont(&FontSettings::space, space); }
 
-Result<void> AddFontImageChar(int font, std::string_view character, int graph, Point offset, int advance) {
+Result<void> AddFontPicture(int font, std::string_view character, int texture, Point offset, int advance) {
     Font* record = LookupFont(font);
     if (!record) return Report(NoFont);
     size_t position = 0;
     const char32_t code = ReadCharCode(character, position);
-    const auto size = GetGraphSize(graph);
-    if (!code || !size) return Report({!code ? "There is no character" : "There is no such graph"});
+    const auto size = GetTextureSize(texture);
+    if (!code || !size) return Report({!code ? "There is no character" : "There is no such texture"});
     auto& [lying, vertical] = record->pictures;
     if (lying.size() >= MaximumPictures && !lying.contains(code)) return Report({"The font has too many pictures"});
     constexpr int most = std::numeric_limits<int16_t>::max() / 2;  // sums of two stay within a glyph's numbers
@@ -268,7 +268,7 @@ Result<void> AddFontImageChar(int font, std::string_view character, int graph, P
                    .advance = cut(advance),
                    .width = int16_t(size->width),
                    .height = int16_t(size->height),
-                   .graph = graph};
+                   .texture = texture};
     Glyph upright = glyph;
     upright.x = cut(glyph.x + (glyphs.LineAdvance() - glyph.advance) / 2);
     lying[code] = glyph;
@@ -277,16 +277,16 @@ Result<void> AddFontImageChar(int font, std::string_view character, int graph, P
     return {};
 }
 
-Result<int> CreateFontFromDataImage(std::span<const std::byte> image, int edge) {
-    auto letters = ReadLetterFile(image);
+Result<int> LoadFont(std::span<const std::byte> file, int edge) {
+    auto letters = ReadLetterFile(file);
     if (!letters) return Report(letters.Why());
     FontSettings& settings = letters->settings;
     settings.edge = std::clamp(edge, 0, limits::FontEdge);
     if (edge > 0) settings.type |= 1;
-    return KeepFont(settings, std::make_shared<GlyphSet>(settings, IsGpuRenderingActive(), letters->face));
+    return KeepFont(settings, std::make_shared<GlyphSet>(settings, DrawsOnDevice(), letters->face));
 }
 
-Result<std::vector<std::byte>> MakeFontDataImage(int font, std::string_view characters) {
+Result<std::vector<std::byte>> MakeLetterFile(int font, std::string_view characters) {
     const Font* record = LookupFont(font);
     if (!record) return Report(NoFont);
     return WriteLetterFile(*record->glyphs, characters);
@@ -304,7 +304,7 @@ void DrawText(std::string_view text, PointF at, const TextLook& look, Ink ink, D
     ink = ColoredFirst(ink);
     const TextAxes axes(at, look.angle, look.scale, look.centre);
     const bool mayTurnPictures = look.vertical && !font->pictures[true].empty();
-    const bool upright = axes.AreUpright() && !mayTurnPictures && !GetDrawSettings().rule.graph;
+    const bool upright = axes.AreUpright() && !mayTurnPictures && !GetDrawSettings().second.texture;
     if (drawn && !drawn->letters) drawn->letters = std::make_shared<PageText>();
     if (!drawn) passing.letters.clear(), passing.parts.clear();
     PageText& page = drawn ? *drawn->letters : passing;
@@ -316,13 +316,13 @@ void DrawText(std::string_view text, PointF at, const TextLook& look, Ink ink, D
 }
 
 bool DrawnText::Draw(Ink ink) const {
-    if (!letters || !letters->complete || GetDrawSettings().rule.graph) return false;
+    if (!letters || !letters->complete || GetDrawSettings().second.texture) return false;
     const auto& parts = letters->parts;
-    if (std::ranges::any_of(parts, [](const PageText::Part& part) { return part.Graph() == -1; })) return false;
+    if (std::ranges::any_of(parts, [](const PageText::Part& part) { return part.Texture() == -1; })) return false;
     ink = ColoredFirst(Transparent(ink));
     size_t from = 0;
     for (const PageText::Part& part : parts) {
-        DrawPageLetters(part.Graph(), std::span(letters->letters).subspan(from, part.end - from), ink);
+        DrawPageLetters(part.Texture(), std::span(letters->letters).subspan(from, part.end - from), ink);
         from = part.end;
     }
     return true;
@@ -334,6 +334,6 @@ std::optional<Size> GetTextSize(std::string_view text, int font, bool vertical) 
     return LayoutText(*record, text, vertical, [](const Glyph&, Point) {});
 }
 
-int GetTextWidthWithFont(std::string_view text, int font) { return GetTextSize(text, font).value_or(Size()).width; }
+int GetTextWidth(std::string_view text, int font) { return GetTextSize(text, font).value_or(Size()).width; }
 
 }  // namespace library

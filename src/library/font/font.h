@@ -20,11 +20,11 @@
 #include <string_view>
 #include <vector>
 
-#include "core/geometry.h"
-#include "core/ink.h"
-#include "core/result.h"
-#include "core/text.h"
-#include "image/color_format.h"
+#include "library/core/geometry.h"
+#include "library/core/ink.h"
+#include "library/core/result.h"
+#include "library/core/text.h"
+#include "library/image/color_format.h"
 
 namespace library {
 
@@ -48,10 +48,10 @@ struct FontSettings {   // a negative number means its default
 void StartFonts();  // graphics run by then
 void EndFonts();
 
-Result<int> CreateFontToHandle(const FontSettings& font, int wanted = -1);  // DeleteHandle deletes it
-void SetFontSpace(int font, int space);                                     // FontSettings
-void ResetAllFontHandles();                                                 // deletes every font
-void RecreateAllFontHandles();                                              // their glyphs are made again
+Result<int> MakeFont(const FontSettings& font, int wanted = -1);  // DeleteHandle deletes it
+void SetFontSpace(int font, int space);                           // FontSettings
+void DeleteAllFonts();                                            // deletes every font
+void ForgetGlyphs();                                              // their glyphs are made again
 
 struct FontState {
     FontSettings settings;
@@ -82,12 +82,12 @@ void SetDefaultFontSpace(int space);
 // this place from the pen and the top of the line. It takes the text's colour as letters do, so that a white one
 // becomes it and a coloured one keeps its own in white text, and has no edge. Up to 256 a font; the same character
 // again replaces its picture. Other settings of the default font end its pictures.
-Result<void> AddFontImageChar(int font, std::string_view character, int graph, Point offset, int advance);
+Result<void> AddFontPicture(int font, std::string_view character, int texture, Point offset, int advance);
 
 // Ready-made letters, equal on every machine: the file holds their pictures (letter_file.h). Characters that it lacks
 // are not shown, and vertical text is all turned.
-Result<int> CreateFontFromDataImage(std::span<const std::byte> image, int edge = 0);
-Result<std::vector<std::byte>> MakeFontDataImage(int font, std::string_view characters);  // without an edge
+Result<int> LoadFont(std::span<const std::byte> file, int edge = 0);
+Result<std::vector<std::byte>> MakeLetterFile(int font, std::string_view characters);  // without an edge
 
 struct TextLook {
     int font = DefaultFont;
@@ -100,7 +100,7 @@ struct TextLook {
 // Texts that stay as they are from frame to frame: to draw them again takes no other look at their characters.
 class DrawnText {
 public:
-    // False, and nothing is drawn, when there is none, or it has to be drawn anew: it was turned, a rule image lies
+    // False, and nothing is drawn, when there is none, or it has to be drawn anew: it was turned, a wipe image lies
     // over it, its letters made room for others. Always so in software drawing.
     bool Draw(Ink ink = {}) const;
 
@@ -111,6 +111,6 @@ private:
 void DrawText(std::string_view text, PointF at, const TextLook& look = {}, Ink ink = {}, DrawnText* drawn = nullptr);
 
 std::optional<Size> GetTextSize(std::string_view text, int font, bool vertical = false);  // of all its lines
-int GetTextWidthWithFont(std::string_view text, int font);                                // pixels; the widest line
+int GetTextWidth(std::string_view text, int font);                                        // pixels; the widest line
 
 }  // namespace library

@@ -1,14 +1,14 @@
-#include "font/glyph_pages.h"
+#include "library/font/glyph_pages.h"
 
 #include <algorithm>
 #include <array>
 #include <cstdint>
 #include <span>
 
-#include "core/handles.h"
-#include "core/sheet_space.h"
-#include "graphics/graphs.h"
-#include "image/base_image.h"
+#include "library/core/handles.h"
+#include "library/core/sheet_space.h"
+#include "library/graphics/textures.h"
+#include "library/image/image.h"
 
 namespace library {
 namespace {
@@ -19,9 +19,9 @@ constexpr int OwnPages = 8;
 constexpr int64_t MostOwnPixels = 32 << 20;
 
 struct Page {
-    int graph = -1;
+    int texture = -1;
     Size size;
-    int lost = 0;          // set when the graph's pixels are gone
+    int lost = 0;          // set when the texture's pixels are gone
     unsigned filling = 0;  // counts up with every new start
     uint64_t lastUse = 0;
     SheetSpace space{PageSize};
@@ -32,18 +32,18 @@ int current = 0;  // the shared page that new glyphs go to
 uint64_t uses = 0;
 
 void StartAnew(Page& page) {
-    if (page.graph != -1) DeleteHandle(page.graph);  // what was drawn from it keeps its pixels
+    if (page.texture != -1) DeleteHandle(page.texture);  // what was drawn from it keeps its pixels
     page.space = SheetSpace(PageSize);
     page.lost = 0;
     ++page.filling;
 }
 
 bool MakePage(Page& page, Size size, bool grows) {
-    page.graph = MakeGraph(size, {.stays = true, .grows = grows}).Or(-1);
-    if (page.graph == -1) return false;
+    page.texture = MakeTexture(size, {.stays = true, .grows = grows}).Or(-1);
+    if (page.texture == -1) return false;
     page.size = size;
-    SetHandleDeleteNotify(page.graph, &page.graph);
-    SetLostFlag(page.graph, &page.lost);
+    SetHandleDeleteNotify(page.texture, &page.texture);
+    SetLostFlag(page.texture, &page.lost);
     return true;
 }
 
@@ -55,7 +55,7 @@ void Delete(Page& page) {
 // The page that has room for the picture now; -1 when there is no memory.
 int FindSharedPage(Size size, Point& position) {
     const auto take = [&](Page& page) {
-        const auto place = page.graph == -1 || page.lost ? std::nullopt : page.space.Take(size);
+        const auto place = page.texture == -1 || page.lost ? std::nullopt : page.space.Take(size);
         if (place) position = *place;
         return place.has_value();
     };
@@ -74,7 +74,7 @@ int MakeOwnPage(Size size) {
         Page *free = nullptr, *oldest = nullptr;
         int64_t sum = pixels(size);
         for (Page& page : std::span(pages).subspan(SharedPages)) {
-            if (page.graph == -1) {
+            if (page.texture == -1) {
                 free = &page;
                 continue;
             }
@@ -100,15 +100,15 @@ GlyphPlace PlaceGlyph(const ImageView& image) {
     if (number < 0) return {};
     Page& page = pages[number];
     page.lastUse = ++uses;
-    if (!WriteGraph(page.graph, position, image)) return {};
+    if (!WriteTexture(page.texture, position, image)) return {};
     return {number, page.filling, position};
 }
 
-int GetGlyphGraph(const GlyphPlace& place) {
+int GetGlyphTexture(const GlyphPlace& place) {
     Page& page = pages[place.page];
     if (place.filling != page.filling || !place.filling || page.lost) return -1;
     page.lastUse = ++uses;
-    return page.graph;
+    return page.texture;
 }
 
 void ClearGlyphPages() {

@@ -3,7 +3,7 @@
 // When all pages are full, the one that was drawn from longest ago starts anew. Its glyphs are gone then: whoever keeps
 // a place asks before each use whether it still holds, and makes the glyph again when not.
 #pragma once
-#include "core/geometry.h"
+#include "library/core/geometry.h"
 
 namespace library {
 
@@ -17,7 +17,7 @@ struct GlyphPlace {
 
 bool GlyphFitsPage(Size size);
 GlyphPlace PlaceGlyph(const ImageView& image);  // no filling when there is no memory
-int GetGlyphGraph(const GlyphPlace& place);     // the graph to draw from; -1 when the place is gone
+int GetGlyphTexture(const GlyphPlace& place);   // the texture to draw from; -1 when the place is gone
 void ClearGlyphPages();                         // every place is gone
 void DeleteGlyphPages();
 

@@ -1,13 +1,13 @@
-#include "font/glyphs.h"
+#include "library/font/glyphs.h"
 
 #include <algorithm>
 #include <cmath>
 #include <set>
 #include <utility>
 
-#include "core/log.h"
-#include "font/built_in_face.h"
-#include "image/base_image.h"
+#include "library/core/log.h"
+#include "library/font/built_in_face.h"
+#include "library/image/image.h"
 #include "platform/vertical_text.h"
 
 namespace library {
@@ -35,11 +35,11 @@ std::vector<int> MakeStamp(int edge) {
         case 4: return {2, 3, 4, 4, 4, 4, 4, 3, 2};
     }
     const int side = 2 * edge + 1;
-    BaseImage image = MakeBaseImage(side, side, GrayPalette);
+    Image image = MakeImage(side, side, GrayPalette);
     std::vector<int> stamp(side, edge);
     if (!image) return stamp;
-    ClearRectBaseImage(image, image.Bounds());
-    DrawCircleBaseImage(image, {edge, edge}, edge, Color{255, 255, 255}, true);
+    ClearArea(image, image.Bounds());
+    DrawCircle(image, {edge, edge}, edge, Color{255, 255, 255}, true);
     for (int y = 0; y < side; ++y) stamp[y] = int(side - std::count(image.Row(y), image.Row(y) + side, 0)) / 2;
     return stamp;
 }
@@ -159,7 +159,7 @@ const Glyph& GlyphSet::Find(char32_t code, char32_t selector) {
     if (!place) {
         glyphs.push_back(Make(code, selector));
         place = uint32_t(glyphs.size() - 1);
-    } else if (glyphs[place].place.filling && GetGlyphGraph(glyphs[place].place) == -1) {
+    } else if (glyphs[place].place.filling && GetGlyphTexture(glyphs[place].place) == -1) {
         glyphs[place] = Make(code, selector);
     }
     return glyphs[place];

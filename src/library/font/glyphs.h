@@ -11,8 +11,8 @@
 #include <utility>
 #include <vector>
 
-#include "font/font.h"
-#include "font/glyph_pages.h"
+#include "library/font/font.h"
+#include "library/font/glyph_pages.h"
 #include "platform/font_faces.h"
 
 namespace library {
@@ -22,8 +22,8 @@ struct Glyph {
     int16_t x = 0, y = 0;
     int16_t advance = 0;            // to the next pen
     int16_t width = 0, height = 0;  // of its picture with the edge; 0: nothing to draw
-    int graph = -1;                 // a picture that stands for the character; -1: what follows is the glyph
-    bool turned = false;            // the graph, by a quarter clockwise
+    int texture = -1;               // a picture that stands for the character; -1: what follows is the glyph
+    bool turned = false;            // the texture, by a quarter clockwise
     // In the texture: the place of the picture with a transparent margin of one pixel; an edge, as large, lies to the
     // right of the glyph.
     GlyphPlace place;

@@ -6,12 +6,12 @@
 #include <memory>
 #include <string_view>
 
-#include "core/geometry.h"
-#include "core/handles.h"
-#include "core/text.h"
-#include "font/font.h"
-#include "font/glyphs.h"
-#include "graphics/drawing.h"
+#include "library/core/geometry.h"
+#include "library/core/handles.h"
+#include "library/core/text.h"
+#include "library/font/font.h"
+#include "library/font/glyphs.h"
+#include "library/graphics/drawing.h"
 
 namespace library {
 

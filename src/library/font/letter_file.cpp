@@ -1,4 +1,4 @@
-#include "font/letter_file.h"
+#include "library/font/letter_file.h"
 
 #include <algorithm>
 #include <array>
@@ -9,8 +9,8 @@
 #include <unordered_map>
 #include <utility>
 
-#include "core/limits.h"
-#include "core/text.h"
+#include "library/core/limits.h"
+#include "library/core/text.h"
 #include "platform/byte_reader.h"
 
 namespace library {

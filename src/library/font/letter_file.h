@@ -22,8 +22,8 @@
 #include <string_view>
 #include <vector>
 
-#include "core/result.h"
-#include "font/glyphs.h"
+#include "library/core/result.h"
+#include "library/font/glyphs.h"
 
 namespace library {
 

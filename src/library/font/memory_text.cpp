@@ -3,10 +3,10 @@
 #include <deque>
 #include <vector>
 
-#include "font/layout.h"
-#include "graphics/graphs.h"
-#include "graphics/letters.h"
-#include "image/base_image.h"
+#include "library/font/layout.h"
+#include "library/graphics/letters.h"
+#include "library/graphics/textures.h"
+#include "library/image/image.h"
 
 namespace library {
 namespace {
@@ -43,13 +43,13 @@ uint32_t Brightened(Color color, const Ink& ink) {
                     color.blue * ink.bright[2] / 255);
 }
 
-// A graph that stands in the text, as it lies there and in this colour. Nothing when it is gone.
+// A texture that stands in the text, as it lies there and in this colour. Nothing when it is gone.
 std::vector<uint32_t> TakePicture(const Glyph& glyph, uint32_t color) {
     std::vector<uint32_t> pixels(size_t(glyph.width) * glyph.height);
     const Size size = glyph.turned ? Size{glyph.height, glyph.width} : Size{glyph.width, glyph.height};
-    BaseImage image = MakeBaseImage(size.width, size.height, ARGB32);
-    const auto graph = GetGraphSize(glyph.graph) ? ReadGraph(glyph.graph) : Fault{};
-    if (!image || !graph || !BltWholeBaseImage(*graph, image)) return pixels;
+    Image image = MakeImage(size.width, size.height, ARGB32);
+    const auto texture = GetTextureSize(glyph.texture) ? ReadTexture(glyph.texture) : Fault{};
+    if (!image || !texture || !CopyImage(*texture, image)) return pixels;
     const Color factors = FromARGB(color);
     for (int y = 0; y < size.height; ++y)
         for (int x = 0; x < size.width; ++x) {
@@ -71,7 +71,7 @@ void DrawTextInMemory(const Font& font, std::string_view text, PointF at, const 
     const uint32_t color = Brightened(look.color, ink);
     LayoutText(font, text, look.vertical, [&](const Glyph& glyph, Point at) {
         Letter& letter = letters.emplace_back(at, Size{glyph.width, glyph.height}, glyph.levels.data());
-        if (glyph.graph != -1) letter.pixels = pictures.emplace_back(TakePicture(glyph, color)).data();
+        if (glyph.texture != -1) letter.pixels = pictures.emplace_back(TakePicture(glyph, color)).data();
     });
     const auto colors = ListColors(*font.glyphs, color, Brightened(look.edge, ink));
     ink.bright = Ink().bright;  // the colours have it already

@@ -1,15 +1,15 @@
-#include "graphics/drawing.h"
+#include "library/graphics/drawing.h"
 
 #include <algorithm>
 #include <cmath>
 #include <utility>
 #include <vector>
 
-#include "core/curves.h"
-#include "core/math.h"
-#include "core/triangles.h"
-#include "graphics/state.h"
-#include "window/window.h"
+#include "library/core/curves.h"
+#include "library/core/math.h"
+#include "library/core/triangles.h"
+#include "library/graphics/state.h"
+#include "library/window/window.h"
 
 namespace library {
 
@@ -22,14 +22,14 @@ static bool NothingIsSeen() {
 
 // A wipe that hasn't begun shows nothing, whatever the blend makes of nothing.
 static inline bool WipeHidesAll() {
-    const Rule& rule = graphics.settings.rule;
-    return rule.border == 255 && rule.kind == Rule::Wipe && FindRuleGraph();
+    const SecondPicture& second = graphics.settings.second;
+    return second.border == 255 && second.kind == SecondPicture::Wipe && FindSecondPicture();
 }
 
-// And draws of graphs with this. Null: there is nothing to draw.
-static inline Graph* TakeGraph(int graph) {
+// And draws of textures with this. Null: there is nothing to draw.
+static inline Texture* TakeTexture(int texture) {
     if (NothingIsSeen() || WipeHidesAll()) return nullptr;
-    Graph* data = LookupHandle<Graph>(graph);
+    Texture* data = LookupHandle<Texture>(texture);
     if (data) ShowCurrentFrame(*data);
     return data;
 }
@@ -41,10 +41,10 @@ static RectF Mirrored(RectF place, Flip flip) {
 }
 static RectF PlaceAt(PointF at, float width, float height) { return {at.x, at.y, at.x + width, at.y + height}; }
 
-// Draws the part of the graph where all of it would fill the place, as far as the graph has it.
-static void DrawPartOf(Graph& graph, Ink ink, const Rect& part, RectF place) {
+// Draws the part of the texture where all of it would fill the place, as far as the texture has it.
+static void DrawPartOf(Texture& texture, Ink ink, const Rect& part, RectF place) {
     Rect seen = part;
-    ClipRectToRect(seen, {0, 0, graph.size.width, graph.size.height});
+    ClipRectToRect(seen, {0, 0, texture.size.width, texture.size.height});
     // Its sides differ, and are numbers.
     const bool hasSize = std::islessgreater(place.left, place.right) && std::islessgreater(place.top, place.bottom);
     if (seen.IsEmpty() || !hasSize) return;
@@ -54,14 +54,14 @@ static void DrawPartOf(Graph& graph, Ink ink, const Rect& part, RectF place) {
         place = {place.left + (rest.left - all.left) * x, place.top + (rest.top - all.top) * y,
                  place.left + (rest.right - all.left) * x, place.top + (rest.bottom - all.top) * y};
     }
-    graphics.backEnd->drawPicture(graph, ink, seen, place);
+    graphics.backEnd->drawPicture(texture, ink, seen, place);
 }
-static void DrawWhole(Graph& graph, Ink ink, const RectF& place) {
-    DrawPartOf(graph, ink, {0, 0, graph.size.width, graph.size.height}, place);
+static void DrawWhole(Texture& texture, Ink ink, const RectF& place) {
+    DrawPartOf(texture, ink, {0, 0, texture.size.width, texture.size.height}, place);
 }
 
-void DrawGraph(int graph, PointF at, Ink ink, Flip flip) {
-    Graph* data = TakeGraph(graph);
+void DrawTexture(int texture, PointF at, Ink ink, Flip flip) {
+    Texture* data = TakeTexture(texture);
     if (!data) return;
     const auto [width, height] = data->size;
     if (flip == Flip{})
@@ -69,44 +69,44 @@ void DrawGraph(int graph, PointF at, Ink ink, Flip flip) {
     else
         DrawWhole(*data, ink, Mirrored(PlaceAt(at, float(width), float(height)), flip));
 }
-void DrawStretched(int graph, RectF place, Ink ink) {
-    if (Graph* data = TakeGraph(graph)) DrawWhole(*data, ink, place);
+void DrawStretched(int texture, RectF place, Ink ink) {
+    if (Texture* data = TakeTexture(texture)) DrawWhole(*data, ink, place);
 }
 
-static void DrawPlainPart(Graph& graph, Ink ink, Rect part, PointF at) {
-    if (!Contains(graph.size, part)) [[unlikely]] {
+static void DrawPlainPart(Texture& texture, Ink ink, Rect part, PointF at) {
+    if (!Contains(texture.size, part)) [[unlikely]] {
         const PointF corner = {part.left, part.top};
-        ClipRectToRect(part, {0, 0, graph.size.width, graph.size.height});
+        ClipRectToRect(part, {0, 0, texture.size.width, texture.size.height});
         if (part.IsEmpty()) return;
         at = {at.x + (float(part.left) - corner.x), at.y + (float(part.top) - corner.y)};
     }
-    graphics.backEnd->drawPlain(graph, ink, part, at);
+    graphics.backEnd->drawPlain(texture, ink, part, at);
 }
-void DrawPart(int graph, Rect part, PointF at, Ink ink, Flip flip) {
-    Graph* data = TakeGraph(graph);
+void DrawPart(int texture, Rect part, PointF at, Ink ink, Flip flip) {
+    Texture* data = TakeTexture(texture);
     if (!data || part.IsEmpty()) return;
     if (flip == Flip{}) return DrawPlainPart(*data, ink, part, at);
     const RectF all = part;
     DrawPartOf(*data, ink, part, Mirrored(PlaceAt(at, all.Width(), all.Height()), flip));
 }
-void DrawParts(int graph, std::span<const GraphPart> parts, Ink ink) {
-    Graph* data = TakeGraph(graph);
+void DrawParts(int texture, std::span<const TexturePart> parts, Ink ink) {
+    Texture* data = TakeTexture(texture);
     if (!data) return;
     for (const auto& [part, at] : parts)
         if (!part.IsEmpty()) DrawPlainPart(*data, ink, part, at);
 }
-void DrawPartStretched(int graph, Rect part, RectF place, Ink ink) {
-    Graph* data = TakeGraph(graph);
+void DrawPartStretched(int texture, Rect part, RectF place, Ink ink) {
+    Texture* data = TakeTexture(texture);
     if (data && !part.IsEmpty()) DrawPartOf(*data, ink, part, place);
 }
 
-void DrawQuad(int graph, const Corners& corners, Ink ink) {
+void DrawQuad(int texture, const Corners& corners, Ink ink) {
     if (std::ranges::any_of(corners, [](PointF p) { return std::isnan(p.x) || std::isnan(p.y); })) return;
-    if (Graph* data = TakeGraph(graph)) graphics.backEnd->drawQuad(*data, ink, corners);
+    if (Texture* data = TakeTexture(texture)) graphics.backEnd->drawQuad(*data, ink, corners);
 }
 
-void DrawTurned(int graph, const Turn& turn, Ink ink) {
-    Graph* data = TakeGraph(graph);
+void DrawTurned(int texture, const Turn& turn, Ink ink) {
+    Texture* data = TakeTexture(texture);
     const auto& [at, angle, scale, wanted, flip, fast] = turn;
     if (!data || scale.x == 0 || scale.y == 0) return;
     if (!wanted && scale.x == scale.y) return graphics.backEnd->drawTurned(*data, ink, turn);
@@ -140,8 +140,8 @@ void DrawTurned(int graph, const Turn& turn, Ink ink) {
     graphics.backEnd->drawQuad(*data, ink, corners);
 }
 
-void DrawTiled(int graph, Rect area, const Tiling& tiling, Ink ink) {
-    Graph* data = TakeGraph(graph);
+void DrawTiled(int texture, Rect area, const Tiling& tiling, Ink ink) {
+    Texture* data = TakeTexture(texture);
     if (!data) return;
     if (area.left > area.right) std::swap(area.left, area.right);
     if (area.top > area.bottom) std::swap(area.top, area.bottom);
@@ -185,23 +185,23 @@ void DrawTiled(int graph, Rect area, const Tiling& tiling, Ink ink) {
     SetDrawArea(before);
 }
 
-void DrawQuads(int graph, std::span<const GraphQuad> quads, Ink ink) {
-    if (Graph* data = TakeGraph(graph)) graphics.backEnd->drawQuads(*data, ink, quads);
+void DrawQuads(int texture, std::span<const TextureQuad> quads, Ink ink) {
+    if (Texture* data = TakeTexture(texture)) graphics.backEnd->drawQuads(*data, ink, quads);
 }
 
 // Lists of corners. Points and lines are their pixels, each with an ink of its own.
-static void DrawPixel(Graph* graph, Point at, PointF part, Color color, Ink ink) {
+static void DrawPixel(Texture* texture, Point at, PointF part, Color color, Ink ink) {
     if (ink.blend == Blend::Copy) ink.blend = Blend::Mix, ink.strength = 255;  // the colour's alpha counts
     ink.strength = ink.strength * color.alpha / 255;
-    if (!graph) return DrawBox(AreaAt(at, {1, 1}), {color.red, color.green, color.blue}, ink);
+    if (!texture) return DrawBox(AreaAt(at, {1, 1}), {color.red, color.green, color.blue}, ink);
     const int factors[] = {color.red, color.green, color.blue};
     for (size_t i = 0; i < 3; ++i) ink.bright[i] = ink.bright[i] * factors[i] / 255;
     const auto inside = [](float place, int length) { return std::clamp(TruncateToInt(place), 0, length - 1); };
-    const Point texel = {inside(part.x, graph->size.width), inside(part.y, graph->size.height)};
-    graphics.backEnd->drawPlain(*graph, ink, AreaAt(texel, {1, 1}), at);
+    const Point texel = {inside(part.x, texture->size.width), inside(part.y, texture->size.height)};
+    graphics.backEnd->drawPlain(*texture, ink, AreaAt(texel, {1, 1}), at);
 }
 
-static void DrawColoredLine(Graph* graph, const ScreenVertex& from, const ScreenVertex& to, Ink ink) {
+static void DrawColoredLine(Texture* texture, const ScreenVertex& from, const ScreenVertex& to, Ink ink) {
     const Point first = ToWhole(from.at), last = ToWhole(to.at);
     const double width = double(last.x) - first.x, height = double(last.y) - first.y;
     const bool wide = std::abs(width) >= std::abs(height);
@@ -213,17 +213,17 @@ static void DrawColoredLine(Graph* graph, const ScreenVertex& from, const Screen
                 const auto color = [&](uint8_t a, uint8_t b) { return uint8_t(between(a, b) + .5f); };
                 const Color &a = from.color, &b = to.color;
                 DrawPixel(
-                    graph, {x, y}, {between(from.part.x, to.part.x), between(from.part.y, to.part.y)},
+                    texture, {x, y}, {between(from.part.x, to.part.x), between(from.part.y, to.part.y)},
                     {color(a.red, b.red), color(a.green, b.green), color(a.blue, b.blue), color(a.alpha, b.alpha)},
                     ink);
             }
     });
 }
 
-void DrawVertices(int graph, std::span<const ScreenVertex> vertices, PrimitiveType type, Ink ink) {
+void DrawVertices(int texture, std::span<const ScreenVertex> vertices, PrimitiveType type, Ink ink) {
     if (NothingIsSeen() || !graphics.backEnd->drawTriangles) return;
-    Graph* data = graph ? TakeGraph(graph) : nullptr;
-    if (graph && !data) return;
+    Texture* data = texture ? TakeTexture(texture) : nullptr;
+    if (texture && !data) return;
     const size_t count = vertices.size();
     switch (type) {
         case PrimitiveType::Points:
@@ -249,19 +249,19 @@ void DrawVertices(int graph, std::span<const ScreenVertex> vertices, PrimitiveTy
 }
 
 void DrawImage(const ImageView& image, PointF at, Ink ink) {
-    const auto graph = MakePassingGraph(image);
-    if (!graph) return;
+    const auto texture = MakePassingTexture(image);
+    if (!texture) return;
     ink.opaque |= !image.format.HasAlpha();
-    DrawGraph(*graph, at, ink);
-    DeleteHandle(*graph);
+    DrawTexture(*texture, at, ink);
+    DeleteHandle(*texture);
 }
 
 void DrawLetters(const Letters& text, const Turn& turn, Ink ink) {
     if (!NothingIsSeen() && !WipeHidesAll() && graphics.backEnd->drawLetters)
         graphics.backEnd->drawLetters(text, turn, ink);
 }
-void DrawPageLetters(int graph, std::span<const PageLetter> letters, Ink ink) {
-    Graph* data = TakeGraph(graph);
+void DrawPageLetters(int texture, std::span<const PageLetter> letters, Ink ink) {
+    Texture* data = TakeTexture(texture);
     if (data && graphics.backEnd->drawPageLetters) graphics.backEnd->drawPageLetters(*data, ink, letters);
 }
 
@@ -315,7 +315,7 @@ void DrawFrame(Rect area, Color color, Ink ink) {
 // What has slanting sides is two triangles. Only screens with soft edges leave it to the device which pixels it covers.
 static void DrawTriangles(const Corners& corners, Color color, Ink ink) {
     if (NothingIsSeen()) return;
-    if (graphics.backEnd->fillQuad && graphics.screenGraph && graphics.screenGraph->image->samples > 1)
+    if (graphics.backEnd->fillQuad && graphics.target && graphics.target->image->samples > 1)
         return graphics.backEnd->fillQuad(corners, color, ink);
     std::array<Point, 4> p;
     std::ranges::transform(corners, p.begin(), ToWhole);

@@ -1,7 +1,7 @@
 // Drawing. Every call says what, where and, by its ink, how; nothing has to be set before it and put back behind it.
 //
 // Places are pixels of the screen that is drawn on, corners run clockwise from the top left, angles are radians,
-// clockwise. What can't be seen, and a graph that is gone, is drawn as nothing.
+// clockwise. What can't be seen, and a texture that is gone, is drawn as nothing.
 //
 // Turned and mirrored pictures may end a pixel further in one way to draw than in another.
 #pragma once
@@ -9,60 +9,60 @@
 #include <optional>
 #include <span>
 
-#include "core/geometry.h"
-#include "core/ink.h"
-#include "image/base_image.h"
+#include "library/core/geometry.h"
+#include "library/core/ink.h"
+#include "library/image/image.h"
 
 namespace library {
 
-void DrawGraph(int graph, PointF at, Ink ink = {}, Flip flip = {});
-void DrawStretched(int graph, RectF place, Ink ink = {});  // reversed sides mirror
+void DrawTexture(int texture, PointF at, Ink ink = {}, Flip flip = {});
+void DrawStretched(int texture, RectF place, Ink ink = {});  // reversed sides mirror
 
-// A part of the graph, as if the whole were drawn and only this seen.
-void DrawPart(int graph, Rect part, PointF at, Ink ink = {}, Flip flip = {});
-void DrawPartStretched(int graph, Rect part, RectF place, Ink ink = {});
+// A part of the texture, as if the whole were drawn and only this seen.
+void DrawPart(int texture, Rect part, PointF at, Ink ink = {}, Flip flip = {});
+void DrawPartStretched(int texture, Rect part, RectF place, Ink ink = {});
 
-struct GraphPart {  // for many at once: tiles
+struct TexturePart {  // for many at once: tiles
     Rect part;
     PointF at;
 };
-void DrawParts(int graph, std::span<const GraphPart> parts, Ink ink = {});
+void DrawParts(int texture, std::span<const TexturePart> parts, Ink ink = {});
 
 // Where the corners make no parallelogram, devices bend the picture evenly; software drawing shows a fold.
 using Corners = std::array<PointF, 4>;
-void DrawQuad(int graph, const Corners& corners, Ink ink = {});
+void DrawQuad(int texture, const Corners& corners, Ink ink = {});
 
 struct Turn {
     PointF at;  // where the pivot comes to lie
     double angle = 0;
     PointF scale = {1, 1};
-    std::optional<PointF> pivot;  // of the graph; empty: its middle
+    std::optional<PointF> pivot;  // of the texture; empty: its middle
     Flip flip;
     bool fast = false;  // sine from a table; pixels needn't fall on the screen's
 };
-void DrawTurned(int graph, const Turn& turn, Ink ink = {});
+void DrawTurned(int texture, const Turn& turn, Ink ink = {});
 
 struct Tiling {  // one copy lies in the middle of the area, moved by the offset; the others join it
     Point offset;
     double scale = 1, angle = 0;
 };
-void DrawTiled(int graph, Rect area, const Tiling& tiling = {}, Ink ink = {});
+void DrawTiled(int texture, Rect area, const Tiling& tiling = {}, Ink ink = {});
 
-struct GraphQuad {                  // for many at once: text
-    Corners places, parts;          // on the screen; the same corners in the graph, in pixels
+struct TextureQuad {                // for many at once: text
+    Corners places, parts;          // on the screen; the same corners in the texture, in pixels
     Color color = {255, 255, 255};  // times the ink's brightness
-    PointF toRule;                  // from a pixel of the graph to the one of the rule image that lies on it
+    PointF toSecond;                // from a pixel of the texture to the one of the second picture that lies on it
 };
-void DrawQuads(int graph, std::span<const GraphQuad> quads, Ink ink = {});
+void DrawQuads(int texture, std::span<const TextureQuad> quads, Ink ink = {});
 
-// Lists of corners, for shapes of any kind. The graph's pixels times the colours; graph 0: only these. Nothing in
+// Lists of corners, for shapes of any kind. The texture's pixels times the colours; texture 0: only these. Nothing in
 // software drawing.
 struct ScreenVertex {
-    PointF at, part;                // on the screen; in the graph, in pixels
+    PointF at, part;                // on the screen; in the texture, in pixels
     Color color = {255, 255, 255};  // runs from corner to corner, also its alpha
 };
 enum class PrimitiveType : uint8_t { Points = 1, Lines, LineStrip, Triangles, TriangleStrip, TriangleFan };
-void DrawVertices(int graph, std::span<const ScreenVertex> vertices, PrimitiveType type = PrimitiveType::Triangles,
+void DrawVertices(int texture, std::span<const ScreenVertex> vertices, PrimitiveType type = PrimitiveType::Triangles,
                   Ink ink = {});
 
 void DrawImage(const ImageView& image, PointF at, Ink ink = {});

@@ -1,30 +1,30 @@
-#include "graphics/filters.h"
+#include "library/graphics/filters.h"
 
 #include <algorithm>
 
-#include "graphics/drawing.h"
-#include "graphics/screens.h"
-#include "graphics/state.h"
-#include "image/filter_work.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/state.h"
+#include "library/image/filter_work.h"
 
 namespace library {
 
-static const Fault NoGraph = {"There is no such graph"}, NoColors = {"The graph has no colours to filter"},
-                   NoArea = {"The area has no size"}, NoPart = {"The second graph has no such part"},
+static const Fault NoTexture = {"There is no such texture"}, NoColors = {"The texture has no colours to filter"},
+                   NoArea = {"The area has no size"}, NoPart = {"The second texture has no such part"},
                    NoMemory = {"There is no memory for the picture"};
 
 // ---- Pictures and areas ----
 
 struct Picture {
-    Graph* graph;  // null: the screen
+    Texture* texture;  // null: the screen
     Size size;
     bool hasColors;
 };
 static std::optional<Picture> FindPicture(int handle) {
     if (handle == BackScreen && graphics.backEnd) return Picture{nullptr, graphics.screen, true};
-    Graph* graph = LookupHandle<Graph>(handle);
-    if (!graph || !graph->image) return {};
-    return Picture{graph, graph->size, HasColors(graph->image->format)};
+    Texture* texture = LookupHandle<Texture>(handle);
+    if (!texture || !texture->image) return {};
+    return Picture{texture, texture->size, HasColors(texture->image->format)};
 }
 
 // One side of the area in the source, and where it begins in the target. False when nothing is left. `divisor`: so many
@@ -75,16 +75,16 @@ static bool CutScale(Size& size, Rect& area, Point& position, Size source, Size 
 
 // ---- On the processor, where the way to draw can't ----
 
-static Result<BaseImage> Read(Graph* graph, const Rect& area, bool planes = false) {
-    const auto pixels = graphics.backEnd->readPixels(graph, area);
+static Result<Image> Read(Texture* texture, const Rect& area, bool planes = false) {
+    const auto pixels = graphics.backEnd->readPixels(texture, area);
     if (!pixels) return pixels.Why();
-    BaseImage copy = MakeBaseImage(pixels->width, pixels->height, planes ? pixels->format : ARGB32);
-    if (!copy || !BltWholeBaseImage(*pixels, copy)) return NoMemory;
+    Image copy = MakeImage(pixels->width, pixels->height, planes ? pixels->format : ARGB32);
+    if (!copy || !CopyImage(*pixels, copy)) return NoMemory;
     return copy;
 }
 
-static Result<void> Write(Graph* graph, Point at, const ImageView& image) {
-    if (graph) return graphics.backEnd->writePixels(*graph, at, image, image.Bounds());
+static Result<void> Write(Texture* texture, Point at, const ImageView& image) {
+    if (texture) return graphics.backEnd->writePixels(*texture, at, image, image.Bounds());
     const DrawOn screen(BackScreen);
     DrawImage(image, at, {.blend = Blend::Copy, .opaque = true});
     return {};
@@ -93,7 +93,7 @@ static Result<void> Write(Graph* graph, Point at, const ImageView& image) {
 static Result<void> FilterOnProcessor(const FilterJob& job) {
     const bool planes = std::holds_alternative<YuvToRgb>(job.filter);  // they belong together as a whole
     const auto source = Read(job.source, planes ? AreaAt({}, job.source->size) : job.area, planes);
-    const auto second = job.second ? Read(job.second, job.secondArea, planes) : Result<BaseImage>(BaseImage());
+    const auto second = job.second ? Read(job.second, job.secondArea, planes) : Result<Image>(Image());
     if (!source || !second) return source ? second.Why() : source.Why();
 
     const Point at = {std::max(job.position.x, 0), std::max(job.position.y, 0)};
@@ -108,12 +108,11 @@ static Result<void> FilterOnProcessor(const FilterJob& job) {
         const Point corner = {at.x - job.position.x, at.y - job.position.y};
         if (std::holds_alternative<Bicubic>(job.filter)) return Scale(work, Kernel::Cubic, size, corner);
         if (std::holds_alternative<Lanczos3>(job.filter)) return Scale(work, Kernel::Lanczos, size, corner);
-        if (!planes)
-            return FilterBaseImage(*source, *result, job.filter, job.second ? &*second : nullptr, job.multiplied);
-        BaseImage all = MakeBaseImage(source->width, source->height, ARGB32);
+        if (!planes) return FilterImage(*source, *result, job.filter, job.second ? &*second : nullptr, job.multiplied);
+        Image all = MakeImage(source->width, source->height, ARGB32);
         if (!all) return NoMemory;
-        const auto done = FilterBaseImage(*source, all, job.filter, &*second);
-        if (done) BltBaseImage(all, job.area, *result, {});
+        const auto done = FilterImage(*source, all, job.filter, &*second);
+        if (done) CopyArea(all, job.area, *result, {});
         return done;
     };
     const auto done = run();
@@ -123,7 +122,7 @@ static Result<void> FilterOnProcessor(const FilterJob& job) {
 // ---- The calls ----
 
 // What a smaller picture leaves of the one that it was made of.
-static Result<void> ClearBeside(Graph* graph, const Rect& area, const Rect& result) {
+static Result<void> ClearBeside(Texture* texture, const Rect& area, const Rect& result) {
     Rect kept = result;
     ClipRectToRect(kept, area);
     if (kept.IsEmpty()) kept = {area.left, area.top, area.left, area.top};
@@ -132,25 +131,26 @@ static Result<void> ClearBeside(Graph* graph, const Rect& area, const Rect& resu
                              {area.left, kept.top, kept.left, kept.bottom},
                              {kept.right, kept.top, area.right, kept.bottom}}) {
         if (rest.IsEmpty()) continue;
-        BaseImage nothing = MakeBaseImage(rest.Width(), rest.Height(), ARGB32);
+        Image nothing = MakeImage(rest.Width(), rest.Height(), ARGB32);
         if (!nothing) return NoMemory;
-        ClearRectBaseImage(nothing, nothing.Bounds());
-        if (const auto written = Write(graph, {rest.left, rest.top}, nothing); !written) return written;
+        ClearArea(nothing, nothing.Bounds());
+        if (const auto written = Write(texture, {rest.left, rest.top}, nothing); !written) return written;
     }
     return {};
 }
 
-Result<void> ApplyGraphFilterToGraph(int source, int target, const GraphFilter& filter, const FilterPlace& place) {
+Result<void> FilterTexture(int source, int target, const ImageFilter& filter, const FilterPlace& place) {
     for (const int handle : {source, place.second})
-        if (const Graph* graph = LookupHandle<Graph>(handle); graph && graph->image) ShowCurrentFrame(*graph);
+        if (const Texture* texture = LookupHandle<Texture>(handle); texture && texture->image)
+            ShowCurrentFrame(*texture);
     const auto from = FindPicture(source), to = FindPicture(target);
-    Graph* second = place.second > 0 ? LookupHandle<Graph>(place.second) : nullptr;
-    if (!from || !to || (place.second > 0 && !second)) return NoGraph;
+    Texture* second = place.second > 0 ? LookupHandle<Texture>(place.second) : nullptr;
+    if (!from || !to || (place.second > 0 && !second)) return NoTexture;
     if (place.second == BackScreen || place.second == FrontScreen)
-        return Fault{"The screen can't be the second picture: copy it into a graph first"};
+        return Fault{"The screen can't be the second picture: copy it into a texture first"};
     const auto* planes = std::get_if<YuvToRgb>(&filter);
-    if (!to->hasColors || (planes ? !from->graph : !from->hasColors)) return NoColors;
-    if (second && (planes ? second->image->format == GraphFormat::R8 : !HasColors(second->image->format)))
+    if (!to->hasColors || (planes ? !from->texture : !from->hasColors)) return NoColors;
+    if (second && (planes ? second->image->format == TextureFormat::R8 : !HasColors(second->image->format)))
         return NoColors;  // u and v are two values
 
     const Size half = {planes && planes->rightAlpha ? from->size.width / 2 : from->size.width, from->size.height};
@@ -163,10 +163,10 @@ Result<void> ApplyGraphFilterToGraph(int source, int target, const GraphFilter& 
         CheckFilter(filter, planes ? from->size : SizeOf(asked), second ? std::optional(SizeOf(cover)) : std::nullopt);
     if (!possible) return possible;
 
-    GraphFilter own = filter;
+    ImageFilter own = filter;
     FilterJob job = {.filter = own,
-                     .source = from->graph,
-                     .target = to->graph,
+                     .source = from->texture,
+                     .target = to->texture,
                      .second = second,
                      .area = asked,
                      .secondArea = cover,
@@ -187,13 +187,13 @@ Result<void> ApplyGraphFilterToGraph(int source, int target, const GraphFilter& 
     if (!size.width || !size.height) return {};
 
     const Settled first(job.source), goal(job.target), other(job.second);
-    if (!graphics.backEnd->filterGraph(job))
+    if (!graphics.backEnd->filterTexture(job))
         if (const auto done = FilterOnProcessor(job); !done) return done;
     return smaller && source == target ? ClearBeside(job.target, job.area, AreaAt(job.position, size)) : Result<void>();
 }
 
-Result<void> ApplyGraphFilter(int graph, const GraphFilter& filter, const FilterPlace& place) {
-    return ApplyGraphFilterToGraph(graph, graph, filter, place);
+Result<void> FilterTexture(int texture, const ImageFilter& filter, const FilterPlace& place) {
+    return FilterTexture(texture, texture, filter, place);
 }
 
 }  // namespace library

@@ -1,26 +1,26 @@
-// Filters over graphs, and over the screen that is drawn on (BackScreen), as source or target: on the graphics device
+// Filters over textures, and over the screen that is drawn on (BackScreen), as source or target: on the graphics device
 // where there is one, else on the processor, with the same result. What is said of draws, like masks and the draw area,
 // doesn't touch them.
 #pragma once
 #include <optional>
 
-#include "core/geometry.h"
-#include "core/result.h"
-#include "image/filter.h"
+#include "library/core/geometry.h"
+#include "library/core/result.h"
+#include "library/image/filter.h"
 
 namespace library {
 
 struct FilterPlace {
     std::optional<Rect> area;        // of the source; empty: all of it
     Point position;                  // of the result in the target
-    int second = 0;                  // a graph, never a screen: copy that first (CopyGraph)
+    int second = 0;                  // a texture, never a screen: copy that first (CopyTexture)
     std::optional<Rect> secondArea;  // the part of it that covers the area; empty: all of it
     bool multiplied = false;         // in all pictures but a gradient the colours stand multiplied by their alpha
 };
 
 // Areas are cut at the edges of both pictures; one of which nothing is left is no failure. What fails leaves the target
 // as it is. DownScale within one picture leaves nothing of the area beside the smaller one.
-Result<void> ApplyGraphFilter(int graph, const GraphFilter& filter, const FilterPlace& place = {});  // in place
-Result<void> ApplyGraphFilterToGraph(int source, int target, const GraphFilter& filter, const FilterPlace& place = {});
+Result<void> FilterTexture(int texture, const ImageFilter& filter, const FilterPlace& place = {});  // in place
+Result<void> FilterTexture(int source, int target, const ImageFilter& filter, const FilterPlace& place = {});
 
 }  // namespace library

@@ -3,8 +3,8 @@
 #include <functional>
 #include <memory>
 
-#include "core/geometry.h"
-#include "files/streams.h"
+#include "library/core/geometry.h"
+#include "library/files/streams.h"
 #include "platform/result.h"
 
 namespace library {
@@ -12,9 +12,9 @@ namespace library {
 struct MovieHooks {
     // Opens the movie's file: pictures and sound are read through a stream each, for as long as the movie lives.
     using OpenFile = std::function<std::unique_ptr<StreamSource>()>;
-    // A Movie handle whose picture the graph shows, with the picture's size. The graph's pixels are made after the
-    // call; deleting the graph deletes the movie.
-    platform::Result<int> (*open)(int graph, const OpenFile& openFile, Size& size) = nullptr;
+    // A Movie handle whose picture the texture shows, with the picture's size. The texture's pixels are made after the
+    // call; deleting the texture deletes the movie.
+    platform::Result<int> (*open)(int texture, const OpenFile& openFile, Size& size) = nullptr;
     void (*update)(int movie) = nullptr;  // brings the picture to the frame due now; comes before every draw of it
 };
 void SetMovieHooks(const MovieHooks& hooks);

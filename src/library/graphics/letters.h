@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <span>
 
-#include "core/geometry.h"
-#include "graphics/drawing.h"
+#include "library/core/geometry.h"
+#include "library/graphics/drawing.h"
 
 namespace library {
 
@@ -46,12 +46,13 @@ struct Letters {
 };
 void DrawLetters(const Letters& text, const Turn& turn, Ink ink);  // nothing with a graphics device
 
-// With one, the letters of a text are parts of a graph that has many. These lie upright, and no rule lies over them.
+// With one, the letters of a text are parts of a texture that has many. These lie upright, and no second picture lies
+// over them.
 struct PageLetter {
-    RectF place, part;  // on the screen, and in the graph
+    RectF place, part;  // on the screen, and in the texture
     Color color, edge;  // times the ink's brightness
-    float toEdge = 0;   // how far to the right the graph has the letter's edge, which is drawn below it; 0: it has none
+    float toEdge = 0;   // how far to the right the letter's edge lies, which is drawn below it; 0: it has none
 };
-void DrawPageLetters(int graph, std::span<const PageLetter> letters, Ink ink);  // nothing in software drawing
+void DrawPageLetters(int texture, std::span<const PageLetter> letters, Ink ink);  // nothing in software drawing
 
 }  // namespace library

@@ -1,24 +1,24 @@
-#include "graphics/masks.h"
+#include "library/graphics/masks.h"
 
 #include <algorithm>
 #include <cstring>
 #include <string>
 #include <utility>
 
-#include "core/loads.h"
-#include "core/log.h"
-#include "graphics/state.h"
-#include "image/image_file.h"
-#include "window/window.h"
+#include "library/core/loads.h"
+#include "library/core/log.h"
+#include "library/graphics/state.h"
+#include "library/image/image_file.h"
+#include "library/window/window.h"
 
 namespace library {
 
 struct Mask {
     static constexpr HandleType Type = HandleType::Mask;
-    BaseImage image;  // R8; 0 lets draws through
+    Image image;  // R8; 0 lets draws through
 };
 
-static BaseImage screenMask;  // the same
+static Image screenMask;  // the same
 
 static void SendMask(Rect changed) {
     if (graphics.backEnd) graphics.backEnd->setMask(screenMask ? &screenMask : nullptr, changed);
@@ -36,10 +36,10 @@ void EndMasks() {
 static bool GrowMask(Size size) {
     size = {std::max(size.width, screenMask.width), std::max(size.height, screenMask.height)};
     if (screenMask && size == Size{screenMask.width, screenMask.height}) return true;
-    BaseImage grown = MakeBaseImage(size.width, size.height, R8);
+    Image grown = MakeImage(size.width, size.height, R8);
     if (!grown) return false;
     std::memset(grown.pixels, 0, size_t(grown.pitch) * grown.height);
-    if (screenMask) BltWholeBaseImage(screenMask, grown);
+    if (screenMask) CopyImage(screenMask, grown);
     screenMask = std::move(grown);
     SendMask(screenMask.Bounds());
     return true;
@@ -73,10 +73,10 @@ Result<int> LoadMask(std::string_view path, const PictureLoad& load) {
     PictureLoad own = load;
     own.alphaImage = {};  // it may be gone when the file is read, and counts for nothing here
     const auto read = [own, path = std::string(path)] {
-        const auto image = LoadBaseImage(path, own);
-        return image ? TakeChannel(*image, 0) : BaseImage();
+        const auto image = LoadImage(path, own);
+        return image ? TakeChannel(*image, 0) : Image();
     };
-    const auto keep = [mask](BaseImage values) -> Result<void> {
+    const auto keep = [mask](Image values) -> Result<void> {
         if (!values) return Fault{"Mask File Load Error"};
         LookupHandle<Mask>(mask)->image = std::move(values);
         return {};

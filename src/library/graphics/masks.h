@@ -5,9 +5,9 @@
 #include <optional>
 #include <string_view>
 
-#include "core/geometry.h"
-#include "core/result.h"
-#include "image/image_file.h"
+#include "library/core/geometry.h"
+#include "library/core/result.h"
+#include "library/image/image_file.h"
 
 namespace library {
 

@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "graphics/shaders.h"
-#include "graphics/space.h"
+#include "library/graphics/shaders.h"
+#include "library/graphics/space.h"
 
 namespace platform::gpu {
 struct Buffer;
@@ -17,7 +17,7 @@ struct Texture;
 
 namespace library {
 
-struct Graph;
+struct Texture;
 
 // Vertices or indices. The device gets what has changed with the next draw.
 struct MeshBuffer {
@@ -70,7 +70,7 @@ struct MeshDraw {
 void RenderMesh(const MeshDraw& mesh, const Surface& surface);
 
 struct DrawSurface {
-    Graph* graph = nullptr;
+    Texture* texture = nullptr;
     int face = 0, level = 0;
 };
 

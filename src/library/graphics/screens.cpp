@@ -1,21 +1,21 @@
-#include "graphics/screens.h"
+#include "library/graphics/screens.h"
 
 #include <array>
 #include <utility>
 
-#include "core/clock.h"
-#include "core/log.h"
-#include "core/state.h"
-#include "graphics/state.h"
+#include "library/core/clock.h"
+#include "library/core/log.h"
+#include "library/core/state.h"
+#include "library/graphics/state.h"
+#include "library/window/window.h"
 #include "platform/window.h"
-#include "window/window.h"
 
 namespace library {
 
 GraphicsState graphics;
 
 static struct {
-    GraphicsApiType wanted = GraphicsApiType::Direct3D11;  // or what comes below it
+    Renderer wanted = Renderer::OpenGL3;  // or what comes below it
     bool cardOnly = false;
     int presentFilter = 0;
     bool waitsForVSync = true;
@@ -35,7 +35,7 @@ Appearance GetAppearance() {
     return {place, smooth, window.exposed, window.minimized};
 }
 
-void SelectGraphicsApi(GraphicsApiType wanted, bool cardOnly) {
+void SelectRenderer(Renderer wanted, bool cardOnly) {
     if (IsLibraryStarted()) return;
     service.wanted = wanted;
     service.cardOnly = cardOnly;
@@ -55,13 +55,13 @@ static void ServeWindow() {
 }
 
 bool OpenBackEnd() {
-    constexpr std::pair<GraphicsApiType, const BackEnd*> ways[] = {{GraphicsApiType::Direct3D11, &D3D11BackEnd},
-                                                                   {GraphicsApiType::Direct3D9, &D3D9BackEnd},
-                                                                   {GraphicsApiType::Software, &SoftwareBackEnd}};
-    for (const auto& [api, backEnd] : ways) {
-        if (api > service.wanted || !backEnd->open(service.cardOnly)) continue;
+    constexpr std::pair<Renderer, const BackEnd*> ways[] = {{Renderer::OpenGL3, &OpenGL3BackEnd},
+                                                            {Renderer::OpenGL2, &OpenGL2BackEnd},
+                                                            {Renderer::Software, &SoftwareBackEnd}};
+    for (const auto& [renderer, backEnd] : ways) {
+        if (renderer > service.wanted || !backEnd->open(service.cardOnly)) continue;
         graphics.backEnd = backEnd;
-        graphics.api = api;
+        graphics.renderer = renderer;
         return true;
     }
     return false;
@@ -69,8 +69,8 @@ bool OpenBackEnd() {
 
 Result<void> StartGraphics() {
     if (graphics.backEnd) return {};
-    StartHandles<Graph>(262144, "Graph");
-    StartSoftImages();
+    StartHandles<Texture>(262144, "Texture");
+    StartImages();
     StartMasks();
     StartSpace();
     StartShaders();
@@ -79,9 +79,9 @@ Result<void> StartGraphics() {
         EndGraphics();
         return Report({"No way to draw works here"});
     }
-    if (graphics.api == GraphicsApiType::Software)
+    if (graphics.renderer == Renderer::Software)
         LogFormat("Drawn by the processor: %s",
-                  service.wanted == GraphicsApiType::Software ? "so it was asked for" : "no graphics card works");
+                  service.wanted == Renderer::Software ? "so it was asked for" : "no graphics card works");
 
     AddPumpStep(ServeWindow);
     graphics.settings = {};
@@ -96,20 +96,20 @@ void EndGraphics() {
     EndMasks();
     EndShaders();
     EndSpace();
-    EndHandles(HandleType::SoftImage);
+    EndHandles(HandleType::Image);
     if (graphics.backEnd) SetDrawScreen(BackScreen);
-    EndHandles(HandleType::Graph);
+    EndHandles(HandleType::Texture);
     if (graphics.backEnd) graphics.backEnd->close();
     graphics.backEnd = nullptr;
     graphics.settings = {};
 }
 
-GraphicsApiType GetGraphicsApiType() { return graphics.api; }
-bool IsGpuRenderingActive() {
-    return graphics.backEnd ? graphics.api != GraphicsApiType::Software : service.wanted != GraphicsApiType::Software;
+Renderer GetRenderer() { return graphics.renderer; }
+bool DrawsOnDevice() {
+    return graphics.backEnd ? graphics.renderer != Renderer::Software : service.wanted != Renderer::Software;
 }
 
-Size QueryScreenSize() { return graphics.screen; }
+Size GetScreenSize() { return graphics.screen; }
 void SetPresentFilter(int filter) { service.presentFilter = filter; }
 void SetFullScreenSize(FullScreen size) { SetFullScreenScaled(size == FullScreen::Fitted); }
 void SetWaitForVSync(bool waits) { service.waitsForVSync = waits; }
@@ -126,7 +126,7 @@ Result<void> ChangeScreenMode(Size size) {
             graphics.screen = old;
             return Report({"画面モードの変更に失敗しました"});
         }
-        if (!graphics.screenGraph) SetDrawScreen(graphics.settings.screen);
+        if (!graphics.target) SetDrawScreen(graphics.settings.screen);
     }
     SetWindowScreenSize(size);
     if (graphics.backEnd && service.restore) service.restore();
@@ -158,18 +158,18 @@ void SetDrawScreen(int screen) { SetDrawSurface(screen, 0, 0); }
 void SetDrawSurface(int screen, int face, int level) {
     if (!graphics.backEnd) return;
     WaitWhileInactive();
-    Graph* graph = LookupHandle<Graph>(screen);
-    if (graph && !(graph->image && graph->image->target)) graph = nullptr;
+    Texture* texture = LookupHandle<Texture>(screen);
+    if (texture && !(texture->image && texture->image->target)) texture = nullptr;
     const bool isScreen = screen == BackScreen || screen == FrontScreen;
     if (graphics.settings.screen == FrontScreen) PresentFrame();
     graphics.settings.screen = screen, graphics.settings.face = face, graphics.settings.level = level;
     graphics.settings.camera = nullptr;
-    graphics.screenGraph = graph;
-    graphics.targetSize = isScreen ? graphics.screen
-                          : !graph ? Size{}
-                          : level  ? graph->image->SizeOfLevel(level)
-                                   : graph->size;
-    graphics.backEnd->setScreen(graph, face, level);
+    graphics.target = texture;
+    graphics.targetSize = isScreen   ? graphics.screen
+                          : !texture ? Size{}
+                          : level    ? texture->image->SizeOfLevel(level)
+                                     : texture->size;
+    graphics.backEnd->setScreen(texture, face, level);
     FitMaskToTarget();
     SetDrawArea(WholeTarget());
 }
@@ -183,30 +183,33 @@ void SetDrawArea(Rect area) {
     graphics.backEnd->setArea();
 }
 
-void SetRule(const Rule& rule) {
-    const bool exists = rule.graph > 0 && LookupHandle<Graph>(rule.graph);
-    if (!exists && !graphics.settings.rule.graph) return;
-    graphics.settings.rule = exists ? rule : Rule{};
-    if (graphics.backEnd) graphics.backEnd->setRule();
+void SetSecondPicture(const SecondPicture& second) {
+    const bool exists = second.texture > 0 && LookupHandle<Texture>(second.texture);
+    if (!exists && !graphics.settings.second.texture) return;
+    graphics.settings.second = exists ? second : SecondPicture{};
+    if (graphics.backEnd) graphics.backEnd->setSecondPicture();
 }
 
 void SetMasked(bool masked) {
-    if (std::exchange(graphics.settings.masked, masked) != masked && graphics.backEnd) graphics.backEnd->setRule();
+    if (std::exchange(graphics.settings.masked, masked) != masked && graphics.backEnd)
+        graphics.backEnd->setSecondPicture();
 }
 
 void SetDepth(std::optional<float> depth) {
-    if (std::exchange(graphics.settings.depth, depth) != depth && graphics.backEnd) graphics.backEnd->setRule();
+    if (std::exchange(graphics.settings.depth, depth) != depth && graphics.backEnd)
+        graphics.backEnd->setSecondPicture();
 }
 
 void SetAddedColor(const std::array<int16_t, 3>& added) {
-    if (std::exchange(graphics.settings.added, added) != added && graphics.backEnd) graphics.backEnd->setRule();
+    if (std::exchange(graphics.settings.added, added) != added && graphics.backEnd)
+        graphics.backEnd->setSecondPicture();
 }
 void SetAlphaTest(Comparison test, Byte reference) {
     DrawSettings& settings = graphics.settings;
     if (settings.alphaTest == test && settings.alphaReference == reference) return;
     settings.alphaTest = test;
     settings.alphaReference = reference;
-    if (graphics.backEnd) graphics.backEnd->setRule();
+    if (graphics.backEnd) graphics.backEnd->setSecondPicture();
 }
 
 void ReturnTo(const DrawSettings& wanted) {
@@ -214,7 +217,7 @@ void ReturnTo(const DrawSettings& wanted) {
     if (now.screen != wanted.screen || now.face != wanted.face || now.level != wanted.level)
         SetDrawSurface(wanted.screen, wanted.face, wanted.level);
     SetDrawArea(wanted.area);
-    SetRule(wanted.rule);
+    SetSecondPicture(wanted.second);
     SetMasked(wanted.masked);
     SetAddedColor(wanted.added);
     SetAlphaTest(wanted.alphaTest, wanted.alphaReference);
@@ -233,7 +236,7 @@ void ClearArea(Rect area) {
 
 DrawOn::DrawOn(int screen) : before(graphics.settings) {
     SetDrawScreen(screen);
-    SetRule();
+    SetSecondPicture();
     SetMasked(false);
     SetAddedColor();
     SetAlphaTest();

@@ -1,34 +1,34 @@
 // The service and its screen: one picture of fixed size that everything is drawn on, and its way into the window.
 //
-// The screen's size is the game's, whatever the window measures. A new size keeps every graph and calls the restore
+// The screen's size is the game's, whatever the window measures. A new size keeps every texture and calls the restore
 // callback; window and full screen change nothing here.
 #pragma once
 #include <memory>
 #include <optional>
 
-#include "core/geometry.h"
-#include "core/ink.h"
-#include "core/result.h"
+#include "library/core/geometry.h"
+#include "library/core/ink.h"
+#include "library/core/result.h"
 
 namespace library {
 
-enum class GraphicsApiType : int { Software, Direct3D9, Direct3D11 };
+enum class Renderer : uint8_t { Software, OpenGL2, OpenGL3 };  // OpenGL2: for cards that know no more than 2.1
 
 // Counts before the start. Where it doesn't work, the next one down is taken. `cardOnly`: no device that draws on the
 // processor; software drawing does that many times faster.
-void SelectGraphicsApi(GraphicsApiType wanted, bool cardOnly = false);
+void SelectRenderer(Renderer wanted, bool cardOnly = false);
 Result<void> StartGraphics();  // the window exists by then
 void EndGraphics();
-GraphicsApiType GetGraphicsApiType();
-bool IsGpuRenderingActive();  // a hardware back end draws
+Renderer GetRenderer();
+bool DrawsOnDevice();  // a hardware back end draws
 
 Result<void> ChangeScreenMode(Size size);  // before or after the start; when it fails, the old size stays
-Size QueryScreenSize();                    // 640 x 480 before it is set
+Size GetScreenSize();                      // 640 x 480 before it is set
 void SetPresentFilter(int filter);         // 1: the picture is scaled to the window by nearest pixel, else smoothly
 enum class FullScreen : uint8_t { Fitted, OwnSize };  // scaled to the display; pixel for pixel in its middle
 void SetFullScreenSize(FullScreen size);
-// It makes again what depends on the screen's size, and what was drawn on graphs before the graphics card was reset.
-// All else comes back by itself: for that each graph keeps its file, or a copy of its pixels, unless that is turned
+// It makes again what depends on the screen's size, and what was drawn on textures before the graphics card was reset.
+// All else comes back by itself: for that each texture keeps its file, or a copy of its pixels, unless that is turned
 // off.
 void SetGraphicsRestoreCallback(void (*restore)());
 void SetSourcesKept(bool kept);
@@ -46,28 +46,28 @@ bool GetWaitForVSync();
 constexpr int BackScreen = -2, FrontScreen = -4;  // both name the one screen; drawing on the front shows it at once
 
 // Another picture that takes part in each draw: a transition from one to the other, or a shape that is cut out.
-struct Rule {
-    int graph = 0;       // 0: none
+struct SecondPicture {
+    int texture = 0;     // 0: none
     Byte border, range;  // Wipe: how far the transition is, how soft its edge
     enum Kind : uint8_t {
         CrossFade,
-        Wipe,     // what is bright in a rule image, or has much alpha, is seen first
+        Wipe,     // what is bright in a wipe image, or has much alpha, is seen first
         Stencil,  // the picture's alpha times that of the other
     } kind = Wipe;
     Byte ratio;             // CrossFade: so much of the other picture is seen, colours and alpha
     Point at;               // its corner, on the picture that is drawn ...
     bool onScreen = false;  // ... or on the screen
-    bool operator==(const Rule&) const = default;
+    bool operator==(const SecondPicture&) const = default;
 };
 enum class Comparison : uint8_t { Never = 1, Less, Equal, LessEqual, Greater, NotEqual, GreaterEqual, Always };
 
 struct Camera;  // space.h
 
 struct DrawSettings {
-    int screen = BackScreen;  // or a graph that can be drawn on
-    int face = 0, level = 0;  // which side of a cube, which smaller copy of the graph (BindRenderTarget)
+    int screen = BackScreen;  // or a texture that can be drawn on
+    int face = 0, level = 0;  // which side of a cube, which smaller copy of the texture (BindRenderTarget)
     Rect area;                // nothing is drawn outside
-    Rule rule;
+    SecondPicture second;
     bool masked = false;                        // the full-screen mask counts for every draw
     std::array<int16_t, 3> added = {};          // to red, green and blue of each draw, after its brightness ...
     Comparison alphaTest = Comparison::Always;  // ... of which those pixels are drawn whose alpha compares so ...
@@ -79,9 +79,9 @@ struct DrawSettings {
 const DrawSettings& GetDrawSettings();
 void SetDrawScreen(int screen);  // the area becomes the whole of it; on what can't be drawn on, nothing is seen
 void SetDrawArea(Rect area);
-// In software drawing the other picture has to cover the drawn one. The blend Multiply knows no soft edge, but Fade
+// In software drawing the second picture has to cover the drawn one. The blend Multiply knows no soft edge, but Fade
 // does.
-void SetRule(const Rule& rule = {});
+void SetSecondPicture(const SecondPicture& second = {});
 void SetMasked(bool masked);
 void SetAddedColor(const std::array<int16_t, 3>& added = {});
 void SetAlphaTest(Comparison test = Comparison::Always, Byte reference = 0);
@@ -92,9 +92,8 @@ void SetDepth(std::optional<float> depth = {});
 void ClearScreen();  // what is drawn on, to transparent black, whatever the draw area
 void ClearArea(Rect area);
 
-// Draws go onto another screen as long as it lives, onto all of it, without rule, mask, tests or depth; then all is as
-// before.
-// Draws in space may also go into a shadow map, which is empty at first.
+// Draws go onto another screen as long as it lives, onto all of it, without second picture, mask, tests or depth; then
+// all is as before. Draws in space may also go into a shadow map, which is empty at first.
 class DrawOn {
 public:
     explicit DrawOn(int screen);

@@ -1,14 +1,14 @@
-#include "graphics/shaders.h"
+#include "library/graphics/shaders.h"
 
 #include <algorithm>
 #include <array>
 #include <utility>
 
-#include "core/loads.h"
-#include "core/log.h"
-#include "core/text.h"
-#include "graphics/mesh.h"
-#include "graphics/state.h"
+#include "library/core/loads.h"
+#include "library/core/log.h"
+#include "library/core/text.h"
+#include "library/graphics/mesh.h"
+#include "library/graphics/state.h"
 
 namespace library {
 
@@ -66,28 +66,28 @@ Result<void> WriteShaderConstants(int buffer, int first, std::span<const std::by
 }
 
 // Whether a shader can write it beside the draw screen.
-static bool GoesWithScreen(const Graph* graph, int level) {
-    const Graph* screen = graphics.screenGraph;
-    if (!graph || graph->image->samples > 1 || (screen && screen->image->samples > 1)) return false;
-    return graph->image->target && graph != screen &&
-           (level ? graph->image->SizeOfLevel(level) : graph->size) == graphics.targetSize;
+static bool GoesWithScreen(const Texture* texture, int level) {
+    const Texture* screen = graphics.target;
+    if (!texture || texture->image->samples > 1 || (screen && screen->image->samples > 1)) return false;
+    return texture->image->target && texture != screen &&
+           (level ? texture->image->SizeOfLevel(level) : texture->size) == graphics.targetSize;
 }
 
 Result<void> BindRenderTarget(int slot, int screen, int face, int level) {
     if (!IsSpaceSeen()) return Report({"Further screens need a graphics device"});
     if (slot < 0 || slot >= std::min(graphics.backEnd->countTargets(), int(furtherScreens.size()) + 1))
         return Report({FormatText("There is no place %d for a screen", slot)});
-    const Graph* graph = screen > 0 ? LookupHandle<Graph>(screen) : nullptr;
-    const int faces = graph && graph->image->cube ? 6 : 1, levels = graph ? graph->image->levels : 1;
+    const Texture* texture = screen > 0 ? LookupHandle<Texture>(screen) : nullptr;
+    const int faces = texture && texture->image->cube ? 6 : 1, levels = texture ? texture->image->levels : 1;
     if (face < 0 || face >= faces || level < 0 || level >= levels)
         return Report({"The screen has no such face or level"});
     if (slot == 0) {
-        const bool isScreen = screen == BackScreen || screen == FrontScreen || (graph && graph->image->target);
-        if (!isScreen) return Report({"Only the screen and graphs that are targets can be drawn on"});
+        const bool isScreen = screen == BackScreen || screen == FrontScreen || (texture && texture->image->target);
+        if (!isScreen) return Report({"Only the screen and textures that are targets can be drawn on"});
         SetDrawSurface(screen, face, level);
         return {};
     }
-    if (screen && !GoesWithScreen(graph, level))
+    if (screen && !GoesWithScreen(texture, level))
         return Report({"A further screen has to be as large as the first one, both with one sample a pixel"});
     furtherScreens[size_t(slot) - 1] = {screen, face, level};
     return {};
@@ -97,9 +97,9 @@ std::span<const DrawSurface> FindFurtherTargets() {
     static std::array<DrawSurface, 7> surfaces;
     size_t count = 0;
     for (const auto& [screen, face, level] : furtherScreens) {  // up to the first gap
-        Graph* graph = screen > 0 ? LookupHandle<Graph>(screen) : nullptr;
-        if (!GoesWithScreen(graph, level)) break;
-        surfaces[count++] = {graph, face, level};
+        Texture* texture = screen > 0 ? LookupHandle<Texture>(screen) : nullptr;
+        if (!GoesWithScreen(texture, level)) break;
+        surfaces[count++] = {texture, face, level};
     }
     return std::span(surfaces).first(count);
 }

@@ -11,7 +11,7 @@
 #include <span>
 #include <string_view>
 
-#include "core/result.h"
+#include "library/core/result.h"
 
 namespace library {
 
@@ -22,8 +22,8 @@ Result<int> MakeShaderConstants(int bytes);  // whole vec4s
 Result<void> WriteShaderConstants(int buffer, int first, std::span<const std::byte> bytes);
 
 // Slot 0 is the draw screen; 1 to 7 are for further outputs, each as large as it; 0 in place of a screen takes it away.
-// With several samples for a pixel (GraphOptions) a screen is alone.
-// `face`: of a cube; `level`: of a graph with smaller ones.
+// With several samples for a pixel (TextureOptions) a screen is alone.
+// `face`: of a cube; `level`: of a texture with smaller ones.
 Result<void> BindRenderTarget(int slot, int screen, int face = 0, int level = 0);
 
 }  // namespace library

@@ -1,24 +1,24 @@
-// Drawing without a device: graphs and the screen are images in memory.
+// Drawing without a device: textures and the screen are images in memory.
 #include <algorithm>
 #include <cmath>
 #include <cstring>
 
-#include "core/math.h"
-#include "graphics/back_end.h"
+#include "library/core/math.h"
+#include "library/graphics/back_end.h"
+#include "library/software/draw.h"
+#include "library/window/window.h"
 #include "platform/window.h"
-#include "software/draw.h"
-#include "window/window.h"
 
 namespace library {
 namespace software {
 
 static struct {
     MemoryImage screen;
-    MemoryImage graph;              // the part of a screen graph that is drawn on
+    MemoryImage texture;            // the part of a screen texture that is drawn on
     MemoryImage* target = nullptr;  // one of these
     MemoryImage text;               // that is drawn as a picture
 
-    MemoryImage strengths;  // the rule image's, when it is an ordinary graph: one byte a pixel
+    MemoryImage strengths;  // the wipe image's, when it is an ordinary texture: one byte a pixel
     // Of draws that join two pictures: the result, the numbers of the pixels, and where each is seen.
     MemoryImage joined, numbers, seen;
     MemoryPixels opaque = {.format = &XRGB32, .hasKeyColor = false};  // what a picture with alpha counts as for some
@@ -31,7 +31,7 @@ static struct {
     Appearance appearance;
 } state;
 
-static bool MakeImage(MemoryImage& image, Size size, int pixelKind, bool alpha) {
+static bool MakeEmpty(MemoryImage& image, Size size, int pixelKind, bool alpha) {
     MemoryImage made;
     if (!SetupPixels(made, size.width, size.height, pixelKind, alpha)) return false;
     made.data->hasKeyColor = alpha;  // without alpha no colour is transparent
@@ -43,7 +43,7 @@ static bool MakeImage(MemoryImage& image, Size size, int pixelKind, bool alpha) 
 // An image of this size, its pixels left from before.
 static MemoryImage TakeWork(MemoryImage& work, Size size, bool alpha = false) {
     if (work.width < size.width || work.height < size.height)
-        if (!MakeImage(work, {std::max(work.width, size.width), std::max(work.height, size.height)}, 1, alpha))
+        if (!MakeEmpty(work, {std::max(work.width, size.width), std::max(work.height, size.height)}, 1, alpha))
             return {};
     return BorrowPart(work, AreaAt({}, size));
 }
@@ -52,7 +52,7 @@ static MemoryImage TakeWork(MemoryImage& work, Size size, bool alpha = false) {
 
 static bool ResizeScreen() {
     state.shown.clear();
-    return MakeImage(state.screen, QueryScreenSize(), 1, false);
+    return MakeEmpty(state.screen, GetScreenSize(), 1, false);
 }
 
 static bool Open(bool /*cardOnly*/) {
@@ -100,111 +100,114 @@ static MemoryImage PreparePixels(const ImageView& picture) {
     made.data->hasKeyColor = alpha;
     return Transfer(picture, picture.Bounds(), made, {}) ? made : MemoryImage();
 }
-static Result<void> MakePixels(GraphImage& image) {
+static Result<void> MakePixels(TextureImage& image) {
     if (image.memory.data) return {};
     if (image.target && image.HasAlpha()) return Fault{"Without a graphics device nothing with alpha can be drawn on"};
-    constexpr GraphFormat formats[] = {GraphFormat::XRGB8, GraphFormat::R8, GraphFormat::RG8, {}, GraphFormat::ARGB8};
+    constexpr TextureFormat formats[] = {
+        TextureFormat::XRGB8, TextureFormat::R8, TextureFormat::RG8, {}, TextureFormat::ARGB8};
     if (const int channels = CountChannels(image.format)) image.format = formats[channels];
-    const int pixelKind = image.format == GraphFormat::R8 ? 2 : image.format == GraphFormat::RG8 ? 3 : 1;
-    return MakeImage(image.memory, image.size, pixelKind, image.HasAlpha()) ? Result<void>() : NoMemory;
+    const int pixelKind = image.format == TextureFormat::R8 ? 2 : image.format == TextureFormat::RG8 ? 3 : 1;
+    return MakeEmpty(image.memory, image.size, pixelKind, image.HasAlpha()) ? Result<void>() : NoMemory;
 }
-static void ReleasePixels(GraphImage& image) { image.memory = {}; }
+static void ReleasePixels(TextureImage& image) { image.memory = {}; }
 
-static Rect WholeOf(const Graph& graph) { return AreaAt({}, graph.size); }
-static MemoryImage PixelsOf(const Graph& graph) { return BorrowPart(graph.image->memory, graph.Pixels()); }
+static Rect WholeOf(const Texture& texture) { return AreaAt({}, texture.size); }
+static MemoryImage PixelsOf(const Texture& texture) { return BorrowPart(texture.image->memory, texture.Pixels()); }
 
-static ImageView ViewPixels(const Graph* graph, Rect area) {
-    ImageView view = ViewOf(BorrowPart(graph ? PixelsOf(*graph) : state.screen, area));
+static ImageView ViewPixels(const Texture* texture, Rect area) {
+    ImageView view = ViewOf(BorrowPart(texture ? PixelsOf(*texture) : state.screen, area));
     // The renderer knows such pixels as one value for all channels.
-    if (graph && graph->image->format == GraphFormat::R8) view.format = R8;
-    if (graph && graph->image->format == GraphFormat::RG8) view.format = RG8;
+    if (texture && texture->image->format == TextureFormat::R8) view.format = R8;
+    if (texture && texture->image->format == TextureFormat::RG8) view.format = RG8;
     return view;
 }
-static ImageView ViewPixels(const Graph& graph) {
-    return ViewPixels(&graph, {0, 0, graph.size.width, graph.size.height});
+static ImageView ViewPixels(const Texture& texture) {
+    return ViewPixels(&texture, {0, 0, texture.size.width, texture.size.height});
 }
-static Result<ImageView> ReadPixels(Graph* graph, Rect area) { return ViewPixels(graph, area); }
+static Result<ImageView> ReadPixels(Texture* texture, Rect area) { return ViewPixels(texture, area); }
 
-static Result<void> WritePixels(Graph& graph, Point at, const ImageView& image, Rect area) {
+static Result<void> WritePixels(Texture& texture, Point at, const ImageView& image, Rect area) {
     if (image.format.blockType) {
-        BaseImage pixels = MakeBaseImage(image.width, image.height, ARGB32);
-        if (!pixels || !BltWholeBaseImage(image, pixels)) return NoMemory;
-        return WritePixels(graph, at, pixels, area);
+        Image pixels = MakeImage(image.width, image.height, ARGB32);
+        if (!pixels || !CopyImage(image, pixels)) return NoMemory;
+        return WritePixels(texture, at, pixels, area);
     }
-    MemoryImage target = PixelsOf(graph);
-    ImageView pixels = ViewPixels(graph);
-    const bool written = graph.image->format == GraphFormat::RG8 ? BltBaseImage(image, area, pixels, at)
-                                                                 : Transfer(image, area, target, at);
-    return written ? Result<void>() : Fault{"Such pixels can't be written into the graph"};
+    MemoryImage target = PixelsOf(texture);
+    ImageView pixels = ViewPixels(texture);
+    const bool written = texture.image->format == TextureFormat::RG8 ? CopyArea(image, area, pixels, at)
+                                                                     : Transfer(image, area, target, at);
+    return written ? Result<void>() : Fault{"Such pixels can't be written into the texture"};
 }
 
-static Result<void> CopyPixels(Graph* source, Rect area, Graph& target, Point at) {
+static Result<void> CopyPixels(Texture* source, Rect area, Texture& target, Point at) {
     const MemoryImage from = BorrowPart(source ? PixelsOf(*source) : state.screen, area);
     MemoryImage to = PixelsOf(target);
     // Areas of one image may overlap.
     const bool same = from.data.get() == to.data.get();
-    const BaseImage copy = same ? CopyBaseImage(ViewOf(from)) : BaseImage();
+    const Image copy = same ? CloneImage(ViewOf(from)) : Image();
     if (same && !copy) return NoMemory;
     same ? Transfer(copy, copy.Bounds(), to, at) : CopyRect(to, from, from.Bounds(), at);
     return {};
 }
 
 static void Clear(Rect area) { FillPixels(*state.target, area, 0); }
-static void Fill(Graph& graph, Rect area, Color color) {
-    MemoryImage image = PixelsOf(graph);
+static void Fill(Texture& texture, Rect area, Color color) {
+    MemoryImage image = PixelsOf(texture);
     const bool hasColors = image.data->format->bytesPerPixel == 4;
     FillPixels(image, area, hasColors ? ToARGB(color) : uint32_t(color.green << 8 | color.red));
 }
 
-static bool FilterGraph(const FilterJob& job) {
+static bool FilterTexture(const FilterJob& job) {
     const auto [x, y] = job.position;
     const bool planes = std::holds_alternative<YuvToRgb>(job.filter);  // they belong together as a whole
     if (x < 0 || y < 0 || (planes && (job.area.left || job.area.top))) return false;
     const Size size = planes ? SizeOf(job.area) : GetFilteredSize(job.filter, SizeOf(job.area));
     Rect place = AreaAt(job.position, size);
-    ClipRectToRect(place, AreaAt({}, job.target ? job.target->size : QueryScreenSize()));
+    ClipRectToRect(place, AreaAt({}, job.target ? job.target->size : GetScreenSize()));
     const ImageView source = ViewPixels(job.source, planes ? WholeOf(*job.source) : job.area);
     const ImageView second = job.second ? ViewPixels(job.second, job.secondArea) : ImageView();
     ImageView target = ViewPixels(job.target, place);
-    return bool(FilterBaseImage(source, target, job.filter, job.second ? &second : nullptr, job.multiplied));
+    return bool(FilterImage(source, target, job.filter, job.second ? &second : nullptr, job.multiplied));
 }
 
 // ---- settings ----
 
 static void SetArea() { SetPixelClip(GetDrawSettings().area); }
 
-static void SetScreen(Graph* screen, int /*face*/, int /*level*/) {
-    state.graph = screen ? PartOf(screen->image->memory, screen->Pixels()) : MemoryImage();
-    state.target = screen ? &state.graph : &state.screen;
+static void SetScreen(Texture* screen, int /*face*/, int /*level*/) {
+    state.texture = screen ? PartOf(screen->image->memory, screen->Pixels()) : MemoryImage();
+    state.target = screen ? &state.texture : &state.screen;
 }
 
-// A wipe on the picture is a matter of strength, which all draws know. With any other rule the two pictures are joined
+// A wipe on the picture is a matter of strength, which all draws know. With any other second picture the two are joined
 // first, in a work image that is then drawn like all pictures.
 static bool JoinsPictures() {
-    const Rule& rule = GetDrawSettings().rule;
-    return rule.kind != Rule::Wipe || rule.onScreen;
+    const SecondPicture& how = GetDrawSettings().second;
+    return how.kind != SecondPicture::Wipe || how.onScreen;
 }
 
-static void SetRule() {
-    const Rule& wanted = GetDrawSettings().rule;
+static void SetSecondPicture() {
+    const SecondPicture& wanted = GetDrawSettings().second;
     BuildBorderTable(wanted.border, wanted.range);
     state.strengths = {};
-    const Graph* rule = FindRuleGraph();
-    if (!rule || JoinsPictures() || rule->image->format == GraphFormat::R8) return;
-    const ImageView pixels = ViewPixels(*rule);
-    if (!MakeImage(state.strengths, rule->size, 2, false)) return;
+    const Texture* second = FindSecondPicture();
+    if (!second || JoinsPictures() || second->image->format == TextureFormat::R8) return;
+    const ImageView pixels = ViewPixels(*second);
+    if (!MakeEmpty(state.strengths, second->size, 2, false)) return;
     // Its alpha counts, or the red of one without.
-    const int channel = pixels.format.bytesPerPixel < 4 ? 0 : rule->image->HasAlpha() ? 3 : 2;
+    const int channel = pixels.format.bytesPerPixel < 4 ? 0 : second->image->HasAlpha() ? 3 : 2;
     for (int y = 0; y < pixels.height; ++y)
         for (int x = 0; x < pixels.width; ++x) *state.strengths.At(x, y) = pixels.At(x, y)[channel];
 }
 
 // Of a wipe; one byte a pixel; for one draw.
-static MemoryImage StrengthsOf(const Graph& rule) { return state.strengths.data ? state.strengths : PixelsOf(rule); }
+static MemoryImage StrengthsOf(const Texture& second) {
+    return state.strengths.data ? state.strengths : PixelsOf(second);
+}
 
-// From a place on the picture to that on the rule's.
-static Rect PlaceOnRule(const Rect& part) {
-    const auto [x, y] = GetDrawSettings().rule.at;
+// From a place on the picture to that on the second one.
+static Rect PlaceOnSecond(const Rect& part) {
+    const auto [x, y] = GetDrawSettings().second.at;
     return AreaAt({CutToInt(int64_t{part.left} - x), CutToInt(int64_t{part.top} - y)}, SizeOf(part));
 }
 
@@ -255,30 +258,30 @@ static uint32_t PixelAt(const MemoryImage& image, int x, int y) {  // 0xAARRGGBB
 // A pixel of the drawn picture with the one of the other that lies on it.
 class Joining {
 public:
-    explicit Joining(const Graph& graph) : other(PixelsOf(graph)) {
-        const bool isRule = graph.image->format == GraphFormat::R8;
-        strengthShift = isRule || (rule.kind == Rule::Wipe && !graph.image->HasAlpha()) ? 16 : 24;
+    explicit Joining(const Texture& texture) : other(PixelsOf(texture)) {
+        const bool isWipe = texture.image->format == TextureFormat::R8;
+        strengthShift = isWipe || (how.kind == SecondPicture::Wipe && !texture.image->HasAlpha()) ? 16 : 24;
     }
     // A place where the other picture lies; its outermost pixels go on beyond its sides.
     uint32_t operator()(uint32_t pixel, int x, int y) const {
-        const Rect place = PlaceOnRule({x, y, x, y});
+        const Rect place = PlaceOnSecond({x, y, x, y});
         const uint32_t second =
             PixelAt(other, std::clamp(place.left, 0, other.width - 1), std::clamp(place.top, 0, other.height - 1));
         const auto over255 = [](uint32_t product) { return (product + 127) / 255; };
-        if (rule.kind == Rule::CrossFade) {
-            const uint32_t ratio = rule.ratio.value;
+        if (how.kind == SecondPicture::CrossFade) {
+            const uint32_t ratio = how.ratio.value;
             uint32_t mixed = 0;
             for (int shift = 0; shift < 32; shift += 8)
                 mixed |= over255((pixel >> shift & 255) * (255 - ratio) + (second >> shift & 255) * ratio) << shift;
             return mixed;
         }
         const uint8_t value = uint8_t(second >> strengthShift);
-        const uint32_t strength = rule.kind == Rule::Wipe ? GetBorderStrength(value) : value;
+        const uint32_t strength = how.kind == SecondPicture::Wipe ? GetBorderStrength(value) : value;
         return (pixel & 0xFFFFFF) | over255((pixel >> 24) * strength) << 24;
     }
 
 private:
-    const Rule& rule = GetDrawSettings().rule;
+    const SecondPicture& how = GetDrawSettings().second;
     const MemoryImage other;
     int strengthShift;
 };
@@ -288,12 +291,12 @@ private:
 template <class Draw>
 static void DrawJoined(MemoryImage& target, const MemoryImage& pixels, Point place, Ink ink, Rect reach,
                        const Draw& draw) {
-    const Joining join(*FindRuleGraph());
+    const Joining join(*FindSecondPicture());
     ink.opaque = false;  // the other picture may leave nothing
     const auto at = [](const MemoryImage& image, int x, int y) -> uint32_t& {
         return *reinterpret_cast<uint32_t*>(image.At(x, y));
     };
-    if (!GetDrawSettings().rule.onScreen) {
+    if (!GetDrawSettings().second.onScreen) {
         const MemoryImage joined = TakeWork(state.joined, {pixels.width, pixels.height}, true);
         for (int y = 0; y < joined.height; ++y)
             for (int x = 0; x < joined.width; ++x)
@@ -332,15 +335,16 @@ static void TakeAsOpaque(MemoryImage& pixels) {
 
 // `draw` as above.
 template <class Draw>
-static void DrawPixels(const Graph& graph, Ink ink, const Rect& part, std::span<const Point> reach, const Draw& draw) {
-    MemoryImage pixels = BorrowPart(PixelsOf(graph), part);
+static void DrawPixels(const Texture& texture, Ink ink, const Rect& part, std::span<const Point> reach,
+                       const Draw& draw) {
+    MemoryImage pixels = BorrowPart(PixelsOf(texture), part);
     if (!pixels.data) return;
     if (ink.opaque && pixels.data->hasAlpha) TakeAsOpaque(pixels);
-    const Graph* rule = FindRuleGraph();
-    if (!rule) return DrawMasked(ink, reach, [&](MemoryImage& target) { draw(target, pixels, ink, nullptr); });
+    const Texture* second = FindSecondPicture();
+    if (!second) return DrawMasked(ink, reach, [&](MemoryImage& target) { draw(target, pixels, ink, nullptr); });
     const bool joins = JoinsPictures();
-    const MemoryImage over = BorrowPart(joins ? PixelsOf(*rule) : StrengthsOf(*rule), PlaceOnRule(part));
-    if (!over.data && !GetDrawSettings().rule.onScreen) return;  // it has to cover the picture
+    const MemoryImage over = BorrowPart(joins ? PixelsOf(*second) : StrengthsOf(*second), PlaceOnSecond(part));
+    if (!over.data && !GetDrawSettings().second.onScreen) return;  // it has to cover the picture
     DrawMasked(ink, reach, [&](MemoryImage& target) {
         if (joins)
             DrawJoined(target, pixels, {part.left, part.top}, ink, Around(reach), draw);
@@ -349,46 +353,46 @@ static void DrawPixels(const Graph& graph, Ink ink, const Rect& part, std::span<
     });
 }
 
-static void DrawPlain(Graph& graph, Ink ink, Rect part, PointF at) {
+static void DrawPlain(Texture& texture, Ink ink, Rect part, PointF at) {
     const Point corner = ToWhole(at);
     const Rect place = AreaAt(corner, SizeOf(part));
-    DrawPixels(graph, ink, part, std::array<Point, 2>{{corner, {place.right, place.bottom}}},
-               [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* rule) {
-                   Blit(target, pixels, corner, ink, rule);
+    DrawPixels(texture, ink, part, std::array<Point, 2>{{corner, {place.right, place.bottom}}},
+               [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* wipe) {
+                   Blit(target, pixels, corner, ink, wipe);
                });
 }
 
-static void DrawPicture(Graph& graph, Ink ink, RectF part, RectF place) {
+static void DrawPicture(Texture& texture, Ink ink, RectF part, RectF place) {
     const std::array ends = {ToWhole({place.left, place.top}), ToWhole({place.right, place.bottom})};
-    DrawPixels(graph, ink, {int(part.left), int(part.top), int(part.right), int(part.bottom)}, ends,
-               [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* rule) {
-                   BlitScaled(target, pixels, {ends[0].x, ends[0].y, ends[1].x, ends[1].y}, ink, rule);
+    DrawPixels(texture, ink, {int(part.left), int(part.top), int(part.right), int(part.bottom)}, ends,
+               [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* wipe) {
+                   BlitScaled(target, pixels, {ends[0].x, ends[0].y, ends[1].x, ends[1].y}, ink, wipe);
                });
 }
 
-static void DrawQuad(Graph& graph, Ink ink, const Corners& corners) {
+static void DrawQuad(Texture& texture, Ink ink, const Corners& corners) {
     std::array<Point, 4> whole;
     std::ranges::transform(corners, whole.begin(), ToWhole);
-    DrawPixels(graph, ink, WholeOf(graph), whole,
-               [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* rule) {
-                   BlitQuad(target, pixels, whole, ink, rule);
+    DrawPixels(texture, ink, WholeOf(texture), whole,
+               [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* wipe) {
+                   BlitQuad(target, pixels, whole, ink, wipe);
                });
 }
 
-static void DrawTurned(Graph& graph, Ink ink, const Turn& turn) {
+static void DrawTurned(Texture& texture, Ink ink, const Turn& turn) {
     const Rotation rotation = {.centre = ToWhole(turn.at),
                                .angle = float(turn.angle),
                                .scaleX = turn.scale.x,
                                .scaleY = turn.scale.y,
                                .flip = turn.flip};
     const auto [x, y] = rotation.centre;
-    const double length = (double(graph.size.width) + graph.size.height) * std::abs(turn.scale.x);
+    const double length = (double(texture.size.width) + texture.size.height) * std::abs(turn.scale.x);
     const int64_t far = int64_t(std::min(1e10, length)) + 5;
     const std::array<Point, 2> reach = {
         {{CutToInt(x - far), CutToInt(y - far)}, {CutToInt(x + far), CutToInt(y + far)}}};
-    DrawPixels(graph, ink, WholeOf(graph), reach,
-               [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* rule) {
-                   BlitRotated(target, pixels, rotation, ink, rule);
+    DrawPixels(texture, ink, WholeOf(texture), reach,
+               [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* wipe) {
+                   BlitRotated(target, pixels, rotation, ink, wipe);
                });
 }
 
@@ -398,8 +402,8 @@ static Ink Colored(Ink ink, Color color) {
     return ink;
 }
 
-static void DrawQuads(Graph& graph, Ink ink, std::span<const GraphQuad> quads) {
-    for (const GraphQuad& quad : quads) {
+static void DrawQuads(Texture& texture, Ink ink, std::span<const TextureQuad> quads) {
+    for (const TextureQuad& quad : quads) {
         std::array<Point, 4> places;
         std::array<TexturedPoint, 4> p;
         for (size_t i = 0; i < 4; ++i) {
@@ -407,10 +411,10 @@ static void DrawQuads(Graph& graph, Ink ink, std::span<const GraphQuad> quads) {
             places[i] = ToWhole(quad.places[i]);
             p[i] = {places[i].x, places[i].y, part.x, part.y};
         }
-        DrawPixels(graph, Colored(ink, quad.color), WholeOf(graph), places,
-                   [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* rule) {
-                       BlitTriangle(target, pixels, {p[0], p[1], p[3]}, ink, rule);
-                       BlitTriangle(target, pixels, {p[1], p[3], p[2]}, ink, rule);
+        DrawPixels(texture, Colored(ink, quad.color), WholeOf(texture), places,
+                   [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* wipe) {
+                       BlitTriangle(target, pixels, {p[0], p[1], p[3]}, ink, wipe);
+                       BlitTriangle(target, pixels, {p[1], p[3], p[2]}, ink, wipe);
                    });
     }
 }
@@ -459,14 +463,14 @@ static Rect FindInk(const Letters& text) {
     return ink;
 }
 
-// A part of the rule image as if its outermost pixels went on beyond its sides: texts may reach over it.
-static MemoryImage CopyRule(const MemoryImage& rule, Rect part) {
+// A part of the wipe image as if its outermost pixels went on beyond its sides: texts may reach over it.
+static MemoryImage CopyWipe(const MemoryImage& wipe, Rect part) {
     MemoryImage copy;
     if (!SetupPixels(copy, part.Width(), part.Height(), 2, false)) return {};
     for (int y = 0; y < copy.height; ++y)
         for (int x = 0; x < copy.width; ++x)
             *copy.At(x, y) =
-                *rule.At(std::clamp(part.left + x, 0, rule.width - 1), std::clamp(part.top + y, 0, rule.height - 1));
+                *wipe.At(std::clamp(part.left + x, 0, wipe.width - 1), std::clamp(part.top + y, 0, wipe.height - 1));
     return copy;
 }
 
@@ -484,7 +488,7 @@ static bool MayBeSeen(const TextAxes& axes, const RectF& ink) {
 // Letters go straight into the target where that gives the same pixels, else into a picture that is then drawn.
 static void DrawLetters(const Letters& text, const Turn& turn, Ink ink) {
     const TextAxes axes(turn);
-    const Graph* rule = FindRuleGraph();
+    const Texture* second = FindSecondPicture();
     const Rect& seen = GetDrawSettings().area;
     const bool copies = ink.blend == Blend::Copy || (ink.blend == Blend::Mix && ink.strength == 255);
     const bool hard = std::ranges::all_of(text.colors, [](uint32_t color) { return !color || color >> 24 == 255; }) &&
@@ -512,16 +516,16 @@ static void DrawLetters(const Letters& text, const Turn& turn, Ink ink) {
             else
                 Blit(onto, pixels, from, ink, over);
         };
-        if (rule && JoinsPictures()) return DrawJoined(target, image, {part.left, part.top}, ink, seen, draw);
-        const MemoryImage over = rule ? CopyRule(StrengthsOf(*rule), PlaceOnRule(part)) : MemoryImage();
+        if (second && JoinsPictures()) return DrawJoined(target, image, {part.left, part.top}, ink, seen, draw);
+        const MemoryImage over = second ? CopyWipe(StrengthsOf(*second), PlaceOnSecond(part)) : MemoryImage();
         draw(target, image, ink, over.data ? &over : nullptr);
     };
 
     DrawMasked(ink, std::array<Point, 2>{{{seen.left, seen.top}, {seen.right, seen.bottom}}}, [&](MemoryImage& target) {
-        if (axes.AreWhole() && hard && copies && !rule) return WriteLetters(target, seen, text, ToWhole(axes.origin));
-        const Size room = QueryScreenSize();  // a text may be larger
+        if (axes.AreWhole() && hard && copies && !second) return WriteLetters(target, seen, text, ToWhole(axes.origin));
+        const Size room = GetScreenSize();  // a text may be larger
         if (state.text.width != room.width || state.text.height != room.height)
-            if (!MakeImage(state.text, room, 1, true)) return;
+            if (!MakeEmpty(state.text, room, 1, true)) return;
         const Rect all = FindInk(text);
         for (int top = all.top, bottom; top < all.bottom; top = bottom) {
             bottom = std::min(top + room.height, all.bottom);
@@ -549,11 +553,11 @@ const BackEnd SoftwareBackEnd = {
     .copyPixels = software::CopyPixels,
     .clear = software::Clear,
     .fill = software::Fill,
-    .filterGraph = software::FilterGraph,
+    .filterTexture = software::FilterTexture,
 
     .setScreen = software::SetScreen,
     .setArea = software::SetArea,
-    .setRule = software::SetRule,
+    .setSecondPicture = software::SetSecondPicture,
 
     .drawPlain = software::DrawPlain,
     .drawPicture = software::DrawPicture,

@@ -1,15 +1,15 @@
-#include "graphics/space.h"
+#include "library/graphics/space.h"
 
 #include <algorithm>
 #include <cmath>
 #include <functional>
 #include <numbers>
 
-#include "core/limits.h"
-#include "core/log.h"
-#include "graphics/mesh.h"
-#include "graphics/state.h"
-#include "window/window.h"
+#include "library/core/limits.h"
+#include "library/core/log.h"
+#include "library/graphics/mesh.h"
+#include "library/graphics/state.h"
+#include "library/window/window.h"
 
 namespace library {
 
@@ -230,11 +230,11 @@ static void TakeShadows(SceneView& view) {
 
 static void UpdateMovies(const Surface& surface) {
     const auto update = [](int handle) {
-        if (const Graph* graph = LookupHandle<Graph>(handle)) ShowCurrentFrame(*graph);
+        if (const Texture* texture = LookupHandle<Texture>(handle)) ShowCurrentFrame(*texture);
     };
-    for (const SurfaceTexture* texture : {&surface.texture, &surface.layer, &surface.normals, &surface.shine,
+    for (const SurfaceTexture* picture : {&surface.texture, &surface.layer, &surface.normals, &surface.shine,
                                           &surface.toon, &surface.toonShine, &surface.sphere})
-        update(texture->graph);
+        update(picture->handle);
     for (const int texture : surface.ownTextures) update(texture);
 }
 

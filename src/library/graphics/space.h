@@ -11,11 +11,11 @@
 #include <optional>
 #include <span>
 
-#include "core/handles.h"
-#include "core/matrix.h"
-#include "core/result.h"
-#include "graphics/drawing.h"
-#include "graphics/screens.h"
+#include "library/core/handles.h"
+#include "library/core/matrix.h"
+#include "library/core/result.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/screens.h"
 
 namespace library {
 
@@ -83,7 +83,7 @@ enum class Join : uint8_t { Over, Add, Multiply, MultiplyTwice };  // how a pict
 struct SurfaceTexture {
     // Or a shadow map; 0 or less: none. The first picture may be a part of an image, which then isn't repeated; all
     // others count as a whole.
-    int graph = 0;
+    int handle = 0;
     Join join = Join::Over;
     enum Filter : uint8_t { Nearest, Linear, Anisotropic } filter = Linear;  // Nearest, too, if the ink isn't smooth
     enum Address : uint8_t { Wrap = 1, Mirror, Clamp, Border } u = Wrap, v = Wrap;

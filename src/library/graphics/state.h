@@ -1,8 +1,8 @@
 // The state of the service, for the files of this folder.
 #pragma once
-#include "graphics/back_end.h"
-#include "graphics/hooks.h"
-#include "graphics/restore.h"
+#include "library/graphics/back_end.h"
+#include "library/graphics/hooks.h"
+#include "library/graphics/restore.h"
 
 namespace library {
 
@@ -10,11 +10,11 @@ struct DrawSurface;  // mesh.h
 
 struct GraphicsState {
     const BackEnd* backEnd = nullptr;  // null before the start and after the end
-    GraphicsApiType api = GraphicsApiType::Software;
+    Renderer renderer = Renderer::Software;
     Size screen = {640, 480};
-    DrawSettings settings;         // the area is empty as long as nothing can be drawn
-    Graph* screenGraph = nullptr;  // what `settings.screen` names, null for the draw screen
-    Size targetSize;               // of what is drawn on
+    DrawSettings settings;      // the area is empty as long as nothing can be drawn
+    Texture* target = nullptr;  // what `settings.screen` names, null for the draw screen
+    Size targetSize;            // of what is drawn on
     MovieHooks movies;
     ModelHooks models;
 };
@@ -25,18 +25,19 @@ inline bool Contains(Size size, const Rect& area) {
     return !area.IsEmpty() && area.left >= 0 && area.top >= 0 && area.right <= size.width && area.bottom <= size.height;
 }
 
-// The graph of a movie gets the picture that is due now.
-inline void ShowCurrentFrame(const Graph& graph) {
-    if (graph.image->movie >= 0 && graphics.movies.update) [[unlikely]]
-        graphics.movies.update(graph.image->movie);
+// The texture of a movie gets the picture that is due now.
+inline void ShowCurrentFrame(const Texture& texture) {
+    if (texture.image->movie >= 0 && graphics.movies.update) [[unlikely]]
+        graphics.movies.update(texture.image->movie);
 }
 
-// While one lives, nobody draws on the graph's image: what has several values for each pixel has its pixels only then.
+// While one lives, nobody draws on the texture's image: what has several values for each pixel has its pixels only
+// then.
 class Settled {
 public:
-    explicit Settled(const Graph* graph) {
-        const Graph* screen = graphics.screenGraph;
-        if (graph && screen && screen->image == graph->image && screen->image->samples > 1)
+    explicit Settled(const Texture* texture) {
+        const Texture* screen = graphics.target;
+        if (texture && screen && screen->image == texture->image && screen->image->samples > 1)
             elsewhere.emplace(BackScreen);
     }
 
@@ -44,23 +45,23 @@ private:
     std::optional<DrawOn> elsewhere;
 };
 
-// A graph of this image; its pixels are all 0.
-Result<int> AddGraph(std::shared_ptr<GraphImage> image, bool stays);
+// A texture of this image; its pixels are all 0.
+Result<int> AddTexture(std::shared_ptr<TextureImage> image, bool stays);
 
 // Writes all pixels of an image, from this corner of the picture on. Smaller copies and the sides of a cube come along
 // when the picture has as many of them.
-Result<void> WriteWhole(const std::shared_ptr<GraphImage>& image, const BaseImage& picture, Point corner = {});
+Result<void> WriteWhole(const std::shared_ptr<TextureImage>& image, const Image& picture, Point corner = {});
 
 // The way to draw that was chosen, or the next one that works. False: none does.
 bool OpenBackEnd();
 
-// A graph for one draw.
-Result<int> MakePassingGraph(const ImageView& image);
+// A texture for one draw.
+Result<int> MakePassingTexture(const ImageView& image);
 
 // One channel of a picture as R8: 0 blue, 1 green, 2 red. Empty when memory is short.
-BaseImage TakeChannel(const ImageView& image, int channel);
+Image TakeChannel(const ImageView& image, int channel);
 
-void StartSoftImages();
+void StartImages();
 void StartMasks();
 void EndMasks();
 void FitMaskToTarget();  // it grows with what is drawn on

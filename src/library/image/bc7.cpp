@@ -1,9 +1,9 @@
-#include "image/bc7.h"
+#include "library/image/bc7.h"
 
 #include <bit>
 #include <utility>
 
-#include "image/color_format.h"
+#include "library/image/color_format.h"
 #include "platform/byte_reader.h"
 
 namespace library {

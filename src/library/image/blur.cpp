@@ -1,8 +1,8 @@
 #include <cmath>
 #include <utility>
 
-#include "core/versions.h"
-#include "image/filter_work.h"
+#include "library/core/versions.h"
+#include "library/image/filter_work.h"
 
 namespace library {
 

@@ -2,8 +2,8 @@
 #include <climits>
 #include <cstdlib>
 
-#include "image/convert.h"
-#include "image/readers.h"
+#include "library/image/convert.h"
+#include "library/image/readers.h"
 
 namespace library {
 
@@ -85,7 +85,7 @@ void ReadPacked(ByteReader& file, const ImageView& image, bool halfBytes) {
 
 }  // namespace
 
-std::optional<BaseImage> ReadBMP(ByteReader file) {
+std::optional<Image> ReadBMP(ByteReader file) {
     if (!file.StartsWith("BM")) return {};
     const Header header = ReadHeader(file);
     if (!file.Ok() || header.size < 40 || header.width <= 0 || !header.height || header.height == INT_MIN) return {};
@@ -113,11 +113,11 @@ std::optional<BaseImage> ReadBMP(ByteReader file) {
     if (packed ? size_t(width) * height / MostPacking > file.Left()
                : !HasRows(file, height, rowBytes, (size_t(width) * bits + 7) / 8))
         return {};
-    BaseImage image = MakeBaseImage(width, height, format);
+    Image image = MakeImage(width, height, format);
     if (!image) return {};
     const ImageView rows = header.height > 0 ? image.UpsideDown() : image;
     if (packed) {
-        ClearRectBaseImage(image, image.Bounds());
+        ClearArea(image, image.Bounds());
         ReadPacked(file, rows, bits == 4);
     } else if (bits < 8) {
         ReadSmallIndexes(file, rows, bits, rowBytes);
@@ -129,10 +129,10 @@ std::optional<BaseImage> ReadBMP(ByteReader file) {
 
 std::vector<uint8_t> EncodeBMP(const ImageView& image) {
     const bool palette = image.format.palette;
-    BaseImage copy;
+    Image copy;
     if (image.format.bitsPerPixel == 16) {
-        copy = MakeBaseImage(image.width, image.height, RGB24);
-        if (copy) ConvertPixelFormatBlt({.source = image, .target = copy, .area = image.Bounds(), .shiftUp = true});
+        copy = MakeImage(image.width, image.height, RGB24);
+        if (copy) ConvertPixels({.source = image, .target = copy, .area = image.Bounds(), .shiftUp = true});
     } else {
         copy = ConvertedCopy(image, palette ? image.format : RGB24);
     }

@@ -1,4 +1,4 @@
-#include "image/color_format.h"
+#include "library/image/color_format.h"
 
 #include <algorithm>
 #include <bit>
@@ -33,7 +33,7 @@ uint16_t FloatToHalf(float value) {
     return uint16_t((bits >> 16 & 0x8000) | uint32_t(std::min(exponent, 31)) << 10 | (bits >> 13 & 0x3FF));
 }
 
-uint32_t MakeColorCodeForFormat(const ColorFormat& format, Color color) {
+uint32_t ToPixel(const ColorFormat& format, Color color) {
     if (format.palette) return NearestPaletteIndex(*format.palette, color);
     if (format.channelCount) {
         const uint32_t all = uint32_t(color.alpha) << 24 | color.blue << 16 | color.green << 8 | color.red;
@@ -47,7 +47,7 @@ uint32_t MakeColorCodeForFormat(const ColorFormat& format, Color color) {
            place(format.alpha, color.alpha) | format.unusedMask;
 }
 
-Color SplitColorCodeForFormat(const ColorFormat& format, uint32_t pixel) {
+Color FromPixel(const ColorFormat& format, uint32_t pixel) {
     if (format.palette) {
         const Color entry = FromARGB((*format.palette)[pixel & 0xFF]);
         return {entry.red, entry.green, entry.blue, format.alpha.width ? entry.alpha : uint8_t(255)};

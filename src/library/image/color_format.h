@@ -2,7 +2,7 @@
 //
 // A pixel format is data: whoever touches pixels reads the ColorFormat. There are three kinds, told apart in this
 // order:
-// - blocks:   `blockType` is not 0; 4 x 4 pixels are stored as one block, `DecompressBaseImageDXT` makes pixels of it;
+// - blocks:   `blockType` is not 0; 4 x 4 pixels are stored as one block, `DecompressBlocks` makes pixels of it;
 // - channels: `channelCount` is not 0; whole integers or floats one after another, red first;
 // - masks:    the pixel is a little-endian number, each channel a run of its bits. With a palette the number is an
 //             index, and the masks describe the entries.
@@ -129,7 +129,7 @@ constexpr Color SplitColorCode(int code) { return FromARGB(uint32_t(code) | 0xFF
 
 // A pixel of the format, and back. Channels lose their low bits; the way back widens them to the full range. With a
 // palette it is the number of the nearest colour, alpha aside. A missing alpha reads as 255.
-uint32_t MakeColorCodeForFormat(const ColorFormat& format, Color color);
-Color SplitColorCodeForFormat(const ColorFormat& format, uint32_t pixel);
+uint32_t ToPixel(const ColorFormat& format, Color color);
+Color FromPixel(const ColorFormat& format, uint32_t pixel);
 
 }  // namespace library

@@ -1,4 +1,4 @@
-#include "image/convert.h"
+#include "library/image/convert.h"
 
 #include <algorithm>
 #include <cmath>
@@ -121,7 +121,7 @@ struct PixelRule {
         ColorFormat entries = source;
         entries.palette = nullptr;
         entries.unusedMask = 0;
-        key = MakeColorCodeForFormat(entries, FromARGB(c.keyColor));
+        key = ToPixel(entries, FromARGB(c.keyColor));
     }
 
     uint32_t AdaptColor(uint32_t pixel, ColorChannel from, ColorChannel to) const {
@@ -197,7 +197,7 @@ void Store(uint8_t* write, int bytes, uint32_t pixel) {
 
 // Stores convert(source bytes, x, y) for each pixel.
 template <class Convert>
-void ConvertPixels(const PixelConversion& c, const ImageView& source, const ImageView& target, Convert convert) {
+void ConvertEach(const PixelConversion& c, const ImageView& source, const ImageView& target, Convert convert) {
     const int from = source.format.bytesPerPixel, to = target.format.bytesPerPixel;
     const auto run = [&](auto bytes) {
         for (int y = 0; y < source.height; ++y) {
@@ -246,17 +246,17 @@ void ConvertToPalette(const PixelConversion& c, const ImageView& source, const I
     const auto nearest = [&](const uint8_t* read) {
         ColorFormat format = FormatAsRead(from);
         format.palette = nullptr;
-        return MakeColorCodeForFormat(target.format, SplitColorCodeForFormat(format, ReadPixel(from, read)));
+        return ToPixel(target.format, FromPixel(format, ReadPixel(from, read)));
     };
     if (!from.palette)
-        return ConvertPixels(c, source, target, [&](const uint8_t* read, int, int) { return nearest(read); });
+        return ConvertEach(c, source, target, [&](const uint8_t* read, int, int) { return nearest(read); });
     std::array<uint8_t, 256> index;
     const bool remap = c.remapPalette && *from.palette != *target.format.palette;
     for (int i = 0; i < 256; ++i) {
         const auto old = uint8_t(i);
         index[size_t(i)] = remap ? uint8_t(nearest(&old)) : old;
     }
-    ConvertPixels(c, source, target, [&](const uint8_t* read, int, int) { return index[*read]; });
+    ConvertEach(c, source, target, [&](const uint8_t* read, int, int) { return index[*read]; });
 }
 
 // To channels of 16 bits and floats.
@@ -407,7 +407,7 @@ void WritePixelValues(const ColorFormat& format, const PixelValues& values, uint
     const auto cut = [](double value) { return value > 0 ? std::min(value, 1.) : 0; };
     if (format.channelBits <= 8) {
         const auto byte = [&](size_t i) { return uint8_t(cut(values[i]) * 255 + .5); };
-        return Store(pixel, format.bytesPerPixel, MakeColorCodeForFormat(format, {byte(0), byte(1), byte(2), byte(3)}));
+        return Store(pixel, format.bytesPerPixel, ToPixel(format, {byte(0), byte(1), byte(2), byte(3)}));
     }
     for (size_t i = 0; i < format.channelCount; ++i) {
         const auto single = float(values[i]);
@@ -420,7 +420,7 @@ void WritePixelValues(const ColorFormat& format, const PixelValues& values, uint
     }
 }
 
-bool ConvertPixelFormatBlt(const PixelConversion& c) {
+bool ConvertPixels(const PixelConversion& c) {
     if (!IsPossible(c)) return false;
     const ColorFormat &from = c.source.format, &to = c.target.format;
     const ImageView source = c.source.Part(c.area);
@@ -443,7 +443,7 @@ bool ConvertPixelFormatBlt(const PixelConversion& c) {
         Ditherer dither(rule, c.dither);
         const ColorFormat alphas = c.alpha ? FormatAsRead(c.alpha->format) : ColorFormat();
         const bool joins = c.alpha && !rule.source.alpha.width && rule.target.alpha.width;
-        ConvertPixels(c, source, target, [&](const uint8_t* read, int x, int y) {
+        ConvertEach(c, source, target, [&](const uint8_t* read, int x, int y) {
             const uint32_t pixel = ReadPixel(from, read);
             uint32_t made = rule(pixel);
             if (joins) {
@@ -456,17 +456,17 @@ bool ConvertPixelFormatBlt(const PixelConversion& c) {
     } else if (from.palette) {
         std::array<uint32_t, 256> pixels;
         std::ranges::transform(*from.palette, pixels.begin(), rule);
-        ConvertPixels(c, source, target, [&](const uint8_t* read, int, int) { return pixels[*read]; });
+        ConvertEach(c, source, target, [&](const uint8_t* read, int, int) { return pixels[*read]; });
     } else if (const auto only = FindOnlyByte(rule, from)) {
-        ConvertPixels(c, source, target, [at = *only](const uint8_t* read, int, int) { return read[at]; });
+        ConvertEach(c, source, target, [at = *only](const uint8_t* read, int, int) { return read[at]; });
     } else if (const auto moves = FindByteMoves(rule); moves && AsMasks(from).SameLayout(rule.source)) {
         MoveBytes(source, target, *moves);
     } else if (from.channelCount) {
-        ConvertPixels(c, source, target, [&](const uint8_t* read, int, int) { return rule(ReadPixel(from, read)); });
+        ConvertEach(c, source, target, [&](const uint8_t* read, int, int) { return rule(ReadPixel(from, read)); });
     } else {
         const int bytes = from.bytesPerPixel;
-        ConvertPixels(c, source, target,
-                      [&](const uint8_t* read, int, int) { return rule(ReadLittleEndian(read, bytes)); });
+        ConvertEach(c, source, target,
+                    [&](const uint8_t* read, int, int) { return rule(ReadLittleEndian(read, bytes)); });
     }
     return true;
 }

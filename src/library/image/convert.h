@@ -3,7 +3,7 @@
 #include <array>
 #include <optional>
 
-#include "image/base_image.h"
+#include "library/image/image.h"
 
 namespace library {
 
@@ -31,7 +31,7 @@ struct PixelConversion {
 };
 
 // False when it can't be done; then nothing is written.
-bool ConvertPixelFormatBlt(const PixelConversion& conversion);
+bool ConvertPixels(const PixelConversion& conversion);
 
 // One pixel as red, green, blue and alpha, where 1 is the whole. Floats come and go as they are.
 using PixelValues = std::array<double, 4>;

@@ -2,7 +2,7 @@
 // dumps of memory, "BGRA" and "DBIM".
 #include <algorithm>
 
-#include "image/readers.h"
+#include "library/image/readers.h"
 
 namespace library {
 
@@ -86,18 +86,18 @@ std::optional<ColorFormat> FindFormat(const PixelFormat& pixels, ByteReader& fil
 }
 
 // The pixels of every face with its levels. A file that ends between two levels keeps those before.
-std::optional<BaseImage> ReadLevels(ByteReader& file, const ColorFormat& format, uint32_t width, uint32_t height,
-                                    size_t rowBytes, int levelCount, bool cubeMap) {
+std::optional<Image> ReadLevels(ByteReader& file, const ColorFormat& format, uint32_t width, uint32_t height,
+                                size_t rowBytes, int levelCount, bool cubeMap) {
     if (width > 32768 || height > 32768 || levelCount > 16 || levelCount < 0) return {};
-    BaseImage image;
+    Image image;
     image.format = format;
     image.width = int(width);
     image.height = int(height);
     image.pitch = format.blockType ? 0 : int(width * format.bytesPerPixel + 3) / 4 * 4;
-    const size_t firstLevel = GetBaseImageDataSize(image), face = GetBaseImageDataSize(image, levelCount);
+    const size_t firstLevel = GetDataSize(image), face = GetDataSize(image, levelCount);
     const size_t needed = format.blockType ? firstLevel : size_t(width) * format.bytesPerPixel * height;
     if (!needed || needed > file.Left()) return {};
-    image = MakeBaseImage(image.width, image.height, format, face * (cubeMap ? 6 : 1) - firstLevel);
+    image = MakeImage(image.width, image.height, format, face * (cubeMap ? 6 : 1) - firstLevel);
     if (!image) return {};
     image.mipMapCount = levelCount;
     image.cubeMap = cubeMap;
@@ -111,7 +111,7 @@ std::optional<BaseImage> ReadLevels(ByteReader& file, const ColorFormat& format,
         }
         uint8_t* to = first.pixels + firstLevel;
         for (int level = 1; level < levelCount; ++level) {
-            const size_t bytes = GetBaseImageDataSize(image, level + 1) - GetBaseImageDataSize(image, level);
+            const size_t bytes = GetDataSize(image, level + 1) - GetDataSize(image, level);
             if (bytes > file.Left() && !cubeMap) {
                 image.mipMapCount = level;
                 break;
@@ -124,7 +124,7 @@ std::optional<BaseImage> ReadLevels(ByteReader& file, const ColorFormat& format,
 
 }  // namespace
 
-std::optional<BaseImage> ReadDDS(ByteReader file) {
+std::optional<Image> ReadDDS(ByteReader file) {
     if (!file.StartsWith("DDS")) return {};
     const Header header = file.Read<Header>();
     const auto format = FindFormat(header.pixels, file);
@@ -136,7 +136,7 @@ std::optional<BaseImage> ReadDDS(ByteReader file) {
                       (header.faces & AllFaces) == AllFaces);
 }
 
-std::vector<uint8_t> EncodeDDS(const BaseImage& image) {
+std::vector<uint8_t> EncodeDDS(const Image& image) {
     const bool bytes = image.format.channelBits == 8 && image.format.channelCount > 2;
     const ColorFormat& format = !bytes ? image.format : image.format.channelCount == 3 ? BGR24 : ABGR32;
     Header header;
@@ -171,22 +171,22 @@ std::vector<uint8_t> EncodeDDS(const BaseImage& image) {
 
     const auto* start = reinterpret_cast<const uint8_t*>(&header);
     std::vector<uint8_t> file(start, start + sizeof header);
-    const size_t face = GetBaseImageDataSize(image, image.mipMapCount);
+    const size_t face = GetDataSize(image, image.mipMapCount);
     ImageView first = image;
     for (int i = 0; i < (image.cubeMap ? 6 : 1); ++i, first.pixels += face) {
         for (int y = 0; y < first.height; ++y) file.insert(file.end(), first.Row(y), first.Row(y) + rowBytes);
-        file.insert(file.end(), first.pixels + GetBaseImageDataSize(first), first.pixels + face);
+        file.insert(file.end(), first.pixels + GetDataSize(first), first.pixels + face);
     }
     return file;
 }
 
-std::optional<BaseImage> ReadBGRA(ByteReader file) {
+std::optional<Image> ReadBGRA(ByteReader file) {
     if (!file.StartsWith("BGRA")) return {};
     file.Skip(4);
     const uint32_t depth = file.Read<uint32_t>(), width = file.Read<uint32_t>(), height = file.Read<uint32_t>();
     const int bytes = depth == 0x08080808 ? 1 : depth == 0x10101010 ? 2 : 0;
     if (!bytes || width > 32768 || height > 32768 || size_t(width) * height * 4 * bytes > file.Left()) return {};
-    BaseImage image = MakeBaseImage(int(width), int(height), ARGB32);
+    Image image = MakeImage(int(width), int(height), ARGB32);
     if (!image) return {};
     for (int y = 0; y < image.height; ++y) {
         const auto row = file.Take(size_t(width) * 4 * bytes);
@@ -195,7 +195,7 @@ std::optional<BaseImage> ReadBGRA(ByteReader file) {
     return image;
 }
 
-std::optional<BaseImage> ReadDBIM(ByteReader file) {
+std::optional<Image> ReadDBIM(ByteReader file) {
     if (!file.StartsWith("DBIM")) return {};
     file.Skip(4);
     const uint32_t width = file.Read<uint32_t>(), height = file.Read<uint32_t>(), pitch = file.Read<uint32_t>();

@@ -4,8 +4,8 @@
 #include <bit>
 #include <cstring>
 
-#include "image/base_image.h"
-#include "image/bc7.h"
+#include "library/image/bc7.h"
+#include "library/image/image.h"
 #include "platform/byte_reader.h"
 
 namespace library {
@@ -80,16 +80,15 @@ Block DecodeBlock(const uint8_t* bytes, int blockType) {
 
 }  // namespace
 
-bool DecompressBaseImageDXT(BaseImage& image) {
+bool DecompressBlocks(Image& image) {
     const int blockType = image.format.blockType, faces = image.cubeMap ? 6 : 1;
     if (!blockType) return true;
     if (blockType > 7) return false;
     // The faces stand below each other; one view shows the first.
-    BaseImage decoded =
-        MakeBaseImage(image.width, image.height <= INT32_MAX / faces ? image.height * faces : -1, ARGB32);
+    Image decoded = MakeImage(image.width, image.height <= INT32_MAX / faces ? image.height * faces : -1, ARGB32);
     if (!decoded) return false;
     for (int face = 0; face < faces; ++face) {
-        const uint8_t* bytes = image.pixels + face * GetBaseImageDataSize(image, image.mipMapCount);
+        const uint8_t* bytes = image.pixels + face * GetDataSize(image, image.mipMapCount);
         for (int top = 0; top < image.height; top += 4)
             for (int left = 0; left < image.width; left += 4, bytes += blockType == 1 ? 8 : 16) {
                 const Block block = DecodeBlock(bytes, blockType);

@@ -1,12 +1,12 @@
-#include "image/filter.h"
+#include "library/image/filter.h"
 
 #include <cmath>
 #include <cstring>
 #include <type_traits>
 
-#include "core/versions.h"
-#include "image/filter_work.h"
-#include "image/lanes.h"
+#include "library/core/versions.h"
+#include "library/image/filter_work.h"
+#include "library/image/lanes.h"
 
 namespace library {
 
@@ -217,22 +217,22 @@ Result<void> ScaleFloats(const ImageView& source, ImageView& target, const Float
     const auto& [scale, offset] = filter;
     for (int y = 0; y < target.height; ++y)
         for (int x = 0; x < target.width; ++x) {
-            const ColorF c = *GetPixelBaseImageF(source, {x, y});
+            const ColorF c = *GetPixelF(source, {x, y});
             const float alpha = c.alpha * scale.alpha + offset.alpha;
             const float before = multiplied ? std::max(c.alpha, 1e-6f) : 1, after = multiplied ? alpha : 1;
             const auto channel = [&](float value, float scale, float offset) {
                 return (value / before * scale + offset) * after;
             };
-            SetPixelBaseImage(target, {x, y},
-                              {channel(c.red, scale.red, offset.red), channel(c.green, scale.green, offset.green),
-                               channel(c.blue, scale.blue, offset.blue), alpha});
+            SetPixel(target, {x, y},
+                     {channel(c.red, scale.red, offset.red), channel(c.green, scale.green, offset.green),
+                      channel(c.blue, scale.blue, offset.blue), alpha});
         }
     return {};
 }
 
 }  // namespace
 
-Size GetFilteredSize(const GraphFilter& filter, Size source) {
+Size GetFilteredSize(const ImageFilter& filter, Size source) {
     if (const auto* smaller = std::get_if<DownScale>(&filter)) {
         const int divisor = GetDivisor(*smaller);
         return {source.width / divisor, source.height / divisor};
@@ -244,7 +244,7 @@ Size GetFilteredSize(const GraphFilter& filter, Size source) {
     return source;
 }
 
-Result<void> CheckFilter(const GraphFilter& filter, Size source, std::optional<Size> second) {
+Result<void> CheckFilter(const ImageFilter& filter, Size source, std::optional<Size> second) {
     const auto* planes = std::get_if<YuvToRgb>(&filter);
     const auto* blend = std::get_if<BlendOver>(&filter);
     const auto* mix = std::get_if<MixChannels>(&filter);
@@ -264,8 +264,8 @@ Result<void> CheckFilter(const GraphFilter& filter, Size source, std::optional<S
     return {};
 }
 
-Result<void> FilterBaseImage(const ImageView& source, ImageView& target, const GraphFilter& filter,
-                             const ImageView* second, bool multiplied) {
+Result<void> FilterImage(const ImageView& source, ImageView& target, const ImageFilter& filter, const ImageView* second,
+                         bool multiplied) {
     const Size all = {source.width, source.height};
     const auto possible =
         CheckFilter(filter, all, second ? std::optional(Size{second->width, second->height}) : std::nullopt);
@@ -282,32 +282,32 @@ Result<void> FilterBaseImage(const ImageView& source, ImageView& target, const G
 
     if (const auto* scale = std::get_if<FloatColorScale>(&filter);
         scale && (source.format.floatChannels || target.format.floatChannels) && !source.format.blockType) {
-        const BaseImage copy = Overlap(goal, source) ? CopyBaseImage(source) : BaseImage();
+        const Image copy = Overlap(goal, source) ? CloneImage(source) : Image();
         return ScaleFloats(copy ? copy : source, goal, *scale, multiplied);
     }
     if (!IsPlain(target.format)) {
-        BaseImage result = ConvertedCopy(goal, ARGB32);  // some pixels may stay
+        Image result = ConvertedCopy(goal, ARGB32);  // some pixels may stay
         if (!result) return NoMemory;
-        if (const auto done = FilterBaseImage(source, result, filter, second, multiplied); !done) return done;
-        return BltWholeBaseImage(result, target) ? Result<void>() : NoMemory;
+        if (const auto done = FilterImage(source, result, filter, second, multiplied); !done) return done;
+        return CopyImage(result, target) ? Result<void>() : NoMemory;
     }
 
     // Rules read 32 bits with the alpha on top. What lies at the target's own place is read in time, pixel by pixel.
     const bool scales = std::holds_alternative<Bicubic>(filter) || std::holds_alternative<Lanczos3>(filter);
     const bool moves = size != all || planes || scales, readsAround = moves || std::holds_alternative<Gauss>(filter);
     FilterWork work = {source, goal, nullptr, multiplied};
-    BaseImage sourceCopy, secondCopy;
-    const auto take = [&](const ImageView& image, BaseImage& copy) -> ImageView {
+    Image sourceCopy, secondCopy;
+    const auto take = [&](const ImageView& image, Image& copy) -> ImageView {
         const bool keeps =
             (planes || IsPlain(image.format)) && (!Overlap(goal, image) || (!readsAround && LiesAt(goal, image)));
-        return keeps ? image : copy = planes ? CopyBaseImage(image) : ConvertedCopy(image, ARGB32);
+        return keeps ? image : copy = planes ? CloneImage(image) : ConvertedCopy(image, ARGB32);
     };
     work.source = take(source, sourceCopy);
     ImageView other = second ? take(*second, secondCopy) : ImageView();
     if (!work.source.pixels || (second && !other.pixels)) return NoMemory;
     const bool covers = std::holds_alternative<BlendOver>(filter) || std::holds_alternative<MixChannels>(filter);
     if (covers && Size{other.width, other.height} != all) {
-        BaseImage scaled = MakeBaseImage(goal.width, goal.height, ARGB32);
+        Image scaled = MakeImage(goal.width, goal.height, ARGB32);
         if (!scaled) return NoMemory;
         if (const auto done = Scale({other, scaled, nullptr, multiplied}, Kernel::Linear, all); !done) return done;
         other = secondCopy = std::move(scaled);

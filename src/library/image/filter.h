@@ -5,8 +5,8 @@
 #include <optional>
 #include <variant>
 
-#include "core/result.h"
-#include "image/base_image.h"
+#include "library/core/result.h"
+#include "library/image/image.h"
 
 namespace library {
 
@@ -71,7 +71,7 @@ struct GradientMap {  // 2: brightness picks a colour from its first row, which 
 struct Replacement {  // of exactly this colour and alpha
     Color find, replacement;
 };
-struct PremultipliedAlpha {};  // colours times alpha / 256: white becomes 254. PremultiplyAlphaBaseImage is exact
+struct PremultipliedAlpha {};  // colours times alpha / 256: white becomes 254. PremultiplyAlpha is exact
 struct InterpolatedAlpha {};   // takes it back
 struct YuvToRgb {  // 2: u and v, as large as the source, a half or a quarter a side. The source is brightness
     bool rightAlpha = false;  // the right half of the source is the alpha of the left one
@@ -106,7 +106,7 @@ struct MixChannels {  // 2: for red, green, blue and alpha, one of the source's 
     std::array<int, 4> from = {0, 1, 2, 3};
 };
 
-using GraphFilter = std::variant<Mono, Gauss, DownScale, BrightClip, BrightnessScale, Hsb, Invert, Level, TwoColor,
+using ImageFilter = std::variant<Mono, Gauss, DownScale, BrightClip, BrightnessScale, Hsb, Invert, Level, TwoColor,
                                  GradientMap, Replacement, PremultipliedAlpha, InterpolatedAlpha, YuvToRgb, Bicubic,
                                  Lanczos3, FloatColorScale, SSAO, BlendOver, MixChannels>;
 
@@ -115,14 +115,14 @@ using GraphFilter = std::variant<Mono, Gauss, DownScale, BrightClip, BrightnessS
 // without drops it. What fails leaves the target as it is.
 // `second` covers the source: one of another size is scaled to it. `multiplied`: in all pictures but a gradient the
 // colours stand multiplied by their alpha.
-Result<void> FilterBaseImage(const ImageView& source, ImageView& target, const GraphFilter& filter,
-                             const ImageView* second = nullptr, bool multiplied = false);
+Result<void> FilterImage(const ImageView& source, ImageView& target, const ImageFilter& filter,
+                         const ImageView* second = nullptr, bool multiplied = false);
 
 // ---- What both ways to draw ask of a filter ----
 
 // Size of the result of a source of this size.
-Size GetFilteredSize(const GraphFilter& filter, Size source);
+Size GetFilteredSize(const ImageFilter& filter, Size source);
 // Why the filter can't be, whatever the pictures. `second`: the second picture's size, if there is one.
-Result<void> CheckFilter(const GraphFilter& filter, Size source, std::optional<Size> second);
+Result<void> CheckFilter(const ImageFilter& filter, Size source, std::optional<Size> second);
 
 }  // namespace library

@@ -9,7 +9,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "image/filter.h"
+#include "library/image/filter.h"
 
 namespace library {
 

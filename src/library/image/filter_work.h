@@ -1,7 +1,7 @@
-// How filters of whole pictures are done on the processor: the parts of FilterBaseImage.
+// How filters of whole pictures are done on the processor: the parts of FilterImage.
 #pragma once
-#include "image/filter_rules.h"
-#include "image/row_bands.h"
+#include "library/image/filter_rules.h"
+#include "library/image/row_bands.h"
 
 namespace library {
 

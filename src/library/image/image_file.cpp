@@ -1,12 +1,12 @@
-#include "image/image_file.h"
+#include "library/image/image_file.h"
 
 #include <algorithm>
 #include <array>
 #include <string>
 
-#include "files/streams.h"
-#include "image/convert.h"
-#include "image/readers.h"
+#include "library/files/streams.h"
+#include "library/image/convert.h"
+#include "library/image/readers.h"
 
 namespace library {
 
@@ -17,7 +17,7 @@ Result<void> WriteEncoded(std::string_view path, const std::vector<uint8_t>& fil
     return WriteWholeFile(path, std::as_bytes(std::span(file)));
 }
 
-std::optional<BaseImage> Decode(std::span<const std::byte> file) {
+std::optional<Image> Decode(std::span<const std::byte> file) {
     const ByteReader reader({reinterpret_cast<const uint8_t*>(file.data()), file.size()});
     // TGA has no signature: it stands behind those that are common.
     for (const auto read : {ReadBMP, ReadJPEG, ReadPNG, ReadTGA, ReadDDS, ReadTIFF, ReadBGRA, ReadDBIM})
@@ -26,20 +26,20 @@ std::optional<BaseImage> Decode(std::span<const std::byte> file) {
 }
 
 // The red of another picture becomes the alpha of one that has none.
-Result<void> TakeAlpha(BaseImage& image, const ImageView& alpha) {
+Result<void> TakeAlpha(Image& image, const ImageView& alpha) {
     if (alpha.width != image.width || alpha.height != image.height) return Fault{"The alpha picture has another size"};
     if (image.format.HasAlpha()) return {};
-    const BaseImage values = ConvertedCopy(alpha, XRGB32);
-    BaseImage result = MakeBaseImage(image.width, image.height, ARGB32);
+    const Image values = ConvertedCopy(alpha, XRGB32);
+    Image result = MakeImage(image.width, image.height, ARGB32);
     if (!values || !result) return Fault{"There is no memory for the picture"};
-    ConvertPixelFormatBlt({.source = image, .target = result, .area = image.Bounds(), .alpha = &values});
+    ConvertPixels({.source = image, .target = result, .area = image.Bounds(), .alpha = &values});
     image = std::move(result);
     return {};
 }
 
 }  // namespace
 
-Result<BaseImage> LoadBaseImage(std::span<const std::byte> file, const PictureLoad& load, std::string_view path) {
+Result<Image> LoadImage(std::span<const std::byte> file, const PictureLoad& load, std::string_view path) {
     auto image = Decode(file);
     if (!image) return Fault{"This is no picture, or it is damaged"};
     std::optional<std::vector<std::byte>> beside;
@@ -49,16 +49,16 @@ Result<BaseImage> LoadBaseImage(std::span<const std::byte> file, const PictureLo
     }
     if (const auto alpha = Decode(beside ? *beside : load.alphaImage))
         if (const auto joined = TakeAlpha(*image, *alpha); !joined) return joined.Why();
-    if (load.mirrored && !MirrorBaseImage(*image)) return Fault{"The picture can't be mirrored"};
+    if (load.mirrored && !MirrorImage(*image)) return Fault{"The picture can't be mirrored"};
     if (load.multiplied)
-        if (const auto multiplied = PremultiplyAlphaBaseImage(*image); !multiplied) return multiplied.Why();
+        if (const auto multiplied = PremultiplyAlpha(*image); !multiplied) return multiplied.Why();
     if (load.mirrored || load.multiplied) image->mipMapCount = 0, image->cubeMap = false;
     return *std::move(image);
 }
 
-Result<BaseImage> LoadBaseImage(std::string_view path, const PictureLoad& load) {
+Result<Image> LoadImage(std::string_view path, const PictureLoad& load) {
     const auto file = LoadWholeFile(path);
-    return file ? LoadBaseImage(*file, load, path) : Fault{"There is no such file"};
+    return file ? LoadImage(*file, load, path) : Fault{"There is no such file"};
 }
 
 bool BeginsLikeImage(std::span<const std::byte> file) {
@@ -68,18 +68,14 @@ bool BeginsLikeImage(std::span<const std::byte> file) {
                                [&](std::string_view signature) { return reader.StartsWith(signature); });
 }
 
-Result<void> WriteBaseImageAsPNG(std::string_view path, const ImageView& image, int level) {
+Result<void> WritePNG(std::string_view path, const ImageView& image, int level) {
     return WriteEncoded(path, EncodePNG(image, level));
 }
-Result<void> WriteBaseImageAsJPEG(std::string_view path, const ImageView& image, int quality) {
+Result<void> WriteJPEG(std::string_view path, const ImageView& image, int quality) {
     return WriteEncoded(path, EncodeJPEG(image, quality));
 }
-Result<void> WriteBaseImageAsBMP(std::string_view path, const ImageView& image) {
-    return WriteEncoded(path, EncodeBMP(image));
-}
-Result<void> WriteBaseImageAsDDS(std::string_view path, const BaseImage& image) {
-    return WriteEncoded(path, EncodeDDS(image));
-}
+Result<void> WriteBMP(std::string_view path, const ImageView& image) { return WriteEncoded(path, EncodeBMP(image)); }
+Result<void> WriteDDS(std::string_view path, const Image& image) { return WriteEncoded(path, EncodeDDS(image)); }
 
 bool HasRows(const ByteReader& file, int height, size_t rowBytes, size_t usedBytes) {
     return height > 0 && usedBytes <= rowBytes && rowBytes * (height - 1) + usedBytes <= file.Left();

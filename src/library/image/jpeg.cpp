@@ -5,8 +5,8 @@
 
 #include <jpeglib.h>
 
-#include "core/limits.h"
-#include "image/readers.h"
+#include "library/core/limits.h"
+#include "library/image/readers.h"
 
 namespace library {
 
@@ -41,7 +41,7 @@ void ConvertFromCMYK(uint8_t* row, int width) {
 }
 
 bool Decompress(jpeg_decompress_struct& jpeg, ErrorHandler& errors, jpeg_progress_mgr& progress, ByteReader& file,
-                BaseImage& image) {
+                Image& image) {
     if (setjmp(errors.leave)) return false;
     jpeg_create_decompress(&jpeg);
     jpeg.mem->max_memory_to_use = limits::ImagePixels * 4;
@@ -53,7 +53,7 @@ bool Decompress(jpeg_decompress_struct& jpeg, ErrorHandler& errors, jpeg_progres
     const bool gray = jpeg.jpeg_color_space == JCS_GRAYSCALE;
     const bool printing = jpeg.jpeg_color_space == JCS_CMYK || jpeg.jpeg_color_space == JCS_YCCK;
     jpeg.out_color_space = gray ? JCS_GRAYSCALE : printing ? JCS_CMYK : JCS_EXT_BGRA;
-    image = MakeBaseImage(int(jpeg.image_width), int(jpeg.image_height), gray ? GrayPalette : XRGB32);
+    image = MakeImage(int(jpeg.image_width), int(jpeg.image_height), gray ? GrayPalette : XRGB32);
     if (!image) return false;
     jpeg_start_decompress(&jpeg);
     while (jpeg.output_scanline < jpeg.output_height) {
@@ -87,9 +87,9 @@ bool Compress(jpeg_compress_struct& jpeg, ErrorHandler& errors, const ImageView&
 
 }  // namespace
 
-std::optional<BaseImage> ReadJPEG(ByteReader file) {
+std::optional<Image> ReadJPEG(ByteReader file) {
     if (!file.StartsWith("\xFF\xD8")) return {};
-    BaseImage image;
+    Image image;
     ErrorHandler errors;
     jpeg_decompress_struct jpeg = {};
     jpeg.err = &errors;
@@ -101,7 +101,7 @@ std::optional<BaseImage> ReadJPEG(ByteReader file) {
 }
 
 std::vector<uint8_t> EncodeJPEG(const ImageView& image, int quality) {
-    const BaseImage rgb = ConvertedCopy(image, BGR24);
+    const Image rgb = ConvertedCopy(image, BGR24);
     ErrorHandler errors;
     jpeg_compress_struct jpeg = {};
     jpeg.err = &errors;

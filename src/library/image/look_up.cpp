@@ -6,7 +6,7 @@
 #include <immintrin.h>
 #endif
 
-#include "image/filter_work.h"
+#include "library/image/filter_work.h"
 
 namespace library {
 

@@ -7,8 +7,8 @@
 #include <csetjmp>
 #include <memory>
 
-#include "image/png_filters.h"
-#include "image/readers.h"
+#include "library/image/png_filters.h"
+#include "library/image/readers.h"
 
 namespace library {
 
@@ -81,7 +81,7 @@ bool Parse(ByteReader file, PlainPNG& png) {
     return png.width && !png.packedPixels.empty() && palette == !png.colors.empty() && (palette || png.alphas.empty());
 }
 
-std::optional<BaseImage> ReadPlainPNG(const PlainPNG& png) {
+std::optional<Image> ReadPlainPNG(const PlainPNG& png) {
     const int pixelBytes = png.PixelBytes(), rowBytes = png.width * pixelBytes;
     const size_t bytes = (size_t(rowBytes) + 1) * png.height;
     if (bytes / MostDeflated > png.packedPixels.size()) return {};
@@ -96,7 +96,7 @@ std::optional<BaseImage> ReadPlainPNG(const PlainPNG& png) {
     }
     // The rows unpack into the end of the image's own memory. From there the pixels move to their places, each of which
     // lies before what is still to be read.
-    BaseImage image = MakeBaseImage(png.width, png.height, result, png.height);
+    Image image = MakeImage(png.width, png.height, result, png.height);
     if (!image) return {};
     uint8_t* rows = image.pixels + size_t(image.pitch) * png.height + png.height - bytes;
     const std::unique_ptr<libdeflate_decompressor, void (*)(libdeflate_decompressor*)> unpacker(
@@ -105,7 +105,7 @@ std::optional<BaseImage> ReadPlainPNG(const PlainPNG& png) {
                                    nullptr) != LIBDEFLATE_SUCCESS)
         return {};
     if (!UnfilterPNG(rows, png.height, rowBytes, pixelBytes)) return {};
-    BltWholeBaseImage({stored, png.width, png.height, rowBytes + 1, rows + 1}, image);
+    CopyImage({stored, png.width, png.height, rowBytes + 1, rows + 1}, image);
     return image;
 }
 
@@ -132,7 +132,7 @@ bool HasWholeChunks(ByteReader file) {
 }
 
 // libpng leaves by a jump when something is wrong: nothing may stand here that has to be destroyed.
-bool ReadWithLibPNG(png_structp png, png_infop info, ByteReader& file, BaseImage& image, std::vector<png_bytep>& rows) {
+bool ReadWithLibPNG(png_structp png, png_infop info, ByteReader& file, Image& image, std::vector<png_bytep>& rows) {
     if (setjmp(png_jmpbuf(png))) return false;
     png_set_read_fn(png, &file, ReadBytes);
     png_read_info(png, info);
@@ -150,20 +150,20 @@ bool ReadWithLibPNG(png_structp png, png_infop info, ByteReader& file, BaseImage
         if (transparent) png_get_tRNS(png, info, &alphas, &alphaCount, nullptr);
         palette = MakePalette({&colors->red, size_t(colorCount) * 3}, {alphas, size_t(alphaCount)});
         png_set_packing(png);
-        image = MakeBaseImage(width, height, SetupPaletteFormat(palette, transparent));
+        image = MakeImage(width, height, SetupPaletteFormat(palette, transparent));
     } else if (type == PNG_COLOR_TYPE_GRAY && !transparent) {
         const uint32_t white = (1u << std::min(bits, 8)) - 1;
         for (uint32_t i = 0; i < 256; ++i) palette[i] = std::min(i, white) * 255 / white * 0x010101;
         png_set_packing(png);
         png_set_strip_16(png);
-        image = MakeBaseImage(width, height, SetupPaletteFormat(palette));
+        image = MakeImage(width, height, SetupPaletteFormat(palette));
     } else {
         png_set_expand(png);
         png_set_strip_16(png);
         png_set_gray_to_rgb(png);
         png_set_bgr(png);
         png_set_filler(png, 0xFF, PNG_FILLER_AFTER);
-        image = MakeBaseImage(width, height, transparent || type & PNG_COLOR_MASK_ALPHA ? ARGB32 : XRGB32);
+        image = MakeImage(width, height, transparent || type & PNG_COLOR_MASK_ALPHA ? ARGB32 : XRGB32);
     }
     png_set_interlace_handling(png);
     png_read_update_info(png, info);
@@ -176,13 +176,13 @@ bool ReadWithLibPNG(png_structp png, png_infop info, ByteReader& file, BaseImage
 
 }  // namespace
 
-std::optional<BaseImage> ReadPNG(ByteReader file) {
+std::optional<Image> ReadPNG(ByteReader file) {
     if (!file.StartsWith(Signature)) return {};
     if (PlainPNG plain; Parse(file, plain))
         if (auto image = ReadPlainPNG(plain)) return image;
     if (!HasWholeChunks(file)) return {};
 
-    BaseImage image;
+    Image image;
     std::vector<png_bytep> rows;
     png_structp png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, LeaveOnError, IgnoreWarning);
     png_infop info = png ? png_create_info_struct(png) : nullptr;
@@ -216,7 +216,7 @@ bool WriteWithLibPNG(png_structp png, png_infop info, const ImageView& image, in
 }  // namespace
 
 std::vector<uint8_t> EncodePNG(const ImageView& image, int level) {
-    const BaseImage rgb = ConvertedCopy(image, image.format.HasAlpha() ? ABGR32 : BGR24);
+    const Image rgb = ConvertedCopy(image, image.format.HasAlpha() ? ABGR32 : BGR24);
     std::vector<uint8_t> file;
     png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, LeaveOnError, IgnoreWarning);
     png_infop info = png ? png_create_info_struct(png) : nullptr;

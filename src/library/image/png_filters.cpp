@@ -1,10 +1,10 @@
-#include "image/png_filters.h"
+#include "library/image/png_filters.h"
 
 #include <algorithm>
 #include <cstring>
 #include <vector>
 
-#include "core/versions.h"
+#include "library/core/versions.h"
 
 namespace library {
 

@@ -4,27 +4,27 @@
 #include <optional>
 #include <vector>
 
-#include "image/base_image.h"
+#include "library/image/image.h"
 #include "platform/byte_reader.h"
 
 namespace library {
 
 using platform::ByteReader;
 
-std::optional<BaseImage> ReadBMP(ByteReader file);
-std::optional<BaseImage> ReadJPEG(ByteReader file);
-std::optional<BaseImage> ReadPNG(ByteReader file);
-std::optional<BaseImage> ReadTGA(ByteReader file);
-std::optional<BaseImage> ReadDDS(ByteReader file);
-std::optional<BaseImage> ReadTIFF(ByteReader file);
-std::optional<BaseImage> ReadBGRA(ByteReader file);
-std::optional<BaseImage> ReadDBIM(ByteReader file);
+std::optional<Image> ReadBMP(ByteReader file);
+std::optional<Image> ReadJPEG(ByteReader file);
+std::optional<Image> ReadPNG(ByteReader file);
+std::optional<Image> ReadTGA(ByteReader file);
+std::optional<Image> ReadDDS(ByteReader file);
+std::optional<Image> ReadTIFF(ByteReader file);
+std::optional<Image> ReadBGRA(ByteReader file);
+std::optional<Image> ReadDBIM(ByteReader file);
 
 // Empty when it can't be written.
 std::vector<uint8_t> EncodePNG(const ImageView& image, int level);
 std::vector<uint8_t> EncodeJPEG(const ImageView& image, int quality);
 std::vector<uint8_t> EncodeBMP(const ImageView& image);
-std::vector<uint8_t> EncodeDDS(const BaseImage& image);
+std::vector<uint8_t> EncodeDDS(const Image& image);
 
 // A whole file that leaves out or packs its pixels still has a byte for this many bytes of them. More is a lie that
 // would cost much memory and time.

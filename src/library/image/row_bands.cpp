@@ -1,4 +1,4 @@
-#include "image/row_bands.h"
+#include "library/image/row_bands.h"
 
 #include <algorithm>
 #include <atomic>

@@ -2,8 +2,8 @@
 #include <numbers>
 #include <utility>
 
-#include "core/versions.h"
-#include "image/filter_work.h"
+#include "library/core/versions.h"
+#include "library/image/filter_work.h"
 
 namespace library {
 

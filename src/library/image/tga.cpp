@@ -1,7 +1,7 @@
 // TGA: full colours or a colour table, plain or packed, in any of four directions.
 #include <array>
 
-#include "image/readers.h"
+#include "library/image/readers.h"
 
 namespace library {
 
@@ -21,7 +21,7 @@ void CutFooter(ByteReader& file) {
 
 }  // namespace
 
-std::optional<BaseImage> ReadTGA(ByteReader file) {
+std::optional<Image> ReadTGA(ByteReader file) {
     const int idLength = file.Read<uint8_t>();
     const bool hasColors = file.Read<uint8_t>() == 1;
     const int type = file.Read<uint8_t>();
@@ -47,7 +47,7 @@ std::optional<BaseImage> ReadTGA(ByteReader file) {
 
     // A packet holds up to 128 pixels in two bytes or more.
     if (size_t(width) * height / (packed ? 128 : 1) > file.Left()) return {};
-    BaseImage image = MakeBaseImage(width, height, bits == 32 ? ARGB32 : bits == 24 ? RGB24 : X1R5G5B5);
+    Image image = MakeImage(width, height, bits == 32 ? ARGB32 : bits == 24 ? RGB24 : X1R5G5B5);
     if (!image) return {};
     const ImageView rows = directions & 0x20 ? image : image.UpsideDown();
     const auto next = [&] {
@@ -73,7 +73,7 @@ std::optional<BaseImage> ReadTGA(ByteReader file) {
             if (!file.Ok()) return {};
             std::copy_n(pixel.begin(), bytes, rows.At(x, y));
         }
-    if (directions & 0x10) MirrorBaseImage(image);
+    if (directions & 0x10) MirrorImage(image);
     return image;
 }
 

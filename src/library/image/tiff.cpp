@@ -5,8 +5,8 @@
 #include <array>
 #include <memory>
 
-#include "image/filter.h"
-#include "image/readers.h"
+#include "library/image/filter.h"
+#include "library/image/readers.h"
 
 namespace library {
 
@@ -41,10 +41,10 @@ bool HasMultipliedColors(TIFF* tiff) {
 }
 
 // Upright, from an image whose rows are the columns of the picture.
-std::optional<BaseImage> Turned(const ImageView& image, int orientation) {
+std::optional<Image> Turned(const ImageView& image, int orientation) {
     const bool fromRight = orientation == ORIENTATION_RIGHTTOP || orientation == ORIENTATION_RIGHTBOT;
     const bool fromBottom = orientation == ORIENTATION_RIGHTBOT || orientation == ORIENTATION_LEFTBOT;
-    BaseImage upright = MakeBaseImage(image.height, image.width, ARGB32);
+    Image upright = MakeImage(image.height, image.width, ARGB32);
     if (!upright) return {};
     for (int y = 0; y < upright.height; ++y)
         for (int x = 0; x < upright.width; ++x)
@@ -55,7 +55,7 @@ std::optional<BaseImage> Turned(const ImageView& image, int orientation) {
 
 }  // namespace
 
-std::optional<BaseImage> ReadTIFF(ByteReader file) {
+std::optional<Image> ReadTIFF(ByteReader file) {
     if (!file.StartsWith("II") && !file.StartsWith("MM")) return {};
     TIFFSetErrorHandler(nullptr);
     TIFFSetWarningHandler(nullptr);
@@ -76,7 +76,7 @@ std::optional<BaseImage> ReadTIFF(ByteReader file) {
     const bool fax = packing >= COMPRESSION_CCITTRLE && packing <= COMPRESSION_CCITTFAX4;
     const uint64_t leastBytes = fax ? height / 8 : TIFFScanlineSize64(tiff.get()) * height / MostPacking;
     if (!width || !height || leastBytes > file.Position() + file.Left()) return {};
-    BaseImage image = MakeBaseImage(int(width), int(height), ABGR32);
+    Image image = MakeImage(int(width), int(height), ABGR32);
     if (!image) return {};
     const bool multiplied = HasMultipliedColors(tiff.get());
     // What lies on its side libtiff only mirrors.
@@ -91,8 +91,8 @@ std::optional<BaseImage> ReadTIFF(ByteReader file) {
         return {};
     ImageView result = image;
     result.format = ARGB32;
-    BltWholeBaseImage(image, result);
-    if (multiplied) (void)FilterBaseImage(result, result, InterpolatedAlpha());
+    CopyImage(image, result);
+    if (multiplied) (void)FilterImage(result, result, InterpolatedAlpha());
     image.format = ARGB32;
     return turned ? Turned(image, orientation) : std::optional(std::move(image));
 }

@@ -1,11 +1,11 @@
-#include "image/yuv.h"
+#include "library/image/yuv.h"
 
 #include <algorithm>
 #include <cstring>
 #include <vector>
 
-#include "core/versions.h"
-#include "image/filter_work.h"
+#include "library/core/versions.h"
+#include "library/image/filter_work.h"
 
 namespace library {
 
@@ -49,7 +49,7 @@ void ConvertRow(const YuvWeights& given, const uint8_t* y, const uint8_t* u, con
 
 }  // namespace
 
-bool ConvertYuvToBaseImage(const YuvFrame& frame, ImageView& target) {
+bool ConvertYuv(const YuvFrame& frame, ImageView& target) {
     if (target.format.bytesPerPixel != 4 || target.width < frame.width || target.height < frame.height) return false;
     const auto convertRow = VersionsOf<ConvertRow>[BestVersion()];
     const YuvWeights& weights = WeightsOf(frame);
@@ -102,16 +102,16 @@ Result<void> JoinPlanes(const FilterWork& work, const YuvToRgb& filter) {
                       .fullRange = filter.fullRange,
                       .bt709 = filter.bt709};
     if (!filter.rightAlpha) {
-        ConvertYuvToBaseImage(frame, target);
+        ConvertYuv(frame, target);
         return {};
     }
-    BaseImage alpha = MakeBaseImage(target.width, target.height, ARGB32);
+    Image alpha = MakeImage(target.width, target.height, ARGB32);
     if (!alpha) return Fault{"There is no memory for the picture"};
-    ConvertYuvToBaseImage(frame, target);
+    ConvertYuv(frame, target);
     frame.y.samples += luma.width / 2 * frame.y.step;
     frame.u.samples += chroma.width / 2 * frame.u.step;
     frame.v.samples += chroma.width / 2 * frame.v.step;
-    ConvertYuvToBaseImage(frame, alpha);
+    ConvertYuv(frame, alpha);
     for (int y = 0; y < target.height; ++y)
         for (int x = 0; x < target.width; ++x) target.At(x, y)[3] = alpha.At(x, y)[2];
     return {};

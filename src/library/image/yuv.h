@@ -1,6 +1,6 @@
 // Movie frames: brightness and colour in planes, to pixels.
 #pragma once
-#include "image/base_image.h"
+#include "library/image/image.h"
 
 namespace library {
 
@@ -20,7 +20,7 @@ struct YuvFrame {
 };
 
 // To XRGB32 or ARGB32 of the frame's size, alpha 255. False, as below, when the target has another format or no room.
-bool ConvertYuvToBaseImage(const YuvFrame& frame, ImageView& target);
+bool ConvertYuv(const YuvFrame& frame, ImageView& target);
 
 // Copies the samples for conversion on the graphics device: brightness to R8 of the frame's size, colour to RG8 (u, v)
 // of the size of its planes.

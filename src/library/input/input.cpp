@@ -1,12 +1,12 @@
-#include "input/input.h"
+#include "library/input/input.h"
 
 #include <algorithm>
 #include <cstdlib>
 #include <initializer_list>
 
-#include "core/math.h"
+#include "library/core/math.h"
+#include "library/window/window.h"
 #include "platform/input.h"
-#include "window/window.h"
 
 namespace library {
 namespace {
@@ -50,7 +50,7 @@ enum Direction { Up = 1, Right = 2, Down = 4, Left = 8 };
 constexpr int HatAngles[16] = {-1,    0,     9000, 4500, 18000, 0,     13500, 4500,
                                27000, 31500, 9000, 4500, 22500, 22500, 13500, 4500};
 
-void ReadGamepad(const platform::Pad& pad, int deadZone, JoypadState& state) {
+void ReadGamepad(const platform::Pad& pad, int deadZone, Pad& state) {
     state.x = Axis(pad.axes[0], deadZone);
     state.y = Axis(pad.axes[1], deadZone);
     state.rx = Axis(pad.axes[2], deadZone);
@@ -67,7 +67,7 @@ void ReadGamepad(const platform::Pad& pad, int deadZone, JoypadState& state) {
     state.hats[0] = HatAngles[cross];
 }
 
-void ReadJoystick(const platform::Pad& pad, int deadZone, JoypadState& state) {
+void ReadJoystick(const platform::Pad& pad, int deadZone, Pad& state) {
     int* const axes[] = {&state.x,  &state.y,  &state.z,          &state.rx,
                          &state.ry, &state.rz, &state.sliders[0], &state.sliders[1]};
     for (size_t i = 0; i < std::size(axes); ++i) *axes[i] = Axis(pad.axes[i], deadZone);
@@ -75,7 +75,7 @@ void ReadJoystick(const platform::Pad& pad, int deadZone, JoypadState& state) {
     for (size_t i = 0; i < state.hats.size(); ++i) state.hats[i] = HatAngles[pad.hats[i] & 15];
 }
 
-int ButtonBits(const JoypadState& state) {
+int ButtonBits(const Pad& state) {
     int bits = (state.y > 0 ? 1 : 0) | (state.x < 0 ? 2 : 0) | (state.x > 0 ? 4 : 0) | (state.y < 0 ? 8 : 0);
     constexpr int BitsOfAngles[] = {8, 0xC, 4, 5, 1, 3, 2, 0xA};  // from up, clockwise
     if (const int angle = state.hats[0]; angle >= 0 && angle % 4500 == 0) bits |= BitsOfAngles[angle / 4500 % 8];
@@ -93,7 +93,7 @@ int FirstKeyDown() {
 
 bool IsAnyPadUsed() {
     for (int pad = 1; pad <= MaximumPads; ++pad)
-        if (GetJoypadButtonBits(pad)) return true;
+        if (GetPadButtons(pad)) return true;
     return false;
 }
 
@@ -118,17 +118,17 @@ void ReadKeyboardTable(std::span<uint8_t, 256> down) {
     std::ranges::copy(platform::KeysDown(), down.begin());
 }
 
-std::optional<JoypadState> GetJoypadState(int number) {
+std::optional<Pad> GetPad(int number) {
     WaitWhileInactive();
     const platform::Pad* pad = FindPad(number & ~AddKeyboard);
     if (!pad) return {};
-    JoypadState state;
+    Pad state;
     (pad->gamepad ? ReadGamepad : ReadJoystick)(*pad, deadZones[size_t((number & ~AddKeyboard) - 1)], state);
     return state;
 }
 
-int GetJoypadButtonBits(int number) {
-    const auto state = GetJoypadState(number);
+int GetPadButtons(int number) {
+    const auto state = GetPad(number);
     int bits = state ? ButtonBits(*state) : 0;
     if (number & AddKeyboard && (number & ~AddKeyboard) <= 1)
         for (size_t i = 0; i < std::size(KeysOfBits); ++i)
@@ -137,11 +137,11 @@ int GetJoypadButtonBits(int number) {
     return bits;
 }
 
-std::optional<XInputPadState> ReadXInputPadState(int number) {
+std::optional<Gamepad> GetGamepad(int number) {
     WaitWhileInactive();
     const platform::Pad* pad = FindPad(number & ~AddKeyboard);
     if (!pad || !pad->gamepad) return {};
-    XInputPadState state;
+    Gamepad state;
     for (size_t i = 0; i < state.buttons.size(); ++i) state.buttons[i] = pad->buttons >> i & 1;
     const auto upward = [](int16_t down) { return int16_t(std::min(-down, 32767)); };
     state.leftTrigger = uint8_t(pad->axes[4] >> 7);
@@ -158,13 +158,13 @@ bool IsGamepad(int number) {
     return pad && pad->gamepad;
 }
 
-void ChangePadDeadZone(int number, double zone) {
+void SetPadDeadZone(int number, double zone) {
     const int pad = number & ~AddKeyboard;
     if (pad >= 1 && pad <= MaximumPads)
         deadZones[size_t(pad - 1)] = TruncateToInt(std::clamp(zone, 0.0, 0.99) * 0x10000);
 }
 
-int GetMouseButtonBits() {
+int GetMouseButtons() {
     WaitWhileInactive();
     return int(platform::GetMouse().buttons);
 }

@@ -9,7 +9,7 @@
 #include <optional>
 #include <span>
 
-#include "core/geometry.h"
+#include "library/core/geometry.h"
 
 namespace library {
 
@@ -18,28 +18,28 @@ void StartInput();
 bool IsKeyDown(int key);                               // 0 to 255
 void ReadKeyboardTable(std::span<uint8_t, 256> down);  // 1 or 0 for every key code
 
-struct JoypadState {
+struct Pad {
     int x = 0, y = 0, z = 0, rx = 0, ry = 0, rz = 0;  // -1000 to 1000, right and down positive; 0 in the dead zone
     std::array<int, 2> sliders = {};
     std::array<int, 4> hats = {-1, -1, -1, -1};  // 1/100 degree clockwise from up; -1 centred
     std::array<bool, 32> buttons = {};
 };
-std::optional<JoypadState> GetJoypadState(int pad);  // empty when there is none of that number
+std::optional<Pad> GetPad(int pad);  // empty when there is none of that number
 
 // 1 down, 2 left, 4 right, 8 up, buttons from 0x10. Pad + 0x1000 adds the keyboard.
-int GetJoypadButtonBits(int pad);
+int GetPadButtons(int pad);
 
-struct XInputPadState {
+struct Gamepad {
     // Up, down, left, right, start, back, left and right stick, left and right shoulder, two unused, A, B, X, Y.
     std::array<uint8_t, 16> buttons = {};
     uint8_t leftTrigger = 0, rightTrigger = 0;
     int16_t leftX = 0, leftY = 0, rightX = 0, rightY = 0;  // right and up positive
 };
-std::optional<XInputPadState> ReadXInputPadState(int pad);  // empty when the pad is none of that kind
-bool IsGamepad(int pad);                                    // its layout is known: the call above has an answer
-void ChangePadDeadZone(int pad, double zone);               // fraction of the half range; 0.35 at first
+std::optional<Gamepad> GetGamepad(int pad);  // empty when the pad is none of that kind
+bool IsGamepad(int pad);                     // its layout is known: the call above has an answer
+void SetPadDeadZone(int pad, double zone);   // fraction of the half range; 0.35 at first
 
-int GetMouseButtonBits();               // 1 left, 2 right, 4 middle, 8 and 0x10 the side ones
+int GetMouseButtons();                  // 1 left, 2 right, 4 middle, 8 and 0x10 the side ones
 Point GetMousePosition();               // on the draw screen; may lie outside
 int TakeMouseWheelRotation(bool take);  // whole notches, away from the player positive; false only looks
 

@@ -1,4 +1,4 @@
-#include "model/bend.h"
+#include "library/model/bend.h"
 
 namespace library {
 

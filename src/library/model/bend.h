@@ -3,7 +3,7 @@
 #include <span>
 #include <vector>
 
-#include "model/models.h"
+#include "library/model/models.h"
 
 namespace library {
 

@@ -1,9 +1,9 @@
-#include "model/live2d.h"
+#include "library/model/live2d.h"
 
 #include <string>
 
-#include "core/log.h"
-#include "graphics/screens.h"
+#include "library/core/log.h"
+#include "library/graphics/screens.h"
 #include "platform/module.h"
 
 namespace library {
@@ -23,7 +23,7 @@ static std::unique_ptr<platform::Module> OpenCore() {
 
 bool StartLive2D() {
     if (core) return true;
-    if (!IsGpuRenderingActive()) return false;
+    if (!DrawsOnDevice()) return false;
     core = OpenCore();
     if (!core) {
         if (!path.empty()) LogFormat("Live2DCubismCore.dll の読み込みに失敗しました");

@@ -5,7 +5,7 @@
 #include <memory>
 #include <string_view>
 
-#include "core/handles.h"
+#include "library/core/handles.h"
 
 namespace library {
 

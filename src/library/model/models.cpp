@@ -1,15 +1,15 @@
-#include "model/models.h"
+#include "library/model/models.h"
 
 #include <algorithm>
 #include <cstring>
 #include <string_view>
 #include <utility>
 
-#include "core/log.h"
-#include "graphics/graphs.h"
-#include "graphics/hooks.h"
-#include "graphics/mesh.h"
-#include "model/bend.h"
+#include "library/core/log.h"
+#include "library/graphics/hooks.h"
+#include "library/graphics/mesh.h"
+#include "library/graphics/textures.h"
+#include "library/model/bend.h"
 
 namespace library {
 namespace {
@@ -29,7 +29,7 @@ struct ReadyBase {
     ModelBase base;
     std::vector<ReadyMesh> meshes;
     ~ReadyBase() {
-        for (const int graph : base.graphs) DeleteHandle(graph);
+        for (const int texture : base.textures) DeleteHandle(texture);
     }
 };
 struct BaseRecord {
@@ -338,15 +338,15 @@ Result<int> MakeModel(int modelBase) {
 int GetRampTexture(int ramp) {
     static std::array<int, 2> ramps = {-1, -1};
     if (ramp != -1 && ramp != -2) return -1;
-    int& graph = ramps[size_t(-1 - ramp)];
-    if (graph >= 0) return graph;
-    BaseImage image = MakeBaseImage(256, 8, XRGB32);
+    int& texture = ramps[size_t(-1 - ramp)];
+    if (texture >= 0) return texture;
+    Image image = MakeImage(256, 8, XRGB32);
     if (!image) return -1;
     for (int y = 0; y < 8; ++y)
         for (int x = 0; x < 256; ++x) image.Row<uint32_t>(y)[x] = 0x010101 * uint32_t(ramp == -1 ? x / 64 * 85 : x);
-    graph = MakeGraph(image).Or(-1);
-    if (graph >= 0) SetHandleDeleteNotify(graph, &graph);
-    return graph;
+    texture = MakeTexture(image).Or(-1);
+    if (texture >= 0) SetHandleDeleteNotify(texture, &texture);
+    return texture;
 }
 
 static void DeleteAll() {

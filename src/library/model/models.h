@@ -10,7 +10,7 @@
 #include <optional>
 #include <vector>
 
-#include "graphics/space.h"
+#include "library/graphics/space.h"
 
 namespace library {
 
@@ -54,7 +54,7 @@ struct ModelBase {
     std::vector<Surface> materials;
     std::vector<ModelMeshBase> meshes;
     std::vector<ModelShapeBase> shapes;
-    std::vector<int> graphs;     // deleted when the last model of this base has gone
+    std::vector<int> textures;   // deleted when the last model of this base has gone
     bool materialOrder = false;  // drawn by material; else opaque meshes first
 };
 

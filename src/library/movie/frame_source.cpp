@@ -1,4 +1,4 @@
-#include "movie/frame_source.h"
+#include "library/movie/frame_source.h"
 
 #include <utility>
 

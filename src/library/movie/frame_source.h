@@ -7,7 +7,7 @@
 #include <thread>
 #include <vector>
 
-#include "files/streams.h"
+#include "library/files/streams.h"
 #include "platform/media_decoder.h"
 
 namespace library {

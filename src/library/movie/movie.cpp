@@ -1,20 +1,20 @@
-#include "movie/movie.h"
+#include "library/movie/movie.h"
 
 #include <algorithm>
 #include <cmath>
 #include <limits>
 #include <utility>
 
-#include "core/clock.h"
-#include "core/handles.h"
-#include "graphics/back_end.h"
-#include "graphics/filters.h"
-#include "graphics/hooks.h"
-#include "image/yuv.h"
-#include "movie/frame_source.h"
-#include "movie/sound_place.h"
-#include "sound/sound_handles.h"
-#include "window/window.h"
+#include "library/core/clock.h"
+#include "library/core/handles.h"
+#include "library/graphics/back_end.h"
+#include "library/graphics/filters.h"
+#include "library/graphics/hooks.h"
+#include "library/image/yuv.h"
+#include "library/movie/frame_source.h"
+#include "library/movie/sound_place.h"
+#include "library/sound/sound_handles.h"
+#include "library/window/window.h"
 
 namespace library {
 namespace {
@@ -27,7 +27,7 @@ constexpr double HighestSpeed = 100;
 struct Movie {
     static constexpr HandleType Type = HandleType::Movie;
 
-    int graph = -1;
+    int texture = -1;
     std::unique_ptr<FrameSource> pictures;
     int sound = -1;     // the track; -1 for a silent movie
     int soundRate = 0;  // Hz
@@ -41,8 +41,8 @@ struct Movie {
     std::function<void(int, int64_t)> onPicture;
     bool isCalling = false;  // it runs, and the picture stays as it is
 
-    int luma = -1, chroma = -1;  // graphs for the conversion on the graphics device
-    BaseImage image;             // for the one on the processor
+    int luma = -1, chroma = -1;  // textures for the conversion on the graphics device
+    Image image;                 // for the one on the processor
 
     std::optional<int64_t> PlaceOfSound(bool moves) const {
         MovieMoment now = moment;
@@ -66,28 +66,27 @@ int64_t DueFrame(const Movie& movie) {
 void ShowPicture(Movie& movie, const platform::MovieFrame& frame) {
     const int width = movie.pictures->Width(), height = movie.pictures->Height();
     const Size half = {(width + 1) / 2, (height + 1) / 2};
-    if (IsGpuRenderingActive()) {
-        const GraphOptions plane = {.format = GraphFormat::R8, .stays = true, .rewritten = true};
-        const GraphOptions planes = {.format = GraphFormat::RG8, .stays = true, .rewritten = true};
-        if (movie.luma < 0) movie.luma = MakeGraph(Size{width, height}, plane).Or(-1);
-        if (movie.chroma < 0) movie.chroma = MakeGraph(half, planes).Or(-1);
+    if (DrawsOnDevice()) {
+        const TextureOptions plane = {.format = TextureFormat::R8, .stays = true, .rewritten = true};
+        const TextureOptions planes = {.format = TextureFormat::RG8, .stays = true, .rewritten = true};
+        if (movie.luma < 0) movie.luma = MakeTexture(Size{width, height}, plane).Or(-1);
+        if (movie.chroma < 0) movie.chroma = MakeTexture(half, planes).Or(-1);
         const ImageView luma = {R8, width, height, frame.pitch, const_cast<uint8_t*>(frame.luma.data())};
         const ImageView chroma = {RG8, half.width, half.height, frame.pitch, const_cast<uint8_t*>(frame.chroma.data())};
-        if (WriteGraph(movie.luma, {}, luma) && WriteGraph(movie.chroma, {}, chroma))
-            (void)ApplyGraphFilterToGraph(movie.luma, movie.graph, YuvToRgb{.bt709 = frame.bt709},
-                                          {.second = movie.chroma});
+        if (WriteTexture(movie.luma, {}, luma) && WriteTexture(movie.chroma, {}, chroma))
+            (void)FilterTexture(movie.luma, movie.texture, YuvToRgb{.bt709 = frame.bt709}, {.second = movie.chroma});
         return;
     }
-    if (!movie.image) movie.image = MakeBaseImage(width, height, XRGB32);
+    if (!movie.image) movie.image = MakeImage(width, height, XRGB32);
     const uint8_t* chroma = frame.chroma.data();
-    ConvertYuvToBaseImage({.width = width,
-                           .height = height,
-                           .y = {frame.luma.data(), frame.pitch},
-                           .u = {chroma, frame.pitch, 2},
-                           .v = {chroma + 1, frame.pitch, 2},
-                           .bt709 = frame.bt709},
-                          movie.image);
-    (void)WriteGraph(movie.graph, {}, movie.image);  // a frame that can't be shown is in the log
+    ConvertYuv({.width = width,
+                .height = height,
+                .y = {frame.luma.data(), frame.pitch},
+                .u = {chroma, frame.pitch, 2},
+                .v = {chroma + 1, frame.pitch, 2},
+                .bt709 = frame.bt709},
+               movie.image);
+    (void)WriteTexture(movie.texture, {}, movie.image);  // a frame that can't be shown is in the log
 }
 
 // Lets the sound play where it belongs now, or be silent.
@@ -146,9 +145,9 @@ void Stop(Movie& movie) {
     movie.stopped = true;
 }
 
-// The movie that a graph shows; null when it shows none.
-Movie* FindMovie(int graph) {
-    const Graph* data = LookupHandle<Graph>(graph);
+// The movie that a texture shows; null when it shows none.
+Movie* FindMovie(int texture) {
+    const Texture* data = LookupHandle<Texture>(texture);
     return data ? LookupHandle<Movie>(data->image->movie) : nullptr;
 }
 
@@ -165,12 +164,12 @@ void EndMovies() {
     EndHandles(HandleType::Movie);
 }
 
-Result<int> OpenMovie(int graph, const MovieHooks::OpenFile& openFile, Size& size) {
+Result<int> OpenMovie(int texture, const MovieHooks::OpenFile& openFile, Size& size) {
     auto pictures = FrameSource::Open(openFile());
     const int handle = pictures ? AllocateHandle(HandleType::Movie) : -1;
     if (handle == -1) return Fault{"ムービーファイルオープン処理時にエラーが発生しました\n"};
     Movie& movie = *LookupHandle<Movie>(handle);
-    movie.graph = graph;
+    movie.texture = texture;
     movie.pictures = std::move(pictures);
     movie.sound = LoadMovieSound(openFile()).Or(-1);
     const SoundState sound = GetSoundState(movie.sound).value_or(SoundState{});
@@ -193,16 +192,16 @@ void UpdateMovieFrame(int handle) {
     if (!movie->onPicture) return;
     movie->isCalling = true;
     const auto call = movie->onPicture;  // it may set another one
-    call(movie->graph, frame->number % movie->pictures->Frames());
+    call(movie->texture, frame->number % movie->pictures->Frames());
     movie->isCalling = false;
 }
 
-void SetMovieFrameCallback(int graph, std::function<void(int graph, int64_t frame)> callback) {
-    if (Movie* movie = FindMovie(graph)) movie->onPicture = std::move(callback);
+void SetMovieFrameCallback(int texture, std::function<void(int texture, int64_t frame)> callback) {
+    if (Movie* movie = FindMovie(texture)) movie->onPicture = std::move(callback);
 }
 
-void PlayMovie(int graph, std::optional<bool> loops) {
-    Movie* movie = FindMovie(graph);
+void PlayMovie(int texture, std::optional<bool> loops) {
+    Movie* movie = FindMovie(texture);
     if (!movie || !movie->stopped) return;
     MovieMoment& moment = movie->moment;
     const bool looped = moment.loops, atEnd = !looped && DueFrame(*movie) == movie->pictures->Frames() - 1;
@@ -213,27 +212,27 @@ void PlayMovie(int graph, std::optional<bool> loops) {
     Start(*movie);
 }
 
-void PauseMovie(int graph) {
-    Movie* movie = FindMovie(graph);
+void PauseMovie(int texture) {
+    Movie* movie = FindMovie(texture);
     if (!movie) return;
     if (!movie->stopped) Stop(*movie);
     movie->playing = false;
 }
 
-bool SeekMovie(int graph, int ms) {
-    Movie* movie = FindMovie(graph);
+bool SeekMovie(int texture, int ms) {
+    Movie* movie = FindMovie(texture);
     const int64_t to = ms * int64_t(1000);
     if (!movie || to < 0 || to >= movie->moment.pictures) return false;
     SeekTo(*movie, to);
     return true;
 }
 
-void SetMovieVolume(int graph, int volume) {
-    if (const Movie* movie = FindMovie(graph)) SetSoundLevel(movie->sound, std::clamp(volume, 0, 10000));
+void SetMovieVolume(int texture, int volume) {
+    if (const Movie* movie = FindMovie(texture)) SetSoundLevel(movie->sound, std::clamp(volume, 0, 10000));
 }
 
-void SetMovieSpeed(int graph, double factor) {
-    Movie* movie = FindMovie(graph);
+void SetMovieSpeed(int texture, double factor) {
+    Movie* movie = FindMovie(texture);
     if (!movie || !(factor >= 0)) return;
     const bool stood = movie->speed == 0;
     if (!movie->stopped) Advance(*movie);  // until now it went at the old one
@@ -242,8 +241,8 @@ void SetMovieSpeed(int graph, double factor) {
     if (!movie->stopped && stood != (factor == 0)) PlaceSound(*movie);
 }
 
-std::optional<MovieState> GetMovieState(int graph) {
-    Movie* movie = FindMovie(graph);
+std::optional<MovieState> GetMovieState(int texture) {
+    Movie* movie = FindMovie(texture);
     if (!movie) return {};
     if (!movie->stopped) Advance(*movie);
     const FrameSource& pictures = *movie->pictures;

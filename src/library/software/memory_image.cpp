@@ -1,12 +1,12 @@
-#include "software/memory_image.h"
+#include "library/software/memory_image.h"
 
 #include <algorithm>
 #include <climits>
 #include <new>
 #include <utility>
 
-#include "core/limits.h"
-#include "image/convert.h"
+#include "library/core/limits.h"
+#include "library/image/convert.h"
 
 namespace library {
 
@@ -25,7 +25,7 @@ constexpr ColorFormat OneChannel[2] = {SetupColorFormat(8, 0xFF, 0xFF, 0xFF, 0xF
 
 void TakePalette(MemoryPixels& data, const Palette& palette) {
     std::ranges::transform(palette, data.palette.begin(), [&](uint32_t color) {
-        return data.pixelKind ? color & 0xFFFFFF : MakeColorCodeForFormat(R5G6B5, FromARGB(color));
+        return data.pixelKind ? color & 0xFFFFFF : ToPixel(R5G6B5, FromARGB(color));
     });
 }
 
@@ -90,8 +90,8 @@ ImageView ViewOf(const MemoryImage& image) {
 
 // The red of an image becomes the target's alpha.
 static bool TransferAlpha(const ImageView& image, Rect area, const MemoryImage& target, Point position) {
-    BaseImage colors = MakeBaseImage(area.Width(), area.Height(), XRGB32);
-    if (!colors || !BltBaseImage(image, area, colors, {})) return false;
+    Image colors = MakeImage(area.Width(), area.Height(), XRGB32);
+    if (!colors || !CopyArea(image, area, colors, {})) return false;
     const int alpha = target.data->format->alpha.shift / 8;
     for (int y = 0; y < colors.height; ++y)
         for (int x = 0; x < colors.width; ++x) target.At(position.x + x, position.y + y)[alpha] = colors.At(x, y)[2];
@@ -108,14 +108,14 @@ bool Transfer(const ImageView& image, Rect area, MemoryImage& target, Point posi
     }
     const bool oneChannel = data.pixelKind >= 2;
     if (parts.alpha && (parts.alpha->width < area.right || parts.alpha->height < area.bottom)) return false;
-    if (!ConvertPixelFormatBlt({.source = image,
-                                .target = view,
-                                .area = area,
-                                .position = position,
-                                .keyToAlpha = parts.keyed && data.hasAlpha && !image.format.HasAlpha(),
-                                .keyColor = ToARGB(SplitColorCodeForFormat(*data.format, data.keyColor)) & 0xFFFFFF,
-                                .redToAlpha = oneChannel,
-                                .alphaOnly = oneChannel}))
+    if (!ConvertPixels({.source = image,
+                        .target = view,
+                        .area = area,
+                        .position = position,
+                        .keyToAlpha = parts.keyed && data.hasAlpha && !image.format.HasAlpha(),
+                        .keyColor = ToARGB(FromPixel(*data.format, data.keyColor)) & 0xFFFFFF,
+                        .redToAlpha = oneChannel,
+                        .alphaOnly = oneChannel}))
         return false;
     if (!data.hasAlpha) data.hasKeyColor = parts.keyed;
     return !parts.alpha || !data.hasAlpha || TransferAlpha(*parts.alpha, area, target, position);
@@ -125,7 +125,7 @@ bool CopyRect(MemoryImage& target, const MemoryImage& source, Rect area, Point p
     const ImageView from = ViewOf(source);
     ImageView to = ViewOf(target);
     if (!ClipCopy(area, position, from, to)) return false;
-    return ConvertPixelFormatBlt({.source = from, .target = to, .area = area, .position = position});
+    return ConvertPixels({.source = from, .target = to, .area = area, .position = position});
 }
 
 template <class Pixel>

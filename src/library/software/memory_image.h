@@ -1,4 +1,4 @@
-// Images in main memory for the software renderer: every graph, the draw screen and the text images are these when no
+// Images in main memory for the software renderer: every texture, the draw screen and the text images are these when no
 // graphics device draws. What draws into them is in draw.h.
 //
 // A MemoryImage is a view: a size and the first pixel. Views of one image share its pixels, which live as long as the
@@ -9,8 +9,8 @@
 #include <cstdint>
 #include <memory>
 
-#include "core/geometry.h"
-#include "image/base_image.h"
+#include "library/core/geometry.h"
+#include "library/image/image.h"
 
 namespace library {
 

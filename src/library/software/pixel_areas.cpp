@@ -1,4 +1,4 @@
-#include "software/pixel_areas.h"
+#include "library/software/pixel_areas.h"
 
 #include <cstring>
 #include <type_traits>
@@ -7,8 +7,8 @@
 #include <immintrin.h>
 #endif
 
-#include "image/lanes.h"
-#include "software/pixels.h"
+#include "library/image/lanes.h"
+#include "library/software/pixels.h"
 
 namespace library {
 

@@ -4,8 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "core/versions.h"
-#include "software/pixels.h"
+#include "library/core/versions.h"
+#include "library/software/pixels.h"
 
 namespace library {
 
@@ -26,12 +26,12 @@ extern const PixelAreaDraws areaCopies, areaMixes, areaSums;
 
 // For texels that are drawn as they lie, or copied out of their image. Null where the short way doesn't reach.
 inline DrawPixelArea* FindPixelAreaDraw(const MemoryImage& target, const MemoryImage& source, Ink ink,
-                                        const MemoryImage* rule, Walk walk) {
+                                        const MemoryImage* wipe, Walk walk) {
     const MemoryPixels &to = *target.data, &from = *source.data;
-    if (rule || to.pixelKind != 1 || from.pixelKind != 1 || to.hasPalette || from.hasPalette || to.hasAlpha ||
+    if (wipe || to.pixelKind != 1 || from.pixelKind != 1 || to.hasPalette || from.hasPalette || to.hasAlpha ||
         &to == &from)
         return nullptr;
-    const Transparency transparency = FindTransparency(source, ink, rule, walk);
+    const Transparency transparency = FindTransparency(source, ink, wipe, walk);
     const auto draw = [&](const PixelAreaDraws& draws) {
         return draws[transparency.alpha][transparency.skips][size_t(pixelVersion)];
     };

@@ -1,10 +1,10 @@
-#include "software/pixels.h"
+#include "library/software/pixels.h"
 
 #include <algorithm>
 #include <optional>
 #include <type_traits>
 
-#include "core/versions.h"
+#include "library/core/versions.h"
 
 namespace library {
 
@@ -50,7 +50,7 @@ constexpr uint32_t Over255(uint32_t product) { return (product + 1 + (product >>
 enum class Texel { Index, Color, ColorAlpha };
 
 template <class Format, Texel texel>
-void PrepareRun(const PixelRule& rule, PixelRun& run, const uint8_t* texels, const uint8_t* ruleImage, int count) {
+void PrepareRun(const PixelRule& rule, PixelRun& run, const uint8_t* texels, const uint8_t* wipeTexels, int count) {
     using Stored = std::conditional_t<texel == Texel::Index, uint8_t,
                                       std::conditional_t<texel == Texel::Color, typename Format::Pixel, uint32_t>>;
     const auto* stored = reinterpret_cast<const Stored*>(texels);
@@ -58,7 +58,7 @@ void PrepareRun(const PixelRule& rule, PixelRun& run, const uint8_t* texels, con
     const uint32_t keyColor = rule.keyColor, invert = rule.invert, bright = rule.bright, *palette = rule.palette;
     const bool trans = rule.transparency.skips, alphaInColor = rule.alphaInColor;
 
-    if (texel == Texel::Color && sizeof(Stored) == 4 && !trans && !ruleImage && !invert && bright == 0xFFFFFF) {
+    if (texel == Texel::Color && sizeof(Stored) == 4 && !trans && !wipeTexels && !invert && bright == 0xFFFFFF) {
         run.colors = reinterpret_cast<const uint32_t*>(texels);
         return;
     }
@@ -85,9 +85,9 @@ void PrepareRun(const PixelRule& rule, PixelRun& run, const uint8_t* texels, con
         for (int i = 0; i < count; ++i)
             colors[i] = EachChannel<Format>(
                 [&](Channel c) { return Over255((bright >> c.bright & 255) * c.Of(colors[i] ^ invert)); });
-    if (ruleImage)
+    if (wipeTexels)
         for (int i = 0; i < count; ++i) {
-            const uint32_t strength = drawState.borderTable[ruleImage[i]];
+            const uint32_t strength = drawState.borderTable[wipeTexels[i]];
             weights[i] = weights[i] == Skip || !strength ? Skip : strength * (weights[i] >> 8);
         }
     run.colors = colors;
@@ -208,27 +208,26 @@ void TakeFunctions(PixelRule& rule, Texel texel, Blending blending, bool weighte
 }  // namespace
 
 bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryImage& source, Ink ink,
-                     const MemoryImage* ruleImage, Walk walk) {
-    if (!source.data || (ruleImage && (!ruleImage->data || ruleImage->data->format->bytesPerPixel != 1))) return false;
+                     const MemoryImage* wipe, Walk walk) {
+    if (!source.data || (wipe && (!wipe->data || wipe->data->format->bytesPerPixel != 1))) return false;
     const MemoryPixels& data = *source.data;
     std::optional<Blending> blending = ChooseBlending(rule, target, ink, data.hasPalette);
     if (!blending || data.pixelKind != target.data->pixelKind) return false;
 
     const bool is32 = data.pixelKind == 1, bright = IsDarkened(ink);
-    rule.transparency = FindTransparency(source, ink, ruleImage, walk);
+    rule.transparency = FindTransparency(source, ink, wipe, walk);
     rule.keyColor = data.keyColor;
     rule.palette = data.palette.data();
     rule.bright = BrightOf(ink);
     if (data.hasAlpha) {
-        rule.alphaInColor =
-            !is32 && bright && !ruleImage && (*blending == Blending::Add || *blending == Blending::Subtract);
-        rule.exactGreen = !is32 && !bright && !ruleImage;
+        rule.alphaInColor = !is32 && bright && !wipe && (*blending == Blending::Add || *blending == Blending::Subtract);
+        rule.exactGreen = !is32 && !bright && !wipe;
     }
     if (is32 && bright && *blending == Blending::Store) blending = Blending::Mix;  // leaves the fourth byte alone
 
     const Texel texel = data.hasPalette ? Texel::Index : data.hasAlpha ? Texel::ColorAlpha : Texel::Color;
     if (source.data.get() == target.data.get()) rule.longestRun = 1;
-    const bool weighted = rule.transparency.skips || rule.transparency.alpha || ruleImage;
+    const bool weighted = rule.transparency.skips || rule.transparency.alpha || wipe;
     is32 ? TakeFunctions<Xrgb32>(rule, texel, *blending, weighted)
          : TakeFunctions<Rgb565>(rule, texel, *blending, weighted);
     return true;

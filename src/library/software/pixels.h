@@ -2,15 +2,15 @@
 // of adjacent pixels, together with the texels that belong to them.
 //
 // A run passes two stages. The first turns texels into colours and weights: palette, transparency, inversion,
-// brightness, rule image. The second blends the colours into the target.
+// brightness, wipe image. The second blends the colours into the target.
 //
-// A weight is the product of source alpha and the rule image's strength, each 0 to 256; 256 means "takes no part".
+// A weight is the product of source alpha and the wipe image's strength, each 0 to 256; 256 means "takes no part".
 #pragma once
 #include <algorithm>
 #include <array>
 #include <cstdint>
 
-#include "software/draw.h"
+#include "library/software/draw.h"
 
 namespace library {
 
@@ -18,7 +18,7 @@ constexpr int LongestRun = 512;
 
 struct PixelDrawState {
     Rect clip;
-    std::array<uint8_t, 256> borderTable = {};  // strength of a draw by the rule image's value
+    std::array<uint8_t, 256> borderTable = {};  // strength of a draw by the wipe image's value
 };
 extern PixelDrawState drawState;
 
@@ -44,11 +44,11 @@ struct Transparency {
     bool skips = false;  // texels of the key colour, or of alpha 0, are left out
     bool alpha = false;  // the others count as much as their alpha says
 };
-inline Transparency FindTransparency(const MemoryImage& source, Ink ink, const MemoryImage* rule, Walk walk) {
+inline Transparency FindTransparency(const MemoryImage& source, Ink ink, const MemoryImage* wipe, Walk walk) {
     if (ink.blend == Blend::Replace) return {};
     const bool skips = !ink.opaque && source.data->hasKeyColor;
     // A plain blit takes texels as they stand.
-    const bool plain = walk == Walk::Blit && !skips && !rule && Copies(ink);
+    const bool plain = walk == Walk::Blit && !skips && !wipe && Copies(ink);
     return {skips, source.data->hasAlpha && !plain};
 }
 
@@ -59,14 +59,14 @@ struct PixelRun {  // ready to be blended
 };
 
 struct PixelRule {
-    // `ruleImage`: one byte for each texel, or null.
-    void Prepare(PixelRun& run, const uint8_t* texels, const uint8_t* ruleImage, int count) const {
-        prepare(*this, run, texels, ruleImage, count);
+    // `wipe`: one byte for each texel, or null.
+    void Prepare(PixelRun& run, const uint8_t* texels, const uint8_t* wipeTexels, int count) const {
+        prepare(*this, run, texels, wipeTexels, count);
     }
     void Blend(uint8_t* target, const PixelRun& run, int count) const { blend(*this, target, run, count); }
 
     int longestRun = LongestRun;  // 1 for an image drawn into itself: each pixel sees what the ones before it left
-    void (*prepare)(const PixelRule&, PixelRun&, const uint8_t* texels, const uint8_t* ruleImage, int count) = nullptr;
+    void (*prepare)(const PixelRule&, PixelRun&, const uint8_t* texels, const uint8_t* wipeTexels, int count) = nullptr;
     void (*blend)(const PixelRule&, uint8_t* target, const PixelRun&, int count) = nullptr;
 
     // What the functions read.
@@ -81,7 +81,7 @@ struct PixelRule {
 
 // False: the draw has nothing to do.
 bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryImage& source, Ink ink,
-                     const MemoryImage* ruleImage, Walk walk);
+                     const MemoryImage* wipe, Walk walk);
 
 // One colour over any pixels: what all shapes are made of. They may lie anywhere; what the clip rectangle leaves out is
 // not drawn.

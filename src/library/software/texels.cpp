@@ -1,10 +1,10 @@
-#include "software/texels.h"
+#include "library/software/texels.h"
 
 #include <cstddef>
 #include <cstring>
 
-#include "core/versions.h"
-#include "image/lanes.h"
+#include "library/core/versions.h"
+#include "library/image/lanes.h"
 
 namespace library {
 
@@ -67,19 +67,19 @@ void GatherRow(void* run, const uint8_t* row, int width, int texelSize, const ui
         static_cast<uint32_t*>(run), reinterpret_cast<const uint32_t*>(row), width, places, count);
 }
 
-TexelPen::TexelPen(MemoryImage& target, const MemoryImage& source, Ink ink, const MemoryImage* ruleImage, Walk walk)
+TexelPen::TexelPen(MemoryImage& target, const MemoryImage& source, Ink ink, const MemoryImage* wipe, Walk walk)
     : target(target), keyColor(source.data ? source.data->keyColor : 0), strength(ink.strength.value) {
     if (!source.data || !target.data) return;
-    draw = FindPixelAreaDraw(target, source, ink, ruleImage, walk);
+    draw = FindPixelAreaDraw(target, source, ink, wipe, walk);
     copies = IsCopy(draw);
-    if (!draw && !ChoosePixelRule(rule, target, source, ink, ruleImage, walk)) rule.blend = nullptr;
+    if (!draw && !ChoosePixelRule(rule, target, source, ink, wipe, walk)) rule.blend = nullptr;
 }
 
-void TexelPen::Draw(int x, int y, int count, int rows, const uint32_t* texels, const uint8_t* ruleImage) {
+void TexelPen::Draw(int x, int y, int count, int rows, const uint32_t* texels, const uint8_t* wipeTexels) {
     const auto* source = reinterpret_cast<const uint8_t*>(texels);
     uint8_t* pixels = target.At(x, y);
     if (draw) return draw({pixels, source, target.data->rowBytes, 0, count, keyColor, rows, strength});
-    rule.Prepare(run, source, ruleImage, count);
+    rule.Prepare(run, source, wipeTexels, count);
     for (; rows > 0; --rows, pixels += target.data->rowBytes) rule.Blend(pixels, run, count);
 }
 

@@ -2,8 +2,8 @@
 #pragma once
 #include <cstdint>
 
-#include "software/pixel_areas.h"
-#include "software/pixels.h"
+#include "library/software/pixel_areas.h"
+#include "library/software/pixels.h"
 
 namespace library {
 
@@ -16,7 +16,7 @@ void GatherRow(void* run, const uint8_t* row, int width, int texelSize, const ui
 // Draws the runs.
 class TexelPen {
 public:
-    TexelPen(MemoryImage& target, const MemoryImage& source, Ink ink, const MemoryImage* rule, Walk walk);
+    TexelPen(MemoryImage& target, const MemoryImage& source, Ink ink, const MemoryImage* wipe, Walk walk);
     explicit operator bool() const { return draw || rule.blend; }  // false: there is nothing to draw
     int LongestRun() const { return rule.longestRun; }
     // Texels that are only copied may be collected in their place, and that is all. Null: they have to be drawn.
@@ -24,7 +24,7 @@ public:
         return copies ? reinterpret_cast<uint32_t*>(target.At(x, y)) : nullptr;
     }
     // The same run on each of the rows.
-    void Draw(int x, int y, int count, int rows, const uint32_t* texels, const uint8_t* ruleImage);
+    void Draw(int x, int y, int count, int rows, const uint32_t* texels, const uint8_t* wipeTexels);
 
 private:
     MemoryImage& target;

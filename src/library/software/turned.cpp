@@ -4,10 +4,10 @@
 #include <cmath>
 #include <utility>
 
-#include "core/math.h"
-#include "core/triangles.h"
-#include "core/versions.h"
-#include "software/texels.h"
+#include "library/core/math.h"
+#include "library/core/triangles.h"
+#include "library/core/versions.h"
+#include "library/software/texels.h"
 
 namespace library {
 
@@ -20,9 +20,9 @@ constexpr Fixed One = 1 << FractionBits;
 
 struct Texture {
     const MemoryImage& image;
-    const MemoryImage* rule;
-    Fixed width = Fixed(rule ? std::min(image.width, rule->width) : image.width) * One;
-    Fixed height = Fixed(rule ? std::min(image.height, rule->height) : image.height) * One;
+    const MemoryImage* wipe;
+    Fixed width = Fixed(wipe ? std::min(image.width, wipe->width) : image.width) * One;
+    Fixed height = Fixed(wipe ? std::min(image.height, wipe->height) : image.height) * One;
 };
 
 struct TexelWalk {  // along a row of the target
@@ -56,7 +56,7 @@ void DrawRow(TexelPen& pen, int x, int y, const Texture& texture, TexelWalk walk
     const auto [firstV, lastV] = StepsInside(walk.v, walk.dv, texture.height, count);
     const int first = int(std::max(firstU, firstV)), last = int(std::min(lastU, lastV));
     std::array<uint32_t, LongestRun> places, texels;
-    std::array<uint8_t, LongestRun> ruleImage;
+    std::array<uint8_t, LongestRun> wipeTexels;
     const auto gather = [&](void* run, const MemoryImage& image, const TexelWalk& here, int length) {
         const int texelSize = image.data->format->bytesPerPixel;
         const auto find =
@@ -71,15 +71,15 @@ void DrawRow(TexelPen& pen, int x, int y, const Texture& texture, TexelWalk walk
             continue;
         }
         gather(texels.data(), texture.image, walk.After(i), length);
-        if (texture.rule) gather(ruleImage.data(), *texture.rule, walk.After(i), length);
-        pen.Draw(x + i, y, length, 1, texels.data(), texture.rule ? ruleImage.data() : nullptr);
+        if (texture.wipe) gather(wipeTexels.data(), *texture.wipe, walk.After(i), length);
+        pen.Draw(x + i, y, length, 1, texels.data(), texture.wipe ? wipeTexels.data() : nullptr);
     }
 }
 
 }  // namespace
 
 void BlitTriangle(MemoryImage& target, const MemoryImage& source, const std::array<TexturedPoint, 3>& corners, Ink ink,
-                  const MemoryImage* rule) {
+                  const MemoryImage* wipe) {
     // Which of several on one column comes first decides where texels start: this order is part of the picture.
     auto [a, b, c] = corners;
     if (a.x > b.x) std::swap(a, b);
@@ -90,7 +90,7 @@ void BlitTriangle(MemoryImage& target, const MemoryImage& source, const std::arr
     };
     const Way to1 = {double(b.x) - a.x, double(b.y) - a.y}, to2 = {double(c.x) - a.x, double(c.y) - a.y};
     const double area = to2.x * to1.y - to1.x * to2.y;  // twice, with a sign
-    TexelPen pen(target, source, ink, rule, Walk::Turned);
+    TexelPen pen(target, source, ink, wipe, Walk::Turned);
     if (area == 0 || !pen) return;
 
     struct Slope {  // texels for each pixel to the right and down
@@ -109,7 +109,7 @@ void BlitTriangle(MemoryImage& target, const MemoryImage& source, const std::arr
         return Fixed(
             std::clamp(double(start * One) + double(right) * slope.x + double(down) * slope.y, -Farthest, Farthest));
     };
-    const Texture texture{source, rule};
+    const Texture texture{source, wipe};
     const TexturedPoint start = a;
     const TriangleRows rows({{{a.x, a.y}, {b.x, b.y}, {c.x, c.y}}});
     WalkTriangles({&rows, 1}, GetPixelClip(target), [&](const Rect& run) {
@@ -122,19 +122,19 @@ void BlitTriangle(MemoryImage& target, const MemoryImage& source, const std::arr
 }
 
 void BlitQuad(MemoryImage& target, const MemoryImage& source, const std::array<Point, 4>& corners, Ink ink,
-              const MemoryImage* rule) {
+              const MemoryImage* wipe) {
     const int width = source.width, height = source.height;
     const TexturedPoint topLeft{corners[0].x, corners[0].y, 0, 0}, topRight{corners[1].x, corners[1].y, width, 0};
     const TexturedPoint bottomRight{corners[2].x, corners[2].y, width, height};
     const TexturedPoint bottomLeft{corners[3].x, corners[3].y, 0, height};
-    BlitTriangle(target, source, {topLeft, topRight, bottomLeft}, ink, rule);
-    BlitTriangle(target, source, {topRight, bottomLeft, bottomRight}, ink, rule);
+    BlitTriangle(target, source, {topLeft, topRight, bottomLeft}, ink, wipe);
+    BlitTriangle(target, source, {topRight, bottomLeft, bottomRight}, ink, wipe);
 }
 
 void BlitRotated(MemoryImage& target, const MemoryImage& source, const Rotation& rotation, Ink ink,
-                 const MemoryImage* rule) {
+                 const MemoryImage* wipe) {
     const float scaleX = rotation.scaleX, scaleY = rotation.scaleY;
-    TexelPen pen(target, source, ink, rule, Walk::Turned);
+    TexelPen pen(target, source, ink, wipe, Walk::Turned);
     if (scaleX == 0 || scaleY == 0 || !std::isfinite(scaleX) || !std::isfinite(scaleY) ||
         !std::isfinite(rotation.angle) || !pen)
         return;
@@ -164,7 +164,7 @@ void BlitRotated(MemoryImage& target, const MemoryImage& source, const Rotation&
         std::ranges::transform(corners, pixels.begin(), [](const Position& corner) {
             return Point{TruncateToInt(double(corner.x / One)), TruncateToInt(double(corner.y / One))};
         });
-        return BlitQuad(target, source, pixels, ink, rule);
+        return BlitQuad(target, source, pixels, ink, wipe);
     }
 
     const auto [lowX, highX] = std::ranges::minmax(corners, {}, &Position::x);
@@ -189,7 +189,7 @@ void BlitRotated(MemoryImage& target, const MemoryImage& source, const Rotation&
     const Fixed uByX = Fixed(std::clamp(c / scaleX, -LongestStep, LongestStep));
     const Fixed vByX = Fixed(std::clamp(-s / scaleY, -LongestStep, LongestStep));
     const Fixed uByY = (last.x - first.x) / (bottom - top), vByY = (last.y - first.y) / (bottom - top);
-    const Texture texture{source, rule};
+    const Texture texture{source, wipe};
     for (int row = top; row < bottom; ++row)
         DrawRow(pen, left, row, texture, {first.x + (row - top) * uByY, first.y + (row - top) * vByY, uByX, vByX},
                 right - left);

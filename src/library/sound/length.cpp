@@ -1,4 +1,4 @@
-#include "sound/length.h"
+#include "library/sound/length.h"
 
 #include <algorithm>
 #include <cmath>
@@ -8,7 +8,7 @@
 #include <numeric>
 #include <vector>
 
-#include "core/versions.h"
+#include "library/core/versions.h"
 
 namespace library {
 namespace {

@@ -2,12 +2,12 @@
 #include <algorithm>
 #include <charconv>
 
-#include "core/limits.h"
-#include "core/log.h"
-#include "core/text.h"
-#include "sound/soft_sound.h"
-#include "sound/sound.h"
-#include "sound/sound_handles.h"
+#include "library/core/limits.h"
+#include "library/core/log.h"
+#include "library/core/text.h"
+#include "library/sound/memory_sound.h"
+#include "library/sound/sound.h"
+#include "library/sound/sound_handles.h"
 
 namespace library {
 namespace {
@@ -33,7 +33,7 @@ std::shared_ptr<const Pcm> DecodeWhole(StreamSource& source, const SoundLoad& lo
 
 // A sound in another pitch or length has its loop where it was in the music.
 Result<Sound> ReadChanged(StreamSource& source, SoundLoad load) {
-    const auto sound = DecodeSoftSound(source);
+    const auto sound = DecodeMemorySound(source);
     if (!sound) return sound.Why();
     if (load.loop.start < 0 && load.readsLoop)
         if (const auto reader = SoundReader::Open(source)) load.loop = reader->loop;
@@ -179,7 +179,7 @@ Result<int> DuplicateSound(int handle, int voices) {
     return AddSound(SoundOf(sound->pcm, {.voices = voices}));
 }
 
-Result<int> CreateSoundPlayer(int rate, int channels) {
+Result<int> MakeSoundPlayer(int rate, int channels) {
     if (rate <= 0 || rate > limits::SoundRate || channels < 1 || channels > 2)
         return Report({FormatText("A player of %d Hz with %d channels can't be", rate, channels)});
     auto queue = std::make_unique<SampleQueue>(rate, channels);

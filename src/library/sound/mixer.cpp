@@ -1,4 +1,4 @@
-#include "sound/mixer.h"
+#include "library/sound/mixer.h"
 
 #include <algorithm>
 #include <cmath>

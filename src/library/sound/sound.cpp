@@ -1,17 +1,17 @@
 // The sound system, and how sounds play.
-#include "sound/sound.h"
+#include "library/sound/sound.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <utility>
 
-#include "core/clock.h"
-#include "core/limits.h"
+#include "library/core/clock.h"
+#include "library/core/limits.h"
+#include "library/sound/sound_handles.h"
+#include "library/window/window.h"
 #include "platform/audio_output.h"
 #include "platform/clock.h"
-#include "sound/sound_handles.h"
-#include "window/window.h"
 
 namespace library {
 namespace {
@@ -137,7 +137,7 @@ Sound::~Sound() {
 void StartSound() {
     if (output) return;
     StartHandles<Sound>(32768, "Sound");
-    StartHandles<SoftSound>(8192, "SoftSound");
+    StartHandles<MemorySound>(8192, "MemorySound");
     output = std::make_unique<Output>();
     // A program may exit in the middle: the output has to end before what it stands on.
     static const int atExit [[maybe_unused]] = std::atexit([] { EndSound(); });
@@ -152,13 +152,13 @@ bool IsSoundStarted() { return output != nullptr; }
 void EndSound() {
     if (!output) return;
     EndHandles(HandleType::Sound);
-    EndHandles(HandleType::SoftSound);
+    EndHandles(HandleType::MemorySound);
     StopSoundStreamThread();
     EndSharedSynth();
     output = nullptr;
 }
 
-void SetVolumeCurveFlag(bool old) { oldVolumeCurve = old; }
+void UseOldVolumes(bool old) { oldVolumeCurve = old; }
 
 void DeleteAllSounds() {
     if (output) DeleteHandlesOfType(HandleType::Sound, [](int sound) { return PeekHandle<Sound>(sound)->stays; });

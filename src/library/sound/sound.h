@@ -13,14 +13,14 @@
 #include <string_view>
 #include <vector>
 
-#include "core/result.h"
+#include "library/core/result.h"
 
 namespace library {
 
 void StartSound();  // without an output the program is silent
 void EndSound();
 
-void SetVolumeCurveFlag(bool old);  // volume curve of old game data
+void UseOldVolumes(bool old);  // volume curve of old game data
 
 // From its end, or the sound's last frame, a sound goes back to the start, however it is played; without a start only
 // when it plays over and over. In frames; -1: not given.
@@ -59,7 +59,7 @@ Result<int> DuplicateSound(int sound, int voices);  // a new handle over the sam
 void DeleteAllSounds();                             // but those that stay; DeleteHandle deletes a single one
 
 // A sound that plays what it is given, and silence while it has nothing.
-Result<int> CreateSoundPlayer(int rate, int channels);
+Result<int> MakeSoundPlayer(int rate, int channels);
 void QueueSamples(int player, std::span<const float> samples);  // side by side, full scale is 1; any amount
 int64_t CountQueuedFrames(int player);                          // not heard yet
 

@@ -2,13 +2,13 @@
 #pragma once
 #include <variant>
 
-#include "core/handles.h"
-#include "core/loads.h"
-#include "sound/decoders/midi.h"
-#include "sound/decoders/sample_queue.h"
-#include "sound/soft_sound.h"
-#include "sound/sound.h"
-#include "sound/stream.h"
+#include "library/core/handles.h"
+#include "library/core/loads.h"
+#include "library/sound/decoders/midi.h"
+#include "library/sound/decoders/sample_queue.h"
+#include "library/sound/memory_sound.h"
+#include "library/sound/sound.h"
+#include "library/sound/stream.h"
 
 namespace library {
 
@@ -46,7 +46,7 @@ struct Sound {
 
 bool IsSoundStarted();
 
-// A new handle for what `read` gives, now or in the background: a Result<Sound> or a Result<SoftSound>.
+// A new handle for what `read` gives, now or in the background: a Result<Sound> or a Result<MemorySound>.
 template <class Read, class Content = std::remove_cvref_t<decltype(*std::declval<std::invoke_result_t<Read>>())>>
 Result<int> AddHandle(std::string name, Read read) {
     if (!IsSoundStarted()) return Fault{"The sound system doesn't run"};
@@ -70,9 +70,9 @@ Result<int> LoadMovieSound(std::unique_ptr<StreamSource> movie);
 
 void HoldSounds(bool hold);  // while the window is not active
 
-struct SoftSound {
-    static constexpr HandleType Type = HandleType::SoftSound;
-    SoftSoundFormat format;
+struct MemorySound {
+    static constexpr HandleType Type = HandleType::MemorySound;
+    MemorySoundFormat format;
     std::variant<std::vector<int16_t>, std::vector<uint8_t>, std::vector<float>> samples;  // side by side
     size_t Size() const {
         return std::visit([](const auto& all) { return all.size(); }, samples);
@@ -80,7 +80,7 @@ struct SoftSound {
     int64_t Frames() const { return int64_t(Size()) / format.channels; }
 };
 
-Result<SoftSound> DecodeSoftSound(StreamSource& stream);
-Result<Sound> Change(const SoftSound& source, SoundLoad load);  // a sound that plays, in another pitch and length
+Result<MemorySound> DecodeMemorySound(StreamSource& stream);
+Result<Sound> Change(const MemorySound& source, SoundLoad load);  // a sound that plays, in another pitch and length
 
 }  // namespace library

@@ -1,4 +1,4 @@
-#include "sound/stream.h"
+#include "library/sound/stream.h"
 
 #include <algorithm>
 #include <chrono>

@@ -5,8 +5,8 @@
 #include <deque>
 #include <mutex>
 
-#include "sound/decoders/decoder.h"
-#include "sound/mixer.h"
+#include "library/sound/decoders/decoder.h"
+#include "library/sound/mixer.h"
 
 namespace library {
 

@@ -1,14 +1,14 @@
-#include "text_input/field_view.h"
+#include "library/text_input/field_view.h"
 
 #include <algorithm>
 #include <vector>
 
-#include "core/text.h"
-#include "font/font.h"
-#include "graphics/drawing.h"
-#include "graphics/screens.h"
+#include "library/core/text.h"
+#include "library/font/font.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/screens.h"
+#include "library/window/window.h"
 #include "platform/input.h"
-#include "window/window.h"
 
 namespace library {
 namespace {
@@ -35,7 +35,7 @@ struct Lines {
     }
 };
 
-int WidthOf(std::string_view character) { return GetTextWidthWithFont(character, DefaultFont); }
+int WidthOf(std::string_view character) { return GetTextWidth(character, DefaultFont); }
 
 void DrawBox(Point place, int width, int height, Color color) { DrawBox(AreaAt(place, {width, height}), color); }
 

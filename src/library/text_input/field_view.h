@@ -1,7 +1,7 @@
 // Draws a text field on the draw screen: as many of its lines as fit there, with the cursor among them.
 #pragma once
-#include "core/geometry.h"
-#include "text_input/text_field.h"
+#include "library/core/geometry.h"
+#include "library/text_input/text_field.h"
 
 namespace library {
 

@@ -1,8 +1,8 @@
-#include "text_input/text_field.h"
+#include "library/text_input/text_field.h"
 
 #include <algorithm>
 
-#include "core/text.h"
+#include "library/core/text.h"
 
 namespace library {
 namespace {

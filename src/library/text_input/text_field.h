@@ -3,7 +3,7 @@
 #include <string>
 #include <string_view>
 
-#include "text_input/text_input.h"
+#include "library/text_input/text_input.h"
 
 namespace library {
 

@@ -1,14 +1,14 @@
-#include "text_input/text_input.h"
+#include "library/text_input/text_input.h"
 
 #include <deque>
 #include <utility>
 
-#include "core/handles.h"
-#include "core/text.h"
+#include "library/core/handles.h"
+#include "library/core/text.h"
+#include "library/text_input/field_view.h"
+#include "library/text_input/text_field.h"
+#include "library/window/window.h"
 #include "platform/input.h"
-#include "text_input/field_view.h"
-#include "text_input/text_field.h"
-#include "window/window.h"
 
 namespace library {
 namespace {
@@ -125,20 +125,20 @@ void SetCharInput(bool on) {
     on ? platform::StartTextInput() : platform::StopTextInput();
 }
 
-int CreateTextInputHandle(const TextInputOptions& options) {
+int MakeTextInput(const TextInputOptions& options) {
     if (options.maxLength <= 0) return -1;
     const int handle = AllocateHandle(HandleType::TextInput);
     if (TextField* field = FindField(handle)) field->options = options;
     return handle;
 }
 
-void DeleteTextInputHandle(int handle) {
+void DeleteTextInput(int handle) {
     if (!FindField(handle)) return;
     if (handle == active) Deactivate();
     DeleteHandle(handle);
 }
 
-void ActivateTextInputHandle(int handle) {
+void ActivateTextInput(int handle) {
     TextField* field = FindField(handle);
     if (handle >= 0 && !field) return;
     if (handle == active && field && field->state == TextInputState::Editing) return;
@@ -153,17 +153,17 @@ void ActivateTextInputHandle(int handle) {
     platform::StartTextInput();
 }
 
-TextInputState QueryTextInputState(int handle) {
+TextInputState GetTextInputState(int handle) {
     const TextField* field = FindField(handle);
     return field ? field->state : TextInputState::None;
 }
 
-std::string ReadTextInputString(int handle) {
+std::string GetTextInputText(int handle) {
     const TextField* field = FindField(handle);
     return field ? field->Text() : "";
 }
 
-void SetTextInputString(std::string_view text, int handle) {
+void SetTextInputText(std::string_view text, int handle) {
     if (TextField* field = FindField(handle)) field->SetText(text);
 }
 
@@ -184,7 +184,7 @@ void UpdateTextInput() {
     Deactivate();
 }
 
-void RenderTextInput(int x, int y, int handle) {
+void DrawTextInput(int x, int y, int handle) {
     TextInput* data = LookupHandle<TextInput>(handle);
     if (data && data->field.state == TextInputState::Editing)
         DrawTextField(data->field, data->scrollStart, {x, y}, colors, handle == active);

@@ -9,7 +9,7 @@
 #include <string>
 #include <string_view>
 
-#include "image/color_format.h"
+#include "library/image/color_format.h"
 
 namespace library {
 
@@ -27,15 +27,15 @@ struct TextInputOptions {
 void StartTextInput();
 void EndTextInput();
 
-int CreateTextInputHandle(const TextInputOptions& options);  // -1 without a length, or when 256 fields exist
-void DeleteTextInputHandle(int handle);
-void ActivateTextInputHandle(int handle);  // which field types go to; negative: none
-TextInputState QueryTextInputState(int handle);
-std::string ReadTextInputString(int handle);
-void SetTextInputString(std::string_view text, int handle);
+int MakeTextInput(const TextInputOptions& options);  // -1 without a length, or when 256 fields exist
+void DeleteTextInput(int handle);
+void ActivateTextInput(int handle);  // which field types go to; negative: none
+TextInputState GetTextInputState(int handle);
+std::string GetTextInputText(int handle);
+void SetTextInputText(std::string_view text, int handle);
 
 // Text, selection, cursor and what the input method composes, as long as the player types.
-void RenderTextInput(int x, int y, int handle);
+void DrawTextInput(int x, int y, int handle);
 
 struct TextInputColors {
     Color text = {255, 255, 255}, textEdge;

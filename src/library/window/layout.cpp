@@ -1,4 +1,4 @@
-#include "window/layout.h"
+#include "library/window/layout.h"
 
 #include <cstdint>
 

@@ -2,7 +2,7 @@
 #pragma once
 #include <optional>
 
-#include "core/geometry.h"
+#include "library/core/geometry.h"
 
 namespace library {
 

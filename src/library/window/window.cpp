@@ -1,16 +1,16 @@
-#include "window/window.h"
+#include "library/window/window.h"
 
 #include <algorithm>
 #include <memory>
 #include <utility>
 #include <vector>
 
-#include "core/clock.h"
-#include "core/log.h"
+#include "library/core/clock.h"
+#include "library/core/log.h"
+#include "library/window/layout.h"
 #include "platform/clock.h"
 #include "platform/input.h"
 #include "platform/window.h"
-#include "window/layout.h"
 
 namespace library {
 
@@ -230,8 +230,8 @@ void WaitMilliseconds(int milliseconds) {
 }
 
 bool IsMainWindowActive() { return own.window && own.window->State().active && !own.window->State().minimized; }
-void SetRunInBackgroundFlag(bool runs) { own.runsInBackground = runs; }
-bool GetRunInBackgroundFlag() { return own.runsInBackground; }
+void SetRunsInBackground(bool runs) { own.runsInBackground = runs; }
+bool RunsInBackground() { return own.runsInBackground; }
 
 void ChangeWindowMode(bool windowed) {
     if (std::exchange(own.windowed, windowed) == windowed) return;

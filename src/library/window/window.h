@@ -13,8 +13,8 @@
 #include <string>
 #include <string_view>
 
-#include "core/geometry.h"
-#include "core/result.h"
+#include "library/core/geometry.h"
+#include "library/core/result.h"
 
 namespace platform {
 class Window;
@@ -45,8 +45,8 @@ bool RestUntilActive();
 inline bool WaitWhileInactive() { return !detail::resting || detail::RestUntilActive(); }
 
 bool IsMainWindowActive();  // has the focus and is not minimised
-void SetRunInBackgroundFlag(bool runs);
-bool GetRunInBackgroundFlag();
+void SetRunsInBackground(bool runs);
+bool RunsInBackground();
 
 void ChangeWindowMode(bool windowed);  // a window or the full screen
 bool IsWindowedMode();

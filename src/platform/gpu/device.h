@@ -1,4 +1,4 @@
-// A small graphics device in the terms of Direct3D: textures, buffers, state as plain values, one immediate context.
+// A small graphics device: textures, buffers, state as plain values, one immediate context.
 //
 // - Row 0 is the top of every texture, also of targets; pixel centres lie at .5; clip space is x, y from -1 to 1 with
 //   y up, z from 0 to 1. Uploads, read-back, viewport and scissor need no flip; only Present turns the picture.

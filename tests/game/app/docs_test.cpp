@@ -1,9 +1,9 @@
 // What the documentation says about settings and words is what the program reads.
 #include <sstream>
 
-#include "app/command_line.h"
-#include "state/settings.h"
-#include "support/support.h"
+#include "game/app/command_line.h"
+#include "game/state/settings.h"
+#include "tests/support/support.h"
 
 namespace varn {
 namespace {

@@ -1,34 +1,34 @@
 #include <filesystem>
 #include <limits>
 
-#include "app/debug_window.h"
-#include "app/function_keys.h"
-#include "app/loading_screen.h"
-#include "app/notice.h"
-#include "app/page_input.h"
-#include "app/reload.h"
-#include "app/scene.h"
-#include "app/title.h"
-#include "core/clock.h"
-#include "data/files.h"
-#include "font/font.h"
-#include "game/play/failing_files.h"
-#include "game/play/sample_world.h"
-#include "graphics/drawing.h"
-#include "graphics/graphs.h"
-#include "graphics/screens.h"
-#include "input/input.h"
-#include "library.h"
+#include "game/app/debug_window.h"
+#include "game/app/function_keys.h"
+#include "game/app/loading_screen.h"
+#include "game/app/notice.h"
+#include "game/app/page_input.h"
+#include "game/app/reload.h"
+#include "game/app/scene.h"
+#include "game/app/title.h"
+#include "game/data/files.h"
+#include "game/play/scripts/scripts.h"
+#include "game/play/scripts/variables.h"
+#include "game/presentation/pictures.h"
+#include "game/presentation/sound.h"
+#include "game/presentation/window_mode.h"
+#include "library/core/clock.h"
+#include "library/font/font.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
+#include "library/input/input.h"
+#include "library/library.h"
+#include "library/text_input/text_input.h"
+#include "library/window/window.h"
 #include "platform/files.h"
 #include "platform/window.h"
-#include "play/scripts/scripts.h"
-#include "play/scripts/variables.h"
-#include "presentation/pictures.h"
-#include "presentation/sound.h"
-#include "presentation/window_mode.h"
-#include "support/screen.h"
-#include "text_input/text_input.h"
-#include "window/window.h"
+#include "tests/game/play/failing_files.h"
+#include "tests/game/play/sample_world.h"
+#include "tests/support/screen.h"
 
 using namespace varn;
 
@@ -40,7 +40,7 @@ protected:
     FunctionKeys() {
         setenv("SDL_AUDIODRIVER", "dummy", 1);
         platform::UseHiddenDisplay();
-        library::SelectGraphicsApi(library::GraphicsApiType::Software);
+        library::SelectRenderer(library::Renderer::Software);
         EXPECT_TRUE(library::StartLibrary());
         game.run.devices = [polls = 0](Game&) mutable {  // closes every notice
             InputDevices devices;
@@ -119,9 +119,9 @@ TEST_F(FunctionKeys, PagesTurnAtOnceAndAgainWhileAKeyIsHeld) {
 }
 
 TEST_F(FunctionKeys, PagesShowShapesAndFirstLines) {
-    library::BaseImage page;
+    library::Image page;
     game.run.devices = [&](Game&) {  // looks, and closes the page
-        page = *library::ReadGraph(library::BackScreen);
+        page = *library::ReadTexture(library::BackScreen);
         InputDevices devices;
         devices.active = true;
         devices.keys[Key::Esc] = 1;
@@ -159,7 +159,7 @@ TEST_F(FunctionKeys, WhatWasLoadedAgainCanBeRead) {
         library::SetDrawScreen(library::BackScreen);
         library::DrawBox({0, 0, 640, 480}, {255, 255, 255});
         StatusDisplay().DrawFrame(game);
-        const library::BaseImage image = *library::ReadGraph(library::BackScreen, library::Rect{2, 2, 3, 3});
+        const library::Image image = *library::ReadTexture(library::BackScreen, library::Rect{2, 2, 3, 3});
         return *image.Row<uint32_t>(0) & 0xFF;
     };
     game.run.start.testPlay = true;
@@ -212,11 +212,11 @@ TEST_F(FunctionKeys, WhatIsHeldOnTheWayToTheTitleMeansNothingThere) {
     game.input.Poll(game, devices);
     HandleFunctionKeys(game);
     EXPECT_EQ(game.now.outcome, Outcome::ToTitle);
-    const int field = library::CreateTextInputHandle({.maxLength = 8});  // of a script that waits for a text
+    const int field = library::MakeTextInput({.maxLength = 8});  // of a script that waits for a text
     game.now.scripts->textFields.push_back(field);
     LoadingScreen loading(data, 1);
     ASSERT_TRUE(StartTitle(game, loading, false));
-    EXPECT_EQ(library::QueryTextInputState(field), library::TextInputState::None);
+    EXPECT_EQ(library::GetTextInputState(field), library::TextInputState::None);
 
     const Input& input = game.input;
     game.input.Poll(game, devices);
@@ -249,14 +249,14 @@ TEST_F(FunctionKeys, ReloadingTakesWhatCanBeRead) {
 }
 
 TEST_F(FunctionKeys, NoticesKeepWordsWholeAndTheScreenAsItWas) {
-    const int font = library::CreateFontToHandle({.size = 20}).Or(-1);
-    const int width = library::GetTextWidthWithFont("one two t", font);
+    const int font = library::MakeFont({.size = 20}).Or(-1);
+    const int width = library::GetTextWidth("one two t", font);
     const std::vector<std::string> lines = {"one two ", "three", "four"};
     EXPECT_EQ(BreakLines("one two three\nfour", font, width), lines);
-    EXPECT_EQ(BreakLines("one two three\nfour", font, library::GetTextWidthWithFont("one two", font)), lines);
+    EXPECT_EQ(BreakLines("one two three\nfour", font, library::GetTextWidth("one two", font)), lines);
 
     const auto middle = [] {
-        const library::BaseImage image = *library::ReadGraph(library::BackScreen, library::Rect{320, 240, 321, 241});
+        const library::Image image = *library::ReadTexture(library::BackScreen, library::Rect{320, 240, 321, 241});
         return *image.Row<uint32_t>(0) & 0xFFFFFF;
     };
     library::SetDrawScreen(library::BackScreen);
@@ -269,7 +269,7 @@ TEST_F(FunctionKeys, NoticesKeepWordsWholeAndTheScreenAsItWas) {
 TEST(LockedMouse, StaysInThePictureWhereverThatCoversTheDisplay) {
     support::VirtualScreen screen;
     ASSERT_TRUE(screen.Works());
-    library::SelectGraphicsApi(library::GraphicsApiType::Software);
+    library::SelectRenderer(library::Renderer::Software);
     library::SetMainWindowTitle("locked mouse");
     ASSERT_TRUE(library::StartLibrary());
     const auto until = [](const std::function<bool()>& isTrue) {
@@ -298,7 +298,7 @@ TEST(LockedMouse, StaysInThePictureWhereverThatCoversTheDisplay) {
 TEST(DebugWindow, TheWheelGoesBackInItsText) {
     support::VirtualScreen screen;
     ASSERT_TRUE(screen.Works());
-    library::SelectGraphicsApi(library::GraphicsApiType::Software);
+    library::SelectRenderer(library::Renderer::Software);
     library::SetMainWindowTitle("debug window");
     ASSERT_TRUE(library::StartLibrary());
     {

@@ -3,16 +3,16 @@
 #include <filesystem>
 #include <random>
 
-#include "app/run_game.h"
-#include "data/files.h"
-#include "data/mix.h"
-#include "data/paths.h"
-#include "game/data/reports.h"
+#include "game/app/run_game.h"
+#include "game/data/files.h"
+#include "game/data/mix.h"
+#include "game/data/paths.h"
+#include "game/play/saves.h"
+#include "game/play/scripts/variables.h"
+#include "game/state/game.h"
 #include "platform/clock.h"
 #include "platform/window.h"
-#include "play/saves.h"
-#include "play/scripts/variables.h"
-#include "state/game.h"
+#include "tests/game/data/reports.h"
 
 using namespace varn;
 

@@ -1,13 +1,13 @@
 #include <filesystem>
 
-#include "app/command_line.h"
-#include "app/data_source.h"
-#include "app/frame_pacer.h"
-#include "data/files.h"
-#include "data/game_data.h"
-#include "data/paths.h"
-#include "files/archive.h"
-#include "game/data/reports.h"
+#include "game/app/command_line.h"
+#include "game/app/data_source.h"
+#include "game/app/frame_pacer.h"
+#include "game/data/files.h"
+#include "game/data/game_data.h"
+#include "game/data/paths.h"
+#include "library/files/archive.h"
+#include "tests/game/data/reports.h"
 
 using namespace varn;
 

@@ -1,11 +1,11 @@
-#include "data/database.h"
+#include "game/data/database.h"
 
 #include <filesystem>
 
-#include "data/files.h"
-#include "data/game_data.h"
+#include "game/data/files.h"
+#include "game/data/game_data.h"
 #include "reports.h"
-#include "support/support.h"
+#include "tests/support/support.h"
 
 namespace varn {
 namespace {
@@ -16,12 +16,16 @@ protected:
     Databases() {
         data.folder = folder.path + "/";
         std::filesystem::create_directories(data.folder + "BasicData");
-        items.defs = {DBTypeDef{
-            "Items", DBTypeDef::OwnNames, 0, {"Lamp oil", "Shell", "Shell"}, {{"Price", 5}, {"Text"}, {"Weight", 2}}}};
-        items.types = {DBType{{1000, 2000, 1001}, {{"", {10, 1}, {"burns"}}, {"", {3}, {}}, {"", {4, 4}, {"white"}}}}};
+        items.defs = {TableDefinition{"Items",
+                                      TableDefinition::OwnNames,
+                                      0,
+                                      {"Lamp oil", "Shell", "Shell"},
+                                      {{"Price", 5}, {"Text"}, {"Weight", 2}}}};
+        items.types = {
+            DataTable{{1000, 2000, 1001}, {{"", {10, 1}, {"burns"}}, {"", {3}, {}}, {"", {4, 4}, {"white"}}}}};
         bag.kind = Database::Changeable;
-        bag.defs = {DBTypeDef{"Bag", DBTypeDef::AsUserType, 0, {}, {{"Count"}}}};
-        bag.types = {DBType{{1000}, {{"", {1}, {}}, {"", {2}, {}}}}};
+        bag.defs = {TableDefinition{"Bag", TableDefinition::AsUserType, 0, {}, {{"Count"}}}};
+        bag.types = {DataTable{{1000}, {{"", {1}, {}}, {"", {2}, {}}}}};
         Save("DataBase", items);
         Save("CDataBase", bag);
         Database system;
@@ -46,14 +50,14 @@ TEST_F(Databases, AreLoadedTogetherOrNotAtAll) {
     ASSERT_TRUE(LoadDatabases(data));
     const auto& [user, changeable, system] = data.databases;
     EXPECT_EQ(GetNumber(*user, {0, 1, 2}), 2);  // the entry was short
-    EXPECT_EQ(GetDBDataCount(*system, sys::Music), 10);
-    EXPECT_EQ(GetDBDataCount(*system, sys::Maps), 0);
+    EXPECT_EQ(CountEntries(*system, sys::Music), 10);
+    EXPECT_EQ(CountEntries(*system, sys::Maps), 0);
     EXPECT_EQ(changeable->kind, Database::Changeable);
-    items.types[0].Edit().data.clear();
+    items.types[0].Edit().entries.clear();
     Save("DataBase", items);
     std::filesystem::remove(data.folder + "BasicData/SysDataBase.dat");
     EXPECT_FALSE(ReadOrReport(LoadDatabases(data, true)));
-    EXPECT_EQ(GetDBDataCount(*user, 0), 3);
+    EXPECT_EQ(CountEntries(*user, 0), 3);
     EXPECT_EQ(reports.Take(), "データベースファイル\n" + data.folder + "BasicData/SysDataBase.datが\nありませんでした");
     items.types[0].Edit().fields = {3000};
     Save("DataBase", items);
@@ -99,60 +103,60 @@ TEST_F(Databases, KeepNumbersAndTextsApart) {
 
 TEST_F(Databases, NameTheirEntries) {
     user = items;
-    EXPECT_EQ(GetDBTypeName(items, 0), "Items");
-    EXPECT_EQ(GetDBTypeName(items, 1), "×NoData");
-    EXPECT_EQ(GetDBFieldName(items, 0, 2), "Weight");
-    EXPECT_EQ(GetDBDataName(all, items, 0, 0), "Lamp oil");
-    EXPECT_EQ(GetDBDataName(all, bag, 0, 1), "Shell");
-    EXPECT_EQ(GetDBDataName(all, bag, 0, 2), "×NoData");  // the bag has two entries
-    EXPECT_EQ(FindDBType(items, "Items"), 0);
-    EXPECT_EQ(FindDBField(items, 0, "Text"), 1);
-    EXPECT_EQ(FindDBData(all, items, 0, "Shell"), 2);  // the last one of that name
-    EXPECT_EQ(FindDBData(all, bag, 0, "Shell"), 1);
-    EXPECT_EQ(FindDBData(all, bag, 0, "shell"), -1);
+    EXPECT_EQ(GetTypeName(items, 0), "Items");
+    EXPECT_EQ(GetTypeName(items, 1), "×NoData");
+    EXPECT_EQ(GetFieldName(items, 0, 2), "Weight");
+    EXPECT_EQ(GetEntryName(all, items, 0, 0), "Lamp oil");
+    EXPECT_EQ(GetEntryName(all, bag, 0, 1), "Shell");
+    EXPECT_EQ(GetEntryName(all, bag, 0, 2), "×NoData");  // the bag has two entries
+    EXPECT_EQ(FindType(items, "Items"), 0);
+    EXPECT_EQ(FindField(items, 0, "Text"), 1);
+    EXPECT_EQ(FindEntry(all, items, 0, "Shell"), 2);  // the last one of that name
+    EXPECT_EQ(FindEntry(all, bag, 0, "Shell"), 1);
+    EXPECT_EQ(FindEntry(all, bag, 0, "shell"), -1);
 
-    user.defs[0].Edit().naming = DBTypeDef::FirstText;
-    EXPECT_EQ(GetDBDataName(all, bag, 0, 0), "burns");
-    bag.defs[0].Edit().naming = DBTypeDef::AsChangeableType;  // itself
-    EXPECT_EQ(GetDBDataName(all, bag, 0, 0), "×LoopError");
-    EXPECT_EQ(FindDBData(all, bag, 0, "Shell"), -1);
+    user.defs[0].Edit().naming = TableDefinition::FirstText;
+    EXPECT_EQ(GetEntryName(all, bag, 0, 0), "burns");
+    bag.defs[0].Edit().naming = TableDefinition::AsChangeableType;  // itself
+    EXPECT_EQ(GetEntryName(all, bag, 0, 0), "×LoopError");
+    EXPECT_EQ(FindEntry(all, bag, 0, "Shell"), -1);
 }
 
 TEST_F(Databases, MoveEntriesWithTheirNames) {
     user = items;
     const Database loaded = items;
-    ASSERT_TRUE(InsertDBData(items, 0, 1, 2));
-    EXPECT_EQ(GetDBDataCount(items, 0), 5);
+    ASSERT_TRUE(InsertEntries(items, 0, 1, 2));
+    EXPECT_EQ(CountEntries(items, 0), 5);
     EXPECT_EQ(GetNumber(items, {0, 1, 0}), 5);  // initial price
-    EXPECT_EQ(GetDBDataName(all, items, 0, 3), "Shell");
-    ASSERT_TRUE(ExtractDBData(items, 0, 0, 2));
-    EXPECT_EQ(GetDBDataName(all, items, 0, 1), "Shell");
-    EXPECT_FALSE(InsertDBData(items, 0, 4, 1));
-    EXPECT_FALSE(ExtractDBData(items, 1, 0, 1));
-    EXPECT_TRUE(CopyDBData(items, 0, 1, items, 0, 0, 99));
+    EXPECT_EQ(GetEntryName(all, items, 0, 3), "Shell");
+    ASSERT_TRUE(ExtractEntries(items, 0, 0, 2));
+    EXPECT_EQ(GetEntryName(all, items, 0, 1), "Shell");
+    EXPECT_FALSE(InsertEntries(items, 0, 4, 1));
+    EXPECT_FALSE(ExtractEntries(items, 1, 0, 1));
+    EXPECT_TRUE(CopyEntries(items, 0, 1, items, 0, 0, 99));
     EXPECT_EQ(GetNumber(items, {0, 0, 0}), 3);
     EXPECT_EQ(GetNumber(items, {0, 1, 0}), 4);
-    EXPECT_TRUE(CopyDBData(items, 0, 0, bag, 0, 1, 1));
+    EXPECT_TRUE(CopyEntries(items, 0, 0, bag, 0, 1, 1));
     EXPECT_EQ(GetNumber(bag, {0, 1, 0}), 3);
     EXPECT_EQ(GetNumber(loaded, {0, 0, 0}), 10);  // copies share their types until one is written to
-    EXPECT_TRUE(ResetDBData(items, loaded, 0, 0, 1));
+    EXPECT_TRUE(ResetEntries(items, loaded, 0, 0, 1));
     EXPECT_EQ(GetNumber(items, {0, 0, 0}), 10);
-    EXPECT_TRUE(ResetDBData(items, loaded, -1, -1, 1));
-    EXPECT_EQ(GetDBDataCount(items, 0), 3);
-    ResizeDBData(items, 0, 20000);
-    EXPECT_EQ(GetDBDataCount(items, 0), Database::MaxData);
-    ResizeDBData(items, 0, 0);  // a table that is emptied has its names again
-    ResizeDBData(items, 0, 2);
-    EXPECT_EQ(GetDBDataName(all, items, 0, 1), "Shell");
+    EXPECT_TRUE(ResetEntries(items, loaded, -1, -1, 1));
+    EXPECT_EQ(CountEntries(items, 0), 3);
+    ResizeEntries(items, 0, 20000);
+    EXPECT_EQ(CountEntries(items, 0), Database::MaxData);
+    ResizeEntries(items, 0, 0);  // a table that is emptied has its names again
+    ResizeEntries(items, 0, 2);
+    EXPECT_EQ(GetEntryName(all, items, 0, 1), "Shell");
 }
 
 // Asked so often that a table answers: it has to follow whatever changes names.
 TEST_F(Databases, FindNamesHoweverTheyChange) {
-    ResizeDBData(items, 0, 100);
+    ResizeEntries(items, 0, 100);
     const auto find = [&](std::string_view name) {
         int found = -2;
         for (int i = 0; i < 10; ++i) {
-            const int now = FindDBData(all, items, 0, name);
+            const int now = FindEntry(all, items, 0, name);
             EXPECT_TRUE(found == -2 || now == found);
             found = now;
         }
@@ -161,71 +165,71 @@ TEST_F(Databases, FindNamesHoweverTheyChange) {
     EXPECT_EQ(find("Shell"), 2);
     EXPECT_EQ(find("Pearl"), -1);
     const Database before = items;
-    InsertDBData(items, 0, 1, 3);
+    InsertEntries(items, 0, 1, 3);
     EXPECT_EQ(find("Shell"), 5);
-    ExtractDBData(items, 0, 5, 1);
+    ExtractEntries(items, 0, 5, 1);
     EXPECT_EQ(find("Shell"), 4);
-    ResetDBData(items, before, 0, 50, 1);
-    ResetDBData(items, before, 0, 2, 1);
+    ResetEntries(items, before, 0, 50, 1);
+    ResetEntries(items, before, 0, 2, 1);
     EXPECT_EQ(find("Shell"), 4);
-    ResetDBData(items, before, 0, -1, 1);
+    ResetEntries(items, before, 0, -1, 1);
     EXPECT_EQ(find("Shell"), 2);
 
-    items.defs[0].Edit().naming = DBTypeDef::FirstText;
+    items.defs[0].Edit().naming = TableDefinition::FirstText;
     items.types[0].Edit().names.Forget();
     EXPECT_EQ(find("white"), 2);
     Put(items, {0, 7, 1}, "white");
     EXPECT_EQ(find("white"), 7);
     user = items;
-    ResizeDBData(bag, 0, 5);  // entries named after the items, of which the last have no match here
-    for (int i = 0; i < 10; ++i) EXPECT_EQ(FindDBData(all, bag, 0, "white"), 2);
+    ResizeEntries(bag, 0, 5);  // entries named after the items, of which the last have no match here
+    for (int i = 0; i < 10; ++i) EXPECT_EQ(FindEntry(all, bag, 0, "white"), 2);
 }
 
 // A save holds the names of moved entries; all others are named as the game of today names them.
 TEST_F(Databases, KeepNamesInSaves) {
     const auto load = [&](const Database& saved, Database today) {
         SaveWriter writer;
-        WriteVarDBSave(writer, saved);
+        WriteChangeable(writer, saved);
         SaveReader reader(writer.bytes);
-        EXPECT_TRUE(ReadVarDBSave(reader, today));
+        EXPECT_TRUE(ReadChangeable(reader, today));
         EXPECT_TRUE(!reader.Left());
         return today;
     };
     Database today = items;
-    today.defs[0].Edit().data[0] = "Oil";
-    EXPECT_EQ(GetDBDataName(all, load(items, today), 0, 0), "Oil");
+    today.defs[0].Edit().entries[0] = "Oil";
+    EXPECT_EQ(GetEntryName(all, load(items, today), 0, 0), "Oil");
     Database moved = items;
-    ASSERT_TRUE(ExtractDBData(moved, 0, 1, 1));
+    ASSERT_TRUE(ExtractEntries(moved, 0, 1, 1));
     const Database loaded = load(moved, today);
-    EXPECT_EQ(GetDBDataName(all, loaded, 0, 0), "Lamp oil");
-    EXPECT_EQ(FindDBData(all, loaded, 0, "Shell"), 1);
-    EXPECT_EQ(GetDBDataName(all, load(loaded, today), 0, 0), "Lamp oil");
+    EXPECT_EQ(GetEntryName(all, loaded, 0, 0), "Lamp oil");
+    EXPECT_EQ(FindEntry(all, loaded, 0, "Shell"), 1);
+    EXPECT_EQ(GetEntryName(all, load(loaded, today), 0, 0), "Lamp oil");
 }
 
 // The game has changed since it was saved: "Count" is a text now, a field and a type are new.
 TEST_F(Databases, FitSavesToTheGameOfToday) {
-    ResizeDBData(bag, 0, 4);
+    ResizeEntries(bag, 0, 4);
     Put(bag, {0, 3, 0}, 9);
     SaveWriter writer;
-    WriteVarDBSave(writer, bag);
+    WriteChangeable(writer, bag);
 
     Database today = {Database::Changeable,
-                      {DBType{{1000, 1001}, {{"", {1, 1}, {}}}}, DBType{{2000}, {{"", {}, {"new"}}}}},
-                      {DBTypeDef{"Bag", 0, 0, {}, {{"Count"}, {"Weight", 6}}}, DBTypeDef{"Notes"}}};
+                      {DataTable{{1000, 1001}, {{"", {1, 1}, {}}}}, DataTable{{2000}, {{"", {}, {"new"}}}}},
+                      {TableDefinition{"Bag", 0, 0, {}, {{"Count"}, {"Weight", 6}}}, TableDefinition{"Notes"}}};
     SaveReader reader(writer.bytes);
-    ASSERT_TRUE(ReadVarDBSave(reader, today));
-    EXPECT_EQ(GetDBDataCount(today, 0), 4);
+    ASSERT_TRUE(ReadChangeable(reader, today));
+    EXPECT_EQ(CountEntries(today, 0), 4);
     EXPECT_EQ(GetNumber(today, {0, 3, 0}), 9);
     EXPECT_EQ(GetNumber(today, {0, 3, 1}), 6);
     EXPECT_EQ(GetText(today, {1, 0, 0}), "new");
 
-    Database textNow = {Database::Changeable, {DBType{{2000}, {}}}, {DBTypeDef{"Bag", 0, 0, {}, {{"Count"}}}}};
+    Database textNow = {Database::Changeable, {DataTable{{2000}, {}}}, {TableDefinition{"Bag", 0, 0, {}, {{"Count"}}}}};
     SaveReader again(writer.bytes);
-    ASSERT_TRUE(ReadVarDBSave(again, textNow));
+    ASSERT_TRUE(ReadChangeable(again, textNow));
     EXPECT_EQ(GetText(textNow, {0, 3, 0}), "");
     SaveReader cut{std::span(writer.bytes).first(30)};
-    EXPECT_FALSE(ReadVarDBSave(cut, textNow));
-    EXPECT_EQ(GetDBDataCount(textNow, 0), 4);
+    EXPECT_FALSE(ReadChangeable(cut, textNow));
+    EXPECT_EQ(CountEntries(textNow, 0), 4);
 }
 
 }  // namespace

@@ -1,11 +1,11 @@
-#include "data/files.h"
+#include "game/data/files.h"
 
 #include <filesystem>
 
-#include "data/game_data.h"
+#include "game/data/game_data.h"
 #include "platform/files.h"
 #include "reports.h"
-#include "support/support.h"
+#include "tests/support/support.h"
 
 namespace varn {
 namespace {

@@ -1,9 +1,9 @@
-#include "data/paths.h"
+#include "game/data/paths.h"
 
 #include <filesystem>
 
-#include "data/error_report.h"
-#include "data/files.h"
+#include "game/data/error_report.h"
+#include "game/data/files.h"
 #include "reports.h"
 
 namespace varn {

@@ -1,10 +1,10 @@
-#include "data/records.h"
+#include "game/data/records.h"
 
 #include <gtest/gtest.h>
 
-#include "data/basic_info.h"
-#include "data/database.h"
-#include "data/mix.h"
+#include "game/data/basic_info.h"
+#include "game/data/database.h"
+#include "game/data/mix.h"
 
 namespace varn {
 namespace {
@@ -58,8 +58,9 @@ TEST(Records, AreReadAsTheyWereWritten) {
         MapEvent{7, "Cat", 1, 1, {{.graphic = "Cat.png", .route = Walk, .commands = Script}}})};
     ReadDamaged(map);
     ReadDamaged(TileSet{.name = "Bay"});
-    ReadDamaged(std::vector<DBType>{{{1000, 2000, 1001}, {{"", {5, 7}, {"Lamp oil"}}, {"", {0, -1}, {""}}}}});
-    ReadDamaged(std::vector<DBTypeDef>{{"Items", DBTypeDef::OwnNames, 0, {"Lamp oil"}, {{"Price", 5}, {"Text", 0}}}});
+    ReadDamaged(std::vector<DataTable>{{{1000, 2000, 1001}, {{"", {5, 7}, {"Lamp oil"}}, {"", {0, -1}, {""}}}}});
+    ReadDamaged(std::vector<TableDefinition>{
+        {"Items", TableDefinition::OwnNames, 0, {"Lamp oil"}, {{"Price", 5}, {"Text", 0}}}});
     ReadDamaged(MapPlace{2, 0});
 }
 

@@ -3,10 +3,10 @@
 #include <string>
 #include <vector>
 
-#include "data/error_report.h"
-#include "messages/messages.h"
+#include "game/data/error_report.h"
+#include "game/messages/messages.h"
 #include "platform/system.h"
-#include "support/support.h"
+#include "tests/support/support.h"
 
 namespace varn {
 

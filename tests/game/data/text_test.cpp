@@ -1,6 +1,6 @@
-#include "data/text.h"
+#include "game/data/text.h"
 
-#include "support/support.h"
+#include "tests/support/support.h"
 
 namespace varn {
 namespace {

@@ -1,4 +1,4 @@
-#include "data/tokens.h"
+#include "game/data/tokens.h"
 
 #include <gtest/gtest.h>
 

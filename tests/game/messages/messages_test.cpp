@@ -1,11 +1,11 @@
-#include "messages/messages.h"
+#include "game/messages/messages.h"
 
 #include <gtest/gtest.h>
 
 #include <string>
 #include <vector>
 
-#include "messages/catalogue.h"
+#include "game/messages/catalogue.h"
 
 namespace varn {
 

@@ -1,16 +1,16 @@
-#include "play/download.h"
+#include "game/play/download.h"
 
 #include <filesystem>
 #include <thread>
 
-#include "game/play/failing_files.h"
-#include "game/play/sample_world.h"
+#include "game/play/saves.h"
+#include "game/play/scripts/variables.h"
 #include "platform/files.h"
 #include "platform/zip.h"
-#include "play/saves.h"
-#include "play/scripts/variables.h"
-#include "support/server.h"
-#include "support/zip.h"
+#include "tests/game/play/failing_files.h"
+#include "tests/game/play/sample_world.h"
+#include "tests/support/server.h"
+#include "tests/support/zip.h"
 
 using namespace varn;
 

@@ -1,4 +1,4 @@
-#include "game/play/failing_files.h"
+#include "tests/game/play/failing_files.h"
 
 #include <dlfcn.h>
 #include <errno.h>

@@ -1,10 +1,10 @@
 // The sample game, played without a window.
 #pragma once
-#include "game/data/reports.h"
-#include "play/begin.h"
-#include "play/map/map_change.h"
-#include "play/scripts/scripts.h"
-#include "state/game.h"
+#include "game/play/begin.h"
+#include "game/play/map/map_change.h"
+#include "game/play/scripts/scripts.h"
+#include "game/state/game.h"
+#include "tests/game/data/reports.h"
 
 namespace varn {
 

@@ -6,19 +6,19 @@
 #include <filesystem>
 #include <random>
 
-#include "data/files.h"
-#include "data/mix.h"
-#include "data/paths.h"
-#include "game/play/failing_files.h"
-#include "game/play/sample_world.h"
-#include "image/image_file.h"
+#include "game/data/files.h"
+#include "game/data/mix.h"
+#include "game/data/paths.h"
+#include "game/play/map/map_change.h"
+#include "game/play/map/people.h"
+#include "game/play/saves.h"
+#include "game/play/scripts/scripts.h"
+#include "game/play/scripts/variables.h"
+#include "game/state/settings.h"
+#include "library/image/image_file.h"
 #include "platform/files.h"
-#include "play/map/map_change.h"
-#include "play/map/people.h"
-#include "play/saves.h"
-#include "play/scripts/scripts.h"
-#include "play/scripts/variables.h"
-#include "state/settings.h"
+#include "tests/game/play/failing_files.h"
+#include "tests/game/play/sample_world.h"
 
 using namespace varn;
 
@@ -232,10 +232,10 @@ TEST_F(Saves, FitTheGameThatLoadsThem) {
     std::filesystem::copy(data.folder + "Maps", reports.home / "Data/Maps");
     data.folder = game.run.start.dataFolder = reports.home / "Data/";
     Database& database = game.state.changeable;
-    const int entries = GetDBDataCount(database, 0);
-    database.defs[0].Edit().naming = DBTypeDef::OwnNames;
-    ASSERT_TRUE(InsertDBData(database, 0, 0, 2));
-    database.types[0].Edit().data[2].name = "moved";
+    const int entries = CountEntries(database, 0);
+    database.defs[0].Edit().naming = TableDefinition::OwnNames;
+    ASSERT_TRUE(InsertEntries(database, 0, 0, 2));
+    database.types[0].Edit().entries[2].name = "moved";
     support::WriteText(reports.home / "A.common", "");
     ASSERT_TRUE(SaveRecord(reports.home / "A.common", 'E', CommonEvent{"A", {}, {}}));
     const int event = *LoadCommonEventFile(data, reports.home / "A.common");
@@ -246,8 +246,8 @@ TEST_F(Saves, FitTheGameThatLoadsThem) {
     EXPECT_EQ(Variables(game).Number(own), 7);
 
     Database changed = *data.databases[Database::Changeable];
-    changed.types[0].Edit().fields.push_back(DBType::NumberField + 1);
-    changed.defs[0].Edit().naming = DBTypeDef::OwnNames;
+    changed.types[0].Edit().fields.push_back(DataTable::NumberField + 1);
+    changed.defs[0].Edit().naming = TableDefinition::OwnNames;
     changed.defs[0].Edit().fields.push_back({"New", 9});
     ASSERT_TRUE(SaveRecord(data.folder + "BasicData/CDataBase.project", 'P', changed.defs));
     ASSERT_TRUE(SaveRecord(data.folder + "BasicData/CDataBase.dat", 'D', changed.types));
@@ -256,16 +256,16 @@ TEST_F(Saves, FitTheGameThatLoadsThem) {
     EXPECT_EQ(Variables(game).Number(own), 0);
     game.run.start.testPlay = true;
     ASSERT_TRUE(Load(1));
-    EXPECT_EQ(GetDBDataCount(database, 0), entries + 2);
-    EXPECT_EQ(GetNumber(database, {0, 2, FindDBField(database, 0, "New")}), 9);
-    EXPECT_EQ(FindDBData(NameDatabases(game), database, 0, "moved"), 2);
+    EXPECT_EQ(CountEntries(database, 0), entries + 2);
+    EXPECT_EQ(GetNumber(database, {0, 2, FindField(database, 0, "New")}), 9);
+    EXPECT_EQ(FindEntry(NameDatabases(game), database, 0, "moved"), 2);
     EXPECT_EQ(reports.Take(), "");
 }
 
 // Every single step of writing a file fails in turn.
 TEST_F(Saves, AndOtherFilesSurviveFailures) {
     Set(1);
-    const auto picture = library::MakeBaseImage(4, 4, library::ARGB32);
+    const auto picture = library::MakeImage(4, 4, library::ARGB32);
     const struct {
         const char* what;
         std::string path;
@@ -274,7 +274,7 @@ TEST_F(Saves, AndOtherFilesSurviveFailures) {
         {"save", Path(1), [&] { return WriteSaveFile(game, 1, "Save/Data"); }},
         {"settings", reports.home / "Game.ini", [&] { return game.run.settingsFile.Write(game.run.settings); }},
         {"picture", reports.home / "Shot.png",
-         [&] { return bool(library::WriteBaseImageAsPNG(reports.home / "Shot.png", picture, 6)); }},
+         [&] { return bool(library::WritePNG(reports.home / "Shot.png", picture, 6)); }},
     };
     for (const auto& file : files) {
         SCOPED_TRACE(file.what);

@@ -1,12 +1,12 @@
 #include <functional>
 #include <limits>
 
-#include "game/presentation/text_world.h"
-#include "graphics/graphs.h"
-#include "presentation/pictures.h"
-#include "presentation/screen_effects.h"
-#include "support/kept_picture.h"
-#include "support/media.h"
+#include "game/presentation/pictures.h"
+#include "game/presentation/screen_effects.h"
+#include "library/graphics/textures.h"
+#include "tests/game/presentation/text_world.h"
+#include "tests/support/kept_picture.h"
+#include "tests/support/media.h"
 
 namespace varn {
 namespace {
@@ -35,11 +35,11 @@ protected:
         SavePlain("Red.png", {20, 10}, 0xFFC80000);
         SavePlain("Grey.png", {20, 10}, 0xFF646464);
         // Four cells in one row: red, green, blue, white.
-        library::BaseImage sheet = library::MakeBaseImage(80, 10, library::ARGB32);
+        library::Image sheet = library::MakeImage(80, 10, library::ARGB32);
         constexpr uint32_t colors[] = {0xFFFF0000, 0xFF00FF00, 0xFF0000FF, 0xFFFFFFFF};
         for (int y = 0; y < 10; ++y)
             for (int x = 0; x < 80; ++x) sheet.Row<uint32_t>(y)[x] = colors[x / 20];
-        ASSERT_TRUE(library::WriteBaseImageAsPNG(folder / "Cells.png", sheet, 1));
+        ASSERT_TRUE(library::WritePNG(folder / "Cells.png", sheet, 1));
     }
     void TearDown() override {
         game.state.pictures = {};
@@ -47,9 +47,9 @@ protected:
         TextWorld::TearDown();
     }
     void SavePlain(std::string_view name, library::Size size, uint32_t color) {
-        library::BaseImage image = library::MakeBaseImage(size.width, size.height, library::ARGB32);
+        library::Image image = library::MakeImage(size.width, size.height, library::ARGB32);
         for (int y = 0; y < size.height; ++y) std::fill_n(image.Row<uint32_t>(y), size.width, color);
-        ASSERT_TRUE(library::WriteBaseImageAsPNG(folder / name, image, 1));
+        ASSERT_TRUE(library::WritePNG(folder / name, image, 1));
     }
 
     static PictureShow Image(const char* name, int x, int y) {
@@ -71,7 +71,7 @@ protected:
         FinishMap(game);
         for (int layer : {-2, -1, 0, 1}) game.state.pictures->DrawLayer(game, layer);
         FinishScreen(game);
-        const library::BaseImage screen = *library::ReadGraph(library::BackScreen);
+        const library::Image screen = *library::ReadTexture(library::BackScreen);
         library::Rect box = {Width, Height, 0, 0};
         const auto pixel = [&](int x, int y) { return screen.Row<uint32_t>(y)[x] & 0xFFFFFF; };
         for (int y = 0; y < Height; ++y)
@@ -409,9 +409,9 @@ TEST_F(Pictures, PatternsGoToAndFro) {
 }
 
 TEST_F(Pictures, ShareOneImageAndLetItGo) {
-    const int before = library::GetGraphHandleCount();
+    const int before = library::CountTextures();
     ShowPictures(game, 1, 100, Image("Red.png", 0, 0));
-    EXPECT_EQ(library::GetGraphHandleCount(), before + 2);  // the image and its cell
+    EXPECT_EQ(library::CountTextures(), before + 2);  // the image and its cell
 
     ApplyToPictures(game, 7, 7, EffectCode::Invert, {});
     ApplyToPictures(game, 200, 201, EffectCode::Copy, {7});  // copies are not filtered again
@@ -438,7 +438,7 @@ TEST_F(Pictures, ShowNothingFromOutsideOfTheGame) {
         reports.clear();
         Show(1, Image(name.c_str(), 0, 0));
         EXPECT_FALSE(game.state.pictures->Find(1)->image) << name;
-        EXPECT_FALSE(LoadGraphic(game, name)) << name;
+        EXPECT_FALSE(LoadTexture(game, name)) << name;
         ASSERT_EQ(reports.size(), 2u) << name;
         for (const std::string& report : reports) EXPECT_NE(report.find(name), report.npos) << report;
     }
@@ -630,11 +630,11 @@ TEST_F(Pictures, EffectsOfDamagedSavesRun) {
 }
 
 TEST_F(Pictures, LookAsKept) {
-    library::BaseImage skin = library::MakeBaseImage(24, 24, library::ARGB32);
+    library::Image skin = library::MakeImage(24, 24, library::ARGB32);
     for (int y = 0; y < 24; ++y)
         for (int x = 0; x < 24; ++x)
             skin.Row<uint32_t>(y)[x] = 0xFF202040u + uint32_t(x % 8 * 24 << 16) + uint32_t(y % 8 * 24 << 8);
-    ASSERT_TRUE(library::WriteBaseImageAsPNG(folder / "Frame.png", skin, 1));
+    ASSERT_TRUE(library::WritePNG(folder / "Frame.png", skin, 1));
     const auto frame = [](const char* source, int x, int y, int width, int height) {
         PictureShow show = Image(source, x, y);
         show.kind = PictureKind::Window;
@@ -675,7 +675,7 @@ TEST_F(Pictures, LookAsKept) {
     }
     Frames(1);
     Draw();
-    support::ExpectAsKept("pictures", *library::ReadGraph(library::BackScreen));
+    support::ExpectAsKept("pictures", *library::ReadTexture(library::BackScreen));
 }
 
 }  // namespace

@@ -1,10 +1,10 @@
 #include <limits>
 
-#include "presentation/pictures.h"
-#include "presentation/screen_effects.h"
+#include "game/presentation/pictures.h"
+#include "game/presentation/screen_effects.h"
 
-#include "game/presentation/text_world.h"
-#include "graphics/graphs.h"
+#include "library/graphics/textures.h"
+#include "tests/game/presentation/text_world.h"
 
 namespace varn {
 namespace {
@@ -36,7 +36,7 @@ protected:
             DrawFlash(game);
             FinishScreen(game);
         }
-        const library::BaseImage screen = *library::ReadGraph(library::BackScreen);
+        const library::Image screen = *library::ReadTexture(library::BackScreen);
         return {screen.Row<uint32_t>(50)[50] & 0xFFFFFF, screen.Row<uint32_t>(150)[50] & 0xFFFFFF};
     }
     Colors After(int frames) {
@@ -100,23 +100,23 @@ TEST_F(Screen, ATransitionMayTakeForEver) {
     EXPECT_TRUE(Near(After(1).map, 0x808080));
 }
 
-// A rule image that grows brighter to the right: dark parts change first.
-TEST_F(Screen, ARuleTellsWhichPartsChangeFirst) {
-    library::BaseImage rule = library::MakeBaseImage(Width, Height, library::ARGB32);
+// A wipe image that grows brighter to the right: dark parts change first.
+TEST_F(Screen, AWipeTellsWhichPartsChangeFirst) {
+    library::Image wipe = library::MakeImage(Width, Height, library::ARGB32);
     for (int y = 0; y < Height; ++y)
-        for (int x = 0; x < Width; ++x) rule.Row<uint32_t>(y)[x] = 0xFF000000 | uint32_t(x * 255 / Width) * 0x10101;
-    ASSERT_TRUE(library::WriteBaseImageAsPNG(folder / "Rule.png", rule, 1));
-    DBType& rules = game.now.system.types[sys::TransitionRules].Edit();
-    rules.fields = {2000};
-    rules.data = {{.texts = {"Rule.png"}}};
+        for (int x = 0; x < Width; ++x) wipe.Row<uint32_t>(y)[x] = 0xFF000000 | uint32_t(x * 255 / Width) * 0x10101;
+    ASSERT_TRUE(library::WritePNG(folder / "Wipe.png", wipe, 1));
+    DataTable& wipes = game.now.system.types[sys::TransitionWipes].Edit();
+    wipes.fields = {2000};
+    wipes.entries = {{.texts = {"Wipe.png"}}};
     HoldScreen(game);
     Draw();
     map = 0;
-    game.state.system.transitionRule = 0;
+    game.state.system.transitionWipe = 0;
     game.state.system.transitionFrames = 10;
     ShowScreen(game);
     After(5);
-    const library::BaseImage screen = *library::ReadGraph(library::BackScreen);
+    const library::Image screen = *library::ReadTexture(library::BackScreen);
     EXPECT_EQ(screen.Row<uint32_t>(50)[20] & 0xFF, 0u);
     EXPECT_NEAR(int(screen.Row<uint32_t>(50)[300] & 0xFF), 0x80, 1);
 }
@@ -128,7 +128,7 @@ TEST_F(Screen, PicturesOfTheMapFollowIt) {
     for (uint32_t color : {0x102030u, 0x405060u}) {
         map = color;
         Draw();
-        const library::BaseImage screen = *library::ReadGraph(library::BackScreen);
+        const library::Image screen = *library::ReadTexture(library::BackScreen);
         EXPECT_EQ(screen.Row<uint32_t>(50)[50] & 0xFFFFFF, color);
         EXPECT_EQ(screen.Row<uint32_t>(80)[50] & 0xFFFFFF, 0xFFFFFF - color);
     }

@@ -1,10 +1,10 @@
-#include "presentation/screen_mask.h"
+#include "game/presentation/screen_mask.h"
 
 #include <limits>
 
-#include "game/presentation/text_world.h"
-#include "graphics/masks.h"
-#include "presentation/pictures.h"
+#include "game/presentation/pictures.h"
+#include "library/graphics/masks.h"
+#include "tests/game/presentation/text_world.h"
 
 namespace varn {
 namespace {
@@ -16,8 +16,8 @@ protected:
         const auto hidden = [&](bool asks) {
             const auto pixel = [&](library::Color color) {
                 library::DrawBox({0, 0, Width, Height}, color, {.masked = asks});
-                const library::BaseImage image =
-                    *library::ReadGraph(library::BackScreen, library::Rect{x, y, x + 1, y + 1});
+                const library::Image image =
+                    *library::ReadTexture(library::BackScreen, library::Rect{x, y, x + 1, y + 1});
                 return image.Row<uint32_t>(0)[0] & 0xFFFFFF;
             };
             return pixel({255, 0, 0}) == pixel({0, 255, 0});

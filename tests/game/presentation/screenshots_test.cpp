@@ -1,11 +1,11 @@
 // Whole messages and choices as players see them, beside kept pictures.
-#include "game/presentation/text_world.h"
-#include "graphics/graphs.h"
-#include "presentation/choice_window.h"
-#include "presentation/fonts.h"
-#include "presentation/message_window.h"
-#include "presentation/window_images.h"
-#include "support/kept_picture.h"
+#include "game/presentation/choice_window.h"
+#include "game/presentation/fonts.h"
+#include "game/presentation/message_window.h"
+#include "game/presentation/window_images.h"
+#include "library/graphics/textures.h"
+#include "tests/game/presentation/text_world.h"
+#include "tests/support/kept_picture.h"
 
 namespace varn {
 namespace {
@@ -42,10 +42,10 @@ protected:
         SaveImage("Window/Frame.png", {12, 12}, 0xC0303860);
         SaveImage("Window/Cursor.png", {12, 12}, 0x60FFE080);
         SaveImage("Window/Skin.png", {8, 8}, 0xFFFFA000);
-        DBType& windows = game.now.system.types[sys::WindowImages].Edit();
+        DataTable& windows = game.now.system.types[sys::WindowImages].Edit();
         windows.fields = {2000, 1000};
         for (const char* name : {"Window/Skin.png", "Window/Frame.png", "Window/Cursor.png"})
-            windows.data.push_back({.numbers = {1}, .texts = {name}});
+            windows.entries.push_back({.numbers = {1}, .texts = {name}});
         LoadWindowImages(game);
         SetFontSlotFace(game, 1, "Noto Serif CJK JP");
 
@@ -75,7 +75,7 @@ protected:
 
 TEST_P(Screenshots, AreAsKept) {
     Play(GetParam());
-    support::ExpectAsKept(GetParam().name, *library::ReadGraph(library::BackScreen));
+    support::ExpectAsKept(GetParam().name, *library::ReadTexture(library::BackScreen));
     EXPECT_TRUE(reports.empty());
 }
 

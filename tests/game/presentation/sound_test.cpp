@@ -1,13 +1,13 @@
 #include <cmath>
 #include <limits>
 
-#include "game/presentation/text_world.h"
-#include "presentation/pictures.h"
-#include "presentation/sound.h"
-#include "sound/sound.h"
-#include "sound/sound_handles.h"
-#include "support/media.h"
-#include "support/screen.h"
+#include "game/presentation/pictures.h"
+#include "game/presentation/sound.h"
+#include "library/sound/sound.h"
+#include "library/sound/sound_handles.h"
+#include "tests/game/presentation/text_world.h"
+#include "tests/support/media.h"
+#include "tests/support/screen.h"
 
 namespace varn {
 namespace {
@@ -20,11 +20,11 @@ protected:
     void SetUp() override {
         TextWorld::SetUp();
         for (int kind : {Music, Ambience, Effect}) {
-            DBType& type = game.now.system.types[size_t(sys::Music + kind)].Edit();
+            DataTable& type = game.now.system.types[size_t(sys::Music + kind)].Edit();
             type.fields = {2000, 1000, 1001, 1002};
             for (const char* file : {"1.wav", "2.wav", "3.wav"})
-                type.data.push_back({.numbers = {0, 0, 0}, .texts = {file}});
-            type.data.resize(3 + sys::SpareSoundEntries, {.numbers = {0, 0, 0}, .texts = {""}});
+                type.entries.push_back({.numbers = {0, 0, 0}, .texts = {file}});
+            type.entries.resize(3 + sys::SpareSoundEntries, {.numbers = {0, 0, 0}, .texts = {""}});
         }
         for (int seconds : {1, 2, 3})
             support::WriteText(folder / (std::to_string(seconds) + ".wav"),
@@ -134,7 +134,7 @@ TEST_F(Sounds, FilesTakeSpareEntries) {
     EXPECT_EQ(play(Music, "3.wav\n0"), 5);
     EXPECT_EQ(Heard()[3], 0);
     for (int i = 0; i < 8; ++i) play(Music, i % 2 ? "2.wav" : "1.wav");
-    EXPECT_EQ(game.state.system.bgm.entry, 3) << "after the last one comes the first";
+    EXPECT_EQ(game.state.system.music.entry, 3) << "after the last one comes the first";
 
     EXPECT_EQ(play(Music, ""), -1);
     EXPECT_EQ(Lengths(), "");
@@ -166,7 +166,7 @@ TEST_F(Sounds, EffectsWaitAndStopByTheirTag) {
     EXPECT_EQ(Lengths(), "2 ");
     EXPECT_EQ(game.sound->CountEffects(-1), 1);
     EXPECT_EQ(game.sound->CountEffects(7), 0);
-    game.sound->StopSE(-1);
+    game.sound->StopEffects(-1);
     EXPECT_EQ(Lengths(), "");
 
     game.sound->PlayListed(game, Effect, 0);
@@ -265,7 +265,7 @@ TEST_F(Sounds, HaveTheNewFileAtTheirNextUse) {
     write("1.wav", 2);
     Frames(2);
     EXPECT_EQ(Lengths(), "1 ") << "what plays goes on";
-    game.sound->StopSE(-1);
+    game.sound->StopEffects(-1);
     game.sound->PlayListed(game, Music, 0);
     Frames(2);
     EXPECT_EQ(Lengths(), "2 ");
@@ -288,7 +288,7 @@ TEST_F(Sounds, AreRememberedWhileThePlayerWantsNone) {
     game.sound->PlayListed(game, Effect, 0);
     Frames(1);
     EXPECT_EQ(Lengths(), "1 ");
-    EXPECT_EQ(game.state.system.bgm.entry, 1);
+    EXPECT_EQ(game.state.system.music.entry, 1);
 }
 
 }  // namespace

@@ -1,11 +1,11 @@
-#include "presentation/text_state.h"
-#include "presentation/pictures.h"
+#include "game/presentation/text_state.h"
+#include "game/presentation/pictures.h"
 
 #include <limits>
 
-#include "font/font.h"
-#include "game/presentation/text_world.h"
-#include "presentation/fonts.h"
+#include "game/presentation/fonts.h"
+#include "library/font/font.h"
+#include "tests/game/presentation/text_world.h"
 
 namespace varn {
 namespace {
@@ -22,7 +22,7 @@ protected:
         return text.GetLayout(game);
     }
     int Width(std::string_view characters, int size = 20) {
-        return library::GetTextWidthWithFont(characters, AcquireFontHandle(game, {.size = size}));
+        return library::GetTextWidth(characters, GetFont(game, {.size = size}));
     }
     // The characters that are there after each frame, until `frames` are over.
     std::vector<int> Type(int frames) {
@@ -59,7 +59,7 @@ TEST_F(TextStates, MeasureLines) {
         {"\\i[12]", {16, 16}},
         {"\\i[99]", {0, 0}},
         {"\\isize[200]\\img[Picture/Flag.png]", {48, 24}},
-        {"\\E \\E", {library::GetTextWidthWithFont(" ", AcquireFontHandle(game, {.size = 20, .edge = 1})) + 2, 20}},
+        {"\\E \\E", {library::GetTextWidth(" ", GetFont(game, {.size = 20, .edge = 1})) + 2, 20}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.text);

@@ -6,20 +6,20 @@
 #include <string_view>
 #include <vector>
 
-#include "data/text.h"
-#include "data/tokens.h"
-#include "game/state/game_world.h"
-#include "graphics/drawing.h"
-#include "graphics/graphs.h"
-#include "graphics/screens.h"
-#include "image/base_image.h"
-#include "image/image_file.h"
-#include "library.h"
+#include "game/data/text.h"
+#include "game/data/tokens.h"
+#include "game/presentation/fonts.h"
+#include "game/presentation/images.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
+#include "library/image/image.h"
+#include "library/image/image_file.h"
+#include "library/library.h"
+#include "library/window/window.h"
 #include "platform/window.h"
-#include "presentation/fonts.h"
-#include "presentation/images.h"
-#include "support/support.h"
-#include "window/window.h"
+#include "tests/game/state/game_world.h"
+#include "tests/support/support.h"
 
 namespace varn {
 
@@ -46,27 +46,27 @@ class TextWorld : public GameWorld {
 protected:
     static constexpr int Width = 320, Height = 240;
 
-    void SetUp() override { Start(library::GraphicsApiType::Software); }
-    void Start(library::GraphicsApiType way) {
+    void SetUp() override { Start(library::Renderer::Software); }
+    void Start(library::Renderer way) {
         platform::UseHiddenDisplay();
         EXPECT_TRUE(library::ChangeScreenMode({Width, Height}));
-        library::SelectGraphicsApi(way);
+        library::SelectRenderer(way);
         ASSERT_TRUE(library::StartLibrary());
-        library::SetRunInBackgroundFlag(true);
+        library::SetRunsInBackground(true);
         library::SetDrawScreen(library::BackScreen);
 
         game.run.start.screenWidth = Width;
         game.run.start.screenHeight = Height;
-        game.run.start.softMode = way == library::GraphicsApiType::Software;
+        game.run.start.softMode = way == library::Renderer::Software;
         game.run.start.dataFolder = folder / "";
         game.state.system.messageFontSize = 20;
         game.state.system.messageDelay = 0;
         const int colors[][3] = {{255, 255, 255}, {255, 80, 80},  {80, 255, 80},
                                  {90, 150, 255},  {255, 220, 60}, {0, 0, 0}};
-        DBType& table = game.now.system.types[sys::TextColors].Edit();
+        DataTable& table = game.now.system.types[sys::TextColors].Edit();
         table.fields = {1000, 1001, 1002};
-        for (const auto& [red, green, blue] : colors) table.data.push_back({.numbers = {red, green, blue}});
-        table.data.resize(14, {.numbers = {200, 220, 255}});
+        for (const auto& [red, green, blue] : colors) table.entries.push_back({.numbers = {red, green, blue}});
+        table.entries.resize(14, {.numbers = {200, 220, 255}});
         SaveImage("BasicData/icon012.png", {16, 16}, 0xFFFFD040);
         SaveImage("Picture/Flag.png", {24, 12}, 0xFFE04040);
         SetupFontFaces(game);
@@ -82,14 +82,14 @@ protected:
 
     // A box with a dark frame and one clear corner.
     void SaveImage(std::string_view name, library::Size size, uint32_t color) {
-        library::BaseImage image = library::MakeBaseImage(size.width, size.height, library::ARGB32);
+        library::Image image = library::MakeImage(size.width, size.height, library::ARGB32);
         for (int y = 0; y < size.height; ++y)
             for (int x = 0; x < size.width; ++x) {
                 const bool frame = x == 0 || y == 0 || x == size.width - 1 || y == size.height - 1;
                 image.Row<uint32_t>(y)[x] = x + y < 5 ? 0 : frame ? 0xFF202020 : color;
             }
         std::filesystem::create_directories(std::filesystem::path(folder / name).parent_path());
-        ASSERT_TRUE(library::WriteBaseImageAsPNG(folder / name, image, 1));
+        ASSERT_TRUE(library::WritePNG(folder / name, image, 1));
     }
 
     const ProgramFolder folder;

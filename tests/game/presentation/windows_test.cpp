@@ -1,10 +1,10 @@
 #include <limits>
 
-#include "game/presentation/text_world.h"
-#include "presentation/choice_window.h"
-#include "presentation/message_window.h"
-#include "presentation/pictures.h"
-#include "presentation/window_images.h"
+#include "game/presentation/choice_window.h"
+#include "game/presentation/message_window.h"
+#include "game/presentation/pictures.h"
+#include "game/presentation/window_images.h"
+#include "tests/game/presentation/text_world.h"
 
 namespace varn {
 namespace {
@@ -220,15 +220,15 @@ TEST_F(Windows, FollowTheMouse) {
 
 TEST_F(Windows, ShowWhatTheirImagesHoldNow) {
     const std::string files[] = {"Window/Wait.png", "Window/Frame.png", "Window/Cursor.png"};  // in this order
-    DBType& images = game.now.system.types[sys::WindowImages].Edit();
-    images.fields = {DBType::TextField, DBType::NumberField};
-    for (const std::string& file : files) images.data.push_back({.numbers = {1}, .texts = {file}});
+    DataTable& images = game.now.system.types[sys::WindowImages].Edit();
+    images.fields = {DataTable::TextField, DataTable::NumberField};
+    for (const std::string& file : files) images.entries.push_back({.numbers = {1}, .texts = {file}});
     game.state.system.choiceMargin = {20, 20};
     const auto shows = [this](uint32_t color) {
         library::ClearScreen();
         game.now.dialogue.messageWindow->Draw(game);
         game.now.dialogue.choiceWindow->Draw(game);
-        const library::BaseImage screen = *library::ReadGraph(library::BackScreen);
+        const library::Image screen = *library::ReadTexture(library::BackScreen);
         for (int y = 0; y < Height; ++y)
             if (std::ranges::any_of(std::span(screen.Row<uint32_t>(y), Width),
                                     [color](uint32_t pixel) { return (pixel & 0xFFFFFF) == color; }))

@@ -4,10 +4,10 @@
 #include <string>
 #include <vector>
 
-#include "data/error_report.h"
+#include "game/data/error_report.h"
+#include "game/state/game.h"
 #include "platform/system.h"
-#include "state/game.h"
-#include "support/support.h"
+#include "tests/support/support.h"
 
 namespace varn {
 
@@ -29,7 +29,7 @@ protected:
         game.now.system.types.resize(24);
         game.now.system.defs.resize(24);
         for (int set = 0; set < 10; ++set)
-            game.now.system.types[size_t(sys::Variables + set)].Edit().data.resize(set == 0 ? 100 : 20);
+            game.now.system.types[size_t(sys::Variables + set)].Edit().entries.resize(set == 0 ? 100 : 20);
         SetErrorPresenter([this](const ErrorReport& report) { reports.push_back(report.text); });
     }
     ~GameWorld() override { SetErrorPresenter({}); }

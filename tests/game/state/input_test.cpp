@@ -1,7 +1,7 @@
-#include "state/input.h"
-#include "state/game.h"
-#include "state/settings.h"
-#include "support/support.h"
+#include "game/state/input.h"
+#include "game/state/game.h"
+#include "game/state/settings.h"
+#include "tests/support/support.h"
 
 using namespace varn;
 

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <limits>
 
-#include "data/script_writer.h"
-#include "data/tokens.h"
-#include "play/scripts/command_table.h"
-#include "presentation/images.h"
+#include "game/data/script_writer.h"
+#include "game/data/tokens.h"
+#include "game/play/scripts/command_table.h"
+#include "game/presentation/images.h"
 
 namespace varn {
 namespace {

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "data/records.h"
+#include "game/data/records.h"
 
 namespace varn {
 

@@ -10,32 +10,32 @@
 #include <cstring>
 #include <filesystem>
 
-#include "app/run_game.h"
-#include "data/basic_info.h"
-#include "data/error_report.h"
-#include "data/files.h"
-#include "data/mix.h"
-#include "data/paths.h"
-#include "data/script_writer.h"
-#include "data/text.h"
-#include "image/base_image.h"
-#include "image/readers.h"
+#include "game/app/run_game.h"
+#include "game/data/basic_info.h"
+#include "game/data/error_report.h"
+#include "game/data/files.h"
+#include "game/data/mix.h"
+#include "game/data/paths.h"
+#include "game/data/script_writer.h"
+#include "game/data/text.h"
+#include "game/play/begin.h"
+#include "game/play/map/map_change.h"
+#include "game/play/map/people.h"
+#include "game/play/saves.h"
+#include "game/play/scripts/scripts.h"
+#include "game/play/scripts/system_variables.h"
+#include "game/play/scripts/variables.h"
+#include "game/presentation/picture_images.h"
+#include "game/presentation/pictures.h"
+#include "game/state/game.h"
+#include "library/image/image.h"
+#include "library/image/readers.h"
 #include "odd_commands.h"
 #include "platform/clock.h"
 #include "platform/system.h"
 #include "platform/window.h"
-#include "play/begin.h"
-#include "play/map/map_change.h"
-#include "play/map/people.h"
-#include "play/saves.h"
-#include "play/scripts/scripts.h"
-#include "play/scripts/system_variables.h"
-#include "play/scripts/variables.h"
-#include "presentation/picture_images.h"
-#include "presentation/pictures.h"
-#include "sample/player.h"
-#include "state/game.h"
-#include "support/support.h"
+#include "tests/sample/player.h"
+#include "tests/support/support.h"
 
 namespace varn {
 namespace {
@@ -136,7 +136,7 @@ std::vector<EventCommand> MuchToDo() {
 void BusySave::Make(Game& game) {
     constexpr const char* file = "Save/Busy";
     WriteSaveFile(game, 0, file);
-    bytes = support::ReadText(GetExeFolderUtf8() + file);
+    bytes = support::ReadText(GamePath() + file);
     constexpr size_t header = 20, seeds[] = {0, 3, 9};
     ScrambleFileBuffer(std::as_writable_bytes(std::span(bytes)).subspan(header),
                        {uint8_t(bytes[seeds[0]]), uint8_t(bytes[seeds[1]]), uint8_t(bytes[seeds[2]])});
@@ -176,10 +176,10 @@ std::vector<Case> SaveCases(size_t loads) {
             Case& each = cases.emplace_back("a damaged save");
             each.changes = {[=](Game& game) {
                                 const std::string save = Damaged(busy->bytes, busy->numbers, load, loads, end);
-                                support::WriteText(GetExeFolderUtf8() + "Save/Odd", save);
+                                support::WriteText(GamePath() + "Save/Odd", save);
                                 game.now.load = {0, "Save/Odd", false};
                             },
-                            [](Game&) { EXPECT_TRUE(std::filesystem::exists(GetExeFolderUtf8() + "Save/Odd")); }};
+                            [](Game&) { EXPECT_TRUE(std::filesystem::exists(GamePath() + "Save/Odd")); }};
         }
     return cases;
 }
@@ -215,11 +215,11 @@ std::vector<Case> NameCases(const std::string& outside, const Watch& watch) {
     const std::string secret = outside.substr(outside.rfind('/') + 1) + "/Secret.png";
     std::vector<Case> cases = {{"links", {}}};
     cases[0].changes = {[outside](Game& game) {
-        for (const std::string& folder : {GetExeFolderUtf8(), game.run.start.dataFolder}) {
+        for (const std::string& folder : {GamePath(), game.run.start.dataFolder}) {
             std::filesystem::create_directory_symlink(outside, folder + "Album");
             std::filesystem::create_symlink(outside + "/Secret.png", folder + "Photo.png");
         }
-        for (const char* file : guarded) support::WriteText(GetExeFolderUtf8() + file, "#!/bin/sh");
+        for (const char* file : guarded) support::WriteText(GamePath() + file, "#!/bin/sh");
     }};
     const std::string names[] = {outside + "/Secret.png",
                                  "../" + secret,
@@ -241,8 +241,7 @@ std::vector<Case> NameCases(const std::string& outside, const Watch& watch) {
             each.changes.push_back([command](Game& game) { Run(game, {command}); });
         each.changes.push_back([name, &watch](Game&) {
             EXPECT_EQ(watch.Take(), "") << name;
-            for (const char* file : guarded)
-                EXPECT_EQ(support::ReadText(GetExeFolderUtf8() + file), "#!/bin/sh") << name;
+            for (const char* file : guarded) EXPECT_EQ(support::ReadText(GamePath() + file), "#!/bin/sh") << name;
         });
     }
     return cases;
@@ -272,7 +271,7 @@ std::vector<Case> WrittenImageCases() {
             ++width;
         };
         write(Line(0, Code::Screenshot, {0, 0, 0, width, 9}, {file}));
-        const auto image = library::EncodePNG(library::MakeBaseImage(width, 9, library::ARGB32), 1);
+        const auto image = library::EncodePNG(library::MakeImage(width, 9, library::ARGB32), 1);
         write(Line(0, Code::WriteFile, {2}, {file, ToBase64(std::as_bytes(std::span(image)))}));
     }
     return {all};
@@ -401,8 +400,8 @@ TEST(Sweep, NoNumberOfDataFilesDoesHarm) {
     const size_t starts = wish ? size_t(std::atoi(wish)) : 3;
     const support::TemporaryFolder folder;
     Prepare(folder);
-    PlayWithOdd<std::vector<Shared<DBType>>>(folder, "BasicData/SysDataBase.dat", 'D', starts);
-    PlayWithOdd<std::vector<Shared<DBTypeDef>>>(folder, "BasicData/SysDataBase.project", 'P', starts);
+    PlayWithOdd<std::vector<Shared<DataTable>>>(folder, "BasicData/SysDataBase.dat", 'D', starts);
+    PlayWithOdd<std::vector<Shared<TableDefinition>>>(folder, "BasicData/SysDataBase.project", 'P', starts);
     PlayWithOdd<CommonEventList>(folder, "BasicData/CommonEvent.dat", 'C', starts);
     PlayWithOdd<TileSetList>(folder, "BasicData/TileSetData.dat", 'T', starts);
     PlayWithOdd<BasicInfo>(folder, "BasicData/Game.dat", 'G', starts);

@@ -5,16 +5,16 @@
 #include <cstdlib>
 #include <future>
 
-#include "app/debug_window.h"
-#include "graphics/drawing.h"
-#include "graphics/screens.h"
-#include "library.h"
+#include "game/app/debug_window.h"
+#include "game/presentation/window_mode.h"
+#include "game/state/game.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/screens.h"
+#include "library/library.h"
+#include "library/window/window.h"
 #include "platform/input.h"
 #include "platform/window.h"
-#include "presentation/window_mode.h"
-#include "state/game.h"
-#include "support/screen.h"
-#include "window/window.h"
+#include "tests/support/screen.h"
 
 using namespace varn;
 using support::VirtualScreen;
@@ -38,7 +38,7 @@ TEST(Wayland, TheGameKeepsItsSizeItsKeysAndItsMouse) {
     if (std::system("command -v weston >/dev/null") != 0) GTEST_SKIP() << "weston is not installed";
     VirtualScreen screen(VirtualScreen::EnlargedWayland);
     ASSERT_TRUE(screen.Works());
-    library::SelectGraphicsApi(library::GraphicsApiType::Software);
+    library::SelectRenderer(library::Renderer::Software);
     library::SelectWindowStyle(7);
     ASSERT_TRUE(library::ChangeScreenMode({160, 120}));
     ASSERT_TRUE(library::StartLibrary());

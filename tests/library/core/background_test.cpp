@@ -1,5 +1,5 @@
 // Loads in the background, of lamps that take a moment to read.
-#include "core/background.h"
+#include "library/core/background.h"
 
 #include <chrono>
 #include <latch>
@@ -7,10 +7,10 @@
 #include <random>
 #include <thread>
 
-#include "core/handles.h"
-#include "core/loads.h"
-#include "core/log.h"
-#include "support/support.h"
+#include "library/core/handles.h"
+#include "library/core/loads.h"
+#include "library/core/log.h"
+#include "tests/support/support.h"
 
 using namespace library;
 

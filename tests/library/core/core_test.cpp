@@ -1,13 +1,13 @@
 #include <cmath>
 #include <numbers>
 
-#include "core/clock.h"
-#include "core/handles.h"
-#include "core/log.h"
-#include "core/math.h"
-#include "core/text.h"
+#include "library/core/clock.h"
+#include "library/core/handles.h"
+#include "library/core/log.h"
+#include "library/core/math.h"
+#include "library/core/text.h"
 #include "platform/clock.h"
-#include "support/support.h"
+#include "tests/support/support.h"
 
 using namespace library;
 

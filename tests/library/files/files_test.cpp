@@ -3,10 +3,10 @@
 #include <filesystem>
 #include <thread>
 
-#include "files/archive.h"
-#include "files/streams.h"
+#include "library/files/archive.h"
+#include "library/files/streams.h"
 #include "platform/files.h"
-#include "support/support.h"
+#include "tests/support/support.h"
 
 using namespace library;
 

@@ -2,7 +2,7 @@
 #include <cstdio>
 #include <filesystem>
 
-#include "support/support.h"
+#include "tests/support/support.h"
 
 namespace {
 

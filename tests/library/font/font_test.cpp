@@ -5,24 +5,24 @@
 #include <map>
 #include <numbers>
 
-#include "core/log.h"
-#include "font/built_in_face.h"
-#include "font/glyphs.h"
-#include "library/font/text_test.h"
+#include "library/core/log.h"
+#include "library/font/built_in_face.h"
+#include "library/font/glyphs.h"
+#include "tests/library/font/text_test.h"
 
 namespace library {
 namespace {
 
-INSTANTIATE_TEST_SUITE_P(Software, Text, testing::Values(GraphicsApiType::Software));
-INSTANTIATE_TEST_SUITE_P(Direct3D11, Text, testing::Values(GraphicsApiType::Direct3D11));
+INSTANTIATE_TEST_SUITE_P(Software, Text, testing::Values(Renderer::Software));
+INSTANTIATE_TEST_SUITE_P(OpenGL3, Text, testing::Values(Renderer::OpenGL3));
 
 TEST_P(Text, IsAsLargeAsItsSizeSays) {
     for (const char* face : {"IPAGothic", "Noto Sans CJK JP"})
         for (int size : {12, 16, 24, 40}) {
             SCOPED_TRACE(face + std::to_string(size));
-            const int font = CreateFontToHandle({.face = face, .size = size, .type = Smooth}).Or(-1);
+            const int font = MakeFont({.face = face, .size = size, .type = Smooth}).Or(-1);
             EXPECT_EQ(GetFontState(font)->settings.size, size);
-            EXPECT_EQ(GetTextWidthWithFont("漢字", font), 2 * size);
+            EXPECT_EQ(GetTextWidth("漢字", font), 2 * size);
             const Rect ink = InkBox(Picture([&] { DrawText("国", {50, 50}, {.font = font}); }));
             EXPECT_GE(ink.left, 50);
             EXPECT_LE(ink.right, 50 + size);
@@ -37,11 +37,11 @@ TEST_P(Text, HasAnEdgeInItsOwnColor) {
     for (int type : {SmoothEdged, 1})
         for (int edge : {1, 2, 3, 4, 7}) {
             SCOPED_TRACE(testing::Message() << "type " << type << " edge " << edge);
-            const int plain = CreateFontToHandle({.face = "IPAGothic", .size = 32, .type = type - 1}).Or(-1);
-            const int edged = CreateFontToHandle({.face = "IPAGothic", .size = 32, .type = type, .edge = edge}).Or(-1);
-            EXPECT_EQ(GetTextWidthWithFont("一", edged), GetTextWidthWithFont("一", plain) + 2 * edge);
+            const int plain = MakeFont({.face = "IPAGothic", .size = 32, .type = type - 1}).Or(-1);
+            const int edged = MakeFont({.face = "IPAGothic", .size = 32, .type = type, .edge = edge}).Or(-1);
+            EXPECT_EQ(GetTextWidth("一", edged), GetTextWidth("一", plain) + 2 * edge);
             const Rect bar = InkBox(Picture([&] { DrawText("一", {50, 50}, {.font = plain}); }));
-            const BaseImage image = Picture([&] {
+            const Image image = Picture([&] {
                 DrawText("一", {50, 50}, {.font = edged, .color = Red, .edge = Green});
             });
             const int blur = type & 2 ? 1 : 0;  // half covered pixels may count or not
@@ -55,7 +55,7 @@ TEST_P(Text, HasAnEdgeInItsOwnColor) {
 }
 
 TEST_P(Text, ObeysItsInkAndTheDrawArea) {
-    const int font = CreateFontToHandle({.face = "IPAGothic", .size = 40, .thickness = 9, .type = Smooth}).Or(-1);
+    const int font = MakeFont({.face = "IPAGothic", .size = 40, .thickness = 9, .type = Smooth}).Or(-1);
     Ink ink;
     const auto draw = [&] { DrawText("一", {20, 20}, {.font = font}, ink); };
     const Rect bar = InkBox(Picture(draw));
@@ -74,7 +74,7 @@ TEST_P(Text, ObeysItsInkAndTheDrawArea) {
 }
 
 TEST_P(Text, IsScaledAndTurnedAboutItsCentre) {
-    const int font = CreateFontToHandle({.face = "IPAGothic", .size = 40, .thickness = 9, .type = Smooth}).Or(-1);
+    const int font = MakeFont({.face = "IPAGothic", .size = 40, .thickness = 9, .type = Smooth}).Or(-1);
     const Rect bar = InkBox(Picture([&] { DrawText("一", {0, 0}, {.font = font}); }));
     const Rect scaled = InkBox(Picture([&] { DrawText("一", {100, 50}, {.font = font, .scale = {3, 2}}); }));
     ExpectNear(scaled, {100 + 3 * bar.left, 50 + 2 * bar.top, 100 + 3 * bar.right, 50 + 2 * bar.bottom}, 2);
@@ -84,20 +84,20 @@ TEST_P(Text, IsScaledAndTurnedAboutItsCentre) {
 }
 
 TEST_P(Text, RunsInLines) {
-    const int font = CreateFontToHandle({.face = "IPAGothic", .size = 24, .type = Smooth, .space = 3}).Or(-1);
-    EXPECT_EQ(GetTextWidthWithFont("", font), 0);
-    EXPECT_EQ(GetTextWidthWithFont("あ", font), 27);
-    EXPECT_EQ(GetTextWidthWithFont("ab", font), 30);
-    EXPECT_EQ(GetTextWidthWithFont("  ", font), 30);
-    EXPECT_EQ(GetTextWidthWithFont("あ\nああ\nあ", font), 54);
-    EXPECT_EQ(GetTextWidthWithFont("葛\U000E0100", font), 27);
+    const int font = MakeFont({.face = "IPAGothic", .size = 24, .type = Smooth, .space = 3}).Or(-1);
+    EXPECT_EQ(GetTextWidth("", font), 0);
+    EXPECT_EQ(GetTextWidth("あ", font), 27);
+    EXPECT_EQ(GetTextWidth("ab", font), 30);
+    EXPECT_EQ(GetTextWidth("  ", font), 30);
+    EXPECT_EQ(GetTextWidth("あ\nああ\nあ", font), 54);
+    EXPECT_EQ(GetTextWidth("葛\U000E0100", font), 27);
     const Rect one = InkBox(Picture([&] { DrawText("一", {10, 10}, {.font = font}); }));
     const Rect two = InkBox(Picture([&] { DrawText(" \n一", {10, 10}, {.font = font}); }));
     EXPECT_EQ(two, (Rect{one.left, one.top + 25, one.right, one.bottom + 25}));
 }
 
 TEST_P(Text, ShowsTheEndOfALongLine) {
-    const int font = CreateFontToHandle({.face = "IPAGothic", .size = 20, .type = Smooth}).Or(-1);
+    const int font = MakeFont({.face = "IPAGothic", .size = 20, .type = Smooth}).Or(-1);
     std::string line;
     for (int i = 0; i < 39; ++i) line += "　";  // wide spaces
     line = "一" + line + "一";
@@ -110,39 +110,35 @@ TEST_P(Text, ShowsTheEndOfALongLine) {
 }
 
 TEST_P(Text, MayBeOfAnySize) {
-    const int large =
-        CreateFontToHandle({.face = "IPAGothic", .size = 700, .thickness = 9, .type = SmoothEdged}).Or(-1);
-    const BaseImage image = Picture([&] {
-        DrawText("一一", {-190, -230}, {.font = large, .color = Red, .edge = Green});
-    });
+    const int large = MakeFont({.face = "IPAGothic", .size = 700, .thickness = 9, .type = SmoothEdged}).Or(-1);
+    const Image image = Picture([&] { DrawText("一一", {-190, -230}, {.font = large, .color = Red, .edge = Green}); });
     const Rect bar = InkBox(image, [](Color c) { return c.red > 100; });
     EXPECT_GE(bar.Width(), 300);
     EXPECT_NEAR(bar.Height(), 50, 30);
     EXPECT_EQ(InkBox(image, [](Color c) { return c.green > 100; }).Height(), bar.Height() + 2);
 
-    const int wide = CreateFontToHandle({.size = 20, .type = 1, .edge = INT_MAX}).Or(-1);
-    EXPECT_EQ(GetTextWidthWithFont("一", wide), 20 + 2 * 256);
+    const int wide = MakeFont({.size = 20, .type = 1, .edge = INT_MAX}).Or(-1);
+    EXPECT_EQ(GetTextWidth("一", wide), 20 + 2 * 256);
     EXPECT_EQ(InkBox(Picture([&] {
                   DrawText("一", {-100, -100}, {.font = wide, .color = Red, .edge = Green});
               })),
               (Rect{0, 0, Width, Height}));
-    const int absurd =
-        CreateFontToHandle({.face = "IPAGothic", .size = INT_MAX, .thickness = INT_MAX, .space = INT_MIN}).Or(-1);
+    const int absurd = MakeFont({.face = "IPAGothic", .size = INT_MAX, .thickness = INT_MAX, .space = INT_MIN}).Or(-1);
     EXPECT_EQ(GetFontState(absurd)->settings.size, 4096);
     DrawText("一一", {INT_MIN, INT_MAX}, {.font = absurd, .color = Red});
 }
 
-TEST_P(Text, LiesUnderOneRuleImage) {
-    BaseImage image = MakeBaseImage(200, 40, ARGB32);
+TEST_P(Text, LiesUnderOneWipe) {
+    Image image = MakeImage(200, 40, ARGB32);
     for (int y = 0; y < 40; ++y)
         for (int x = 0; x < 200; ++x) image.Row<uint32_t>(y)[x] = uint32_t(x) << 24;
-    const int rule = MakeGraph(image).Or(-1);
-    const int font = CreateFontToHandle({.face = "IPAGothic", .size = 40, .thickness = 9, .type = Smooth}).Or(-1);
+    const int wipe = MakeTexture(image).Or(-1);
+    const int font = MakeFont({.face = "IPAGothic", .size = 40, .thickness = 9, .type = Smooth}).Or(-1);
     const auto draw = [&] { DrawText("一一一一一", {50, 20}, {.font = font}); };
     const Rect all = InkBox(Picture(draw));
-    SetRule({rule, 100, 1});
+    SetSecondPicture({wipe, 100, 1});
     const Rect seen = InkBox(Picture(draw));
-    SetRule();
+    SetSecondPicture();
     // The border runs through the middle letter.
     const bool left = seen.left == all.left;
     ExpectNear(seen, left ? Rect{all.left, all.top, 150, all.bottom} : Rect{150, all.top, all.right, all.bottom}, 2);
@@ -155,9 +151,9 @@ TEST(Lines, AreAsHighAsTheLettersOfAFixedFace) {
 
 // All pages of the texture are filled several times over; what is drawn must stay what it says.
 TEST_P(Text, KeepsItsGlyphsApart) {
-    std::map<std::string, BaseImage> pictures;
-    const int large = CreateFontToHandle({.size = 230, .type = SmoothEdged, .edge = 4}).Or(-1);
-    const int small = CreateFontToHandle({.size = 20, .type = Smooth}).Or(-1);
+    std::map<std::string, Image> pictures;
+    const int large = MakeFont({.size = 230, .type = SmoothEdged, .edge = 4}).Or(-1);
+    const int small = MakeFont({.size = 20, .type = Smooth}).Or(-1);
     const auto draw = [&](const std::string& text) {
         return Picture([&] {
             DrawText(text, {0, 0}, {.font = large, .edge = Red});
@@ -173,7 +169,7 @@ TEST_P(Text, KeepsItsGlyphsApart) {
     for (int i = 0; i < 100; ++i) draw(characters(0x4E00 + i));
     for (const auto& [text, before] : pictures) {
         SCOPED_TRACE(text);
-        const BaseImage after = draw(text);
+        const Image after = draw(text);
         for (int y = 0; y < Height; ++y)
             ASSERT_TRUE(std::equal(before.Row<uint32_t>(y), before.Row<uint32_t>(y) + Width, after.Row<uint32_t>(y)));
     }
@@ -186,9 +182,9 @@ TEST_P(Text, ShowsAnyCharacterInAnyFace) {
     for (const char* face : {"Meiryo", "MS UI Gothic", "ＭＳ ゴシック", "Arial", "Segoe UI", "No Such Face"})
         for (int size : {20, 24}) {
             SCOPED_TRACE(face);
-            const int font = CreateFontToHandle({.face = face, .size = size, .type = Smooth}).Or(-1);
+            const int font = MakeFont({.face = face, .size = size, .type = Smooth}).Or(-1);
             const auto picture = [&](std::string_view text) {
-                const BaseImage image = Picture([&] { DrawText(text, {0, 0}, {.font = font}); });
+                const Image image = Picture([&] { DrawText(text, {0, 0}, {.font = font}); });
                 return std::string(reinterpret_cast<char*>(image.pixels), size_t(image.pitch) * image.height);
             };
             const std::string missing = picture("\U0010FFFD"), empty = picture("");
@@ -201,38 +197,37 @@ TEST_P(Text, ShowsAnyCharacterInAnyFace) {
     SetLogFileOutput(false);
     const std::string log = support::ReadText(folder / "Log.txt");
     const size_t first = log.find("No Such Face");
-    EXPECT_TRUE(GetParam() != GraphicsApiType::Software ||
-                first != std::string::npos);  // once in the life of the program
+    EXPECT_TRUE(GetParam() != Renderer::Software || first != std::string::npos);  // once in the life of the program
     EXPECT_EQ(log.find("No Such Face", first + 1), std::string::npos);
 }
 
 TEST_P(Text, GoesOnWithoutStaleHandles) {
-    const int font = CreateFontToHandle({.size = 20}).Or(-1);
-    EXPECT_EQ(IsFontTextureCached(font), GetParam() != GraphicsApiType::Software);
+    const int font = MakeFont({.size = 20}).Or(-1);
+    EXPECT_EQ(IsFontTextureCached(font), GetParam() != Renderer::Software);
     int count = 1;
-    while (CreateFontToHandle({.size = 10 + count})) ++count;
+    while (MakeFont({.size = 10 + count})) ++count;
     EXPECT_EQ(count, 40);
-    ResetAllFontHandles();
+    DeleteAllFonts();
     EXPECT_TRUE(InkBox(Picture([&] { DrawText("A", {0, 0}, {.font = font}); })).IsEmpty());
-    EXPECT_EQ(GetTextWidthWithFont("A", font), 0);
+    EXPECT_EQ(GetTextWidth("A", font), 0);
     EXPECT_FALSE(GetTextSize("A", font));
     EXPECT_FALSE(GetFontState(font));
     EXPECT_FALSE(IsFontTextureCached(font));
     SetFontSpace(font, 5);
-    EXPECT_FALSE(MakeFontDataImage(font, "A"));
-    EXPECT_EQ(CreateFontToHandle({.size = 20}, font).Or(-1), font);
+    EXPECT_FALSE(MakeLetterFile(font, "A"));
+    EXPECT_EQ(MakeFont({.size = 20}, font).Or(-1), font);
 
     SetDefaultFontSize(30);
     SetDefaultFontType(Smooth);
     EXPECT_EQ(GetFontState(DefaultFont)->settings.size, 30);
-    EXPECT_EQ(GetTextWidthWithFont("あ", DefaultFont), 30);
+    EXPECT_EQ(GetTextWidth("あ", DefaultFont), 30);
     SetDefaultFontSize(-1);
     EXPECT_EQ(GetFontState(DefaultFont)->settings.size, 16);
     EXPECT_FALSE(InkBox(Picture([] { DrawText("0042", {}); })).IsEmpty());
 }
 
 TEST_P(Text, IsDrawnAgainAsLongAsItsLettersAreThere) {
-    const int font = CreateFontToHandle({.face = "IPAGothic", .size = 24, .type = SmoothEdged}).Or(-1);
+    const int font = MakeFont({.face = "IPAGothic", .size = 24, .type = SmoothEdged}).Or(-1);
     const TextLook look = {.font = font, .color = Red, .edge = Green};
     DrawnText drawn;
     EXPECT_FALSE(drawn.Draw());
@@ -240,14 +235,14 @@ TEST_P(Text, IsDrawnAgainAsLongAsItsLettersAreThere) {
         DrawText("灯台 A", {10, 20}, look, {}, &drawn);
         DrawText("B", {90, 60}, {.font = font, .scale = {2, 2}}, {}, &drawn);
     };
-    const BaseImage first = Picture(draw);
-    const bool onDevice = GetParam() != GraphicsApiType::Software;
-    const BaseImage again = Picture([&] { EXPECT_EQ(drawn.Draw(), onDevice); });
+    const Image first = Picture(draw);
+    const bool onDevice = GetParam() != Renderer::Software;
+    const Image again = Picture([&] { EXPECT_EQ(drawn.Draw(), onDevice); });
     if (onDevice) {
         EXPECT_EQ(std::memcmp(first.pixels, again.pixels, size_t(first.pitch) * Height), 0);
     }
 
-    RecreateAllFontHandles();
+    ForgetGlyphs();
     EXPECT_FALSE(drawn.Draw());
     drawn = {};
     DrawText("A", {160, 120}, {.font = font, .angle = 1}, {}, &drawn);
@@ -255,12 +250,12 @@ TEST_P(Text, IsDrawnAgainAsLongAsItsLettersAreThere) {
 }
 
 TEST_P(Text, TellsWhatServes) {
-    const int font = CreateFontToHandle({.face = "ＭＳ ゴシック", .size = 20, .type = Smooth, .space = 2}).Or(-1);
+    const int font = MakeFont({.face = "ＭＳ ゴシック", .size = 20, .type = Smooth, .space = 2}).Or(-1);
     EXPECT_EQ(GetFontState(font)->face, "IPAGothic");
     EXPECT_EQ(GetFontState(font)->settings.face, "ＭＳ ゴシック");
     EXPECT_EQ(GetTextSize("一\n一一", font), (Size{44, 2 * GetFontState(font)->lineHeight}));
     SetFontSpace(font, 5);
-    EXPECT_EQ(GetTextWidthWithFont("一一", font), 50);
+    EXPECT_EQ(GetTextWidth("一一", font), 50);
 
     const auto has = [](const std::vector<std::string>& names, std::string_view name) {
         return std::ranges::count(names, name) == 1;
@@ -275,17 +270,17 @@ TEST_P(Text, TellsWhatServes) {
     EXPECT_EQ(GetDefaultFont().type, Smooth);
     SetDefaultFont({.size = 20, .type = Smooth, .edge = 3});
     EXPECT_EQ(GetDefaultFont().type, SmoothEdged);
-    EXPECT_EQ(GetTextWidthWithFont("一", DefaultFont), 26);
+    EXPECT_EQ(GetTextWidth("一", DefaultFont), 26);
     SetDefaultFontType(Smooth);
-    EXPECT_EQ(GetTextWidthWithFont("一", DefaultFont), 20) << "without its edge";
+    EXPECT_EQ(GetTextWidth("一", DefaultFont), 20) << "without its edge";
     SetDefaultFontSize(24);
-    EXPECT_EQ(GetTextWidthWithFont("一", DefaultFont), 24);
+    EXPECT_EQ(GetTextWidth("一", DefaultFont), 24);
 }
 
 // Characters that Chinese and Japanese write differently.
 TEST_P(Text, HasTheFormsOfItsCharacterSet) {
     const auto picture = [](const char* face, FontCharSet charSet) {
-        const int font = CreateFontToHandle({.face = face, .size = 60, .type = Smooth, .charSet = charSet}).Or(-1);
+        const int font = MakeFont({.face = face, .size = 60, .type = Smooth, .charSet = charSet}).Or(-1);
         return Picture([font] { DrawText("骨直", {0, 0}, {.font = font}); });
     };
     ExpectEqual(picture("No Such Face", FontCharSet::Gb2312), picture("Noto Sans CJK SC", {}));

@@ -2,8 +2,8 @@
 
 #include <cstdlib>
 
-#include "font/letter_file.h"
-#include "library/font/text_test.h"
+#include "library/font/letter_file.h"
+#include "tests/library/font/text_test.h"
 
 namespace library {
 namespace {
@@ -16,61 +16,61 @@ std::string AsText(std::span<const std::byte> bytes) {
 
 // 8 x 8 pixels: a square in a transparent frame.
 int MakeIcon(Color color) {
-    BaseImage image = MakeBaseImage(8, 8, ARGB32);
+    Image image = MakeImage(8, 8, ARGB32);
     for (int y = 0; y < 8; ++y)
         for (int x = 0; x < 8; ++x) image.Row<uint32_t>(y)[x] = x && y && x < 7 && y < 7 ? ToARGB(color) : 0;
-    return MakeGraph(image).Or(-1);
+    return MakeTexture(image).Or(-1);
 }
 
 }  // namespace
 
 TEST_P(Text, HoldsIcons) {
-    const int font = CreateFontToHandle({.face = "IPAGothic", .size = 16, .type = SmoothEdged, .edge = 2}).Or(-1);
+    const int font = MakeFont({.face = "IPAGothic", .size = 16, .type = SmoothEdged, .edge = 2}).Or(-1);
     const int heart = MakeIcon({200, 0, 100}), key = MakeIcon({255, 255, 255});
-    EXPECT_TRUE(AddFontImageChar(font, "♥", heart, {1, 4}, 10));
-    EXPECT_TRUE(AddFontImageChar(font, "♥", heart, {2, 5}, 12));  // instead of the first
-    EXPECT_TRUE(AddFontImageChar(font, "K", key, {0, 0}, 9));
+    EXPECT_TRUE(AddFontPicture(font, "♥", heart, {1, 4}, 10));
+    EXPECT_TRUE(AddFontPicture(font, "♥", heart, {2, 5}, 12));  // instead of the first
+    EXPECT_TRUE(AddFontPicture(font, "K", key, {0, 0}, 9));
     EXPECT_EQ(GetTextSize("♥K", font), (Size{21, GetFontState(font)->lineHeight}));
-    EXPECT_EQ(GetTextWidthWithFont("K\U000E0100", font), 12);
+    EXPECT_EQ(GetTextWidth("K\U000E0100", font), 12);
 
-    const auto ink = [](const BaseImage& image, Color color) {
+    const auto ink = [](const Image& image, Color color) {
         return InkBox(image, [color](Color c) { return c == color; });
     };
-    const BaseImage white = Picture([&] { DrawText("♥K", {100, 50}, {.font = font, .edge = Green}); });
+    const Image white = Picture([&] { DrawText("♥K", {100, 50}, {.font = font, .edge = Green}); });
     EXPECT_EQ(ink(white, {200, 0, 100}), (Rect{103, 56, 109, 62}));
     EXPECT_EQ(ink(white, {255, 255, 255}), (Rect{113, 51, 119, 57}));
     EXPECT_TRUE(ink(white, Green).IsEmpty());
-    const BaseImage red = Picture([&] { DrawText("K", {100, 50}, {.font = font, .color = Red}); });
+    const Image red = Picture([&] { DrawText("K", {100, 50}, {.font = font, .color = Red}); });
     EXPECT_EQ(ink(red, Red), (Rect{101, 51, 107, 57}));
-    const BaseImage large = Picture([&] { DrawText("K", {100, 50}, {.font = font, .scale = {3, 2}}); });
+    const Image large = Picture([&] { DrawText("K", {100, 50}, {.font = font, .scale = {3, 2}}); });
     ExpectNear(InkBox(large), {103, 52, 121, 64}, 2);
-    const BaseImage down = Picture([&] { DrawText("K♥", {100, 50}, {.font = font, .vertical = true}); });
+    const Image down = Picture([&] { DrawText("K♥", {100, 50}, {.font = font, .vertical = true}); });
     const int right = 100 + GetFontState(font)->lineHeight;
     EXPECT_EQ(ink(down, {255, 255, 255}), (Rect{right - 7, 51, right - 1, 57}));
     EXPECT_EQ(ink(down, {200, 0, 100}), (Rect{right - 12, 62, right - 6, 68}));
 
     DeleteHandle(heart);
     EXPECT_TRUE(InkBox(Picture([&] { DrawText("♥", {100, 50}, {.font = font}); })).IsEmpty());
-    EXPECT_FALSE(AddFontImageChar(font, "H", heart, {}, 0));
-    EXPECT_FALSE(AddFontImageChar(font, "", key, {}, 0));
+    EXPECT_FALSE(AddFontPicture(font, "H", heart, {}, 0));
+    EXPECT_FALSE(AddFontPicture(font, "", key, {}, 0));
     int count = 2;
     for (std::string character; count < 300; ++count, character.clear()) {
         AppendCharCode(character, char32_t(0xE000 + count));
-        if (!AddFontImageChar(font, character, key, {}, 8)) break;
+        if (!AddFontPicture(font, character, key, {}, 8)) break;
     }
     EXPECT_EQ(count, 256);
-    EXPECT_TRUE(AddFontImageChar(font, "K", key, {}, 8));
+    EXPECT_TRUE(AddFontPicture(font, "K", key, {}, 8));
 }
 
 TEST_P(Text, HoldsIconsAtTheirPlacesInEveryFace) {
     const int icon = MakeIcon({200, 0, 100});
     for (const char* face : {"IPAGothic", "DejaVu Sans", "Noto Sans CJK JP"}) {
         SCOPED_TRACE(face);
-        const int font = CreateFontToHandle({.face = face, .size = 40, .type = Smooth}).Or(-1);
-        const int letter = GetTextWidthWithFont("A", font);
-        EXPECT_TRUE(AddFontImageChar(font, "V", icon, {2, 5}, 8));
+        const int font = MakeFont({.face = face, .size = 40, .type = Smooth}).Or(-1);
+        const int letter = GetTextWidth("A", font);
+        EXPECT_TRUE(AddFontPicture(font, "V", icon, {2, 5}, 8));
         const auto ink = [&](const char* text, bool vertical) {
-            const BaseImage image = Picture([&] { DrawText(text, {100, 50}, {.font = font, .vertical = vertical}); });
+            const Image image = Picture([&] { DrawText(text, {100, 50}, {.font = font, .vertical = vertical}); });
             return InkBox(image, [](Color c) { return c == Color{200, 0, 100}; });
         };
         EXPECT_EQ(ink("V", false), (Rect{103, 56, 109, 62}));
@@ -78,7 +78,7 @@ TEST_P(Text, HoldsIconsAtTheirPlacesInEveryFace) {
         EXPECT_EQ(ink("V", true), (Rect{right - 12, 53, right - 6, 59}));
         // Letters stay as far from it as they are wide.
         EXPECT_EQ(ink("AV", false).left, 103 + letter);
-        EXPECT_EQ(GetTextWidthWithFont("VA", font), 8 + letter);
+        EXPECT_EQ(GetTextWidth("VA", font), 8 + letter);
         DeleteHandle(font);
     }
 }
@@ -88,11 +88,11 @@ TEST_P(Text, ComesFromReadyMadeLetters) {
         for (const int type : {0, 1, Smooth, SmoothEdged}) {
             SCOPED_TRACE(testing::Message() << face << " " << type);
             const int edge = type & 1 ? 3 : 0;
-            const int font = CreateFontToHandle({.face = face, .size = 24, .type = type, .edge = edge}).Or(-1);
-            const auto file = MakeFontDataImage(font, Sentence);
+            const int font = MakeFont({.face = face, .size = 24, .type = type, .edge = edge}).Or(-1);
+            const auto file = MakeLetterFile(font, Sentence);
             ASSERT_TRUE(file);
             support::KeepGoodFile(*file);
-            const int letters = CreateFontFromDataImage(*file, edge).Or(-1);
+            const int letters = LoadFont(*file, edge).Or(-1);
             EXPECT_EQ(GetTextSize(Sentence, letters), GetTextSize(Sentence, font));
             EXPECT_EQ(GetFontState(letters)->lineHeight, GetFontState(font)->lineHeight);
             EXPECT_EQ(GetFontState(letters)->face, GetFontState(font)->face);
@@ -101,7 +101,7 @@ TEST_P(Text, ComesFromReadyMadeLetters) {
             };
             ExpectEqual(draw(letters), draw(font));
             EXPECT_FALSE(InkBox(draw(letters)).IsEmpty());
-            EXPECT_EQ(GetTextWidthWithFont("B森", letters), 0);  // not borrowed
+            EXPECT_EQ(GetTextWidth("B森", letters), 0);  // not borrowed
             DeleteHandle(letters);
             DeleteHandle(font);
         }
@@ -116,16 +116,16 @@ TEST_P(Text, IsTheSameOnAMachineWithoutFonts) {
     const auto draw = [](int font) { return Picture([font] { DrawText(Sentence, {10, 10}, {.font = font}); }); };
     if (given) {
         EXPECT_TRUE(ListFonts().empty());
-        const int font = CreateFontFromDataImage(support::Bytes(support::ReadText(letters))).Or(-1);
-        const BaseImage now = draw(font);
-        DrawGraph(LoadGraph(picture).Or(-1), {0, 0});
-        ExpectEqual(now, *ReadGraph(BackScreen));
+        const int font = LoadFont(support::Bytes(support::ReadText(letters))).Or(-1);
+        const Image now = draw(font);
+        DrawTexture(LoadTexture(picture).Or(-1), {0, 0});
+        ExpectEqual(now, *ReadTexture(BackScreen));
         return;
     }
-    const int font = CreateFontToHandle({.face = "Noto Sans CJK JP", .size = 24, .type = Smooth}).Or(-1);
-    support::WriteText(letters, AsText(*MakeFontDataImage(font, Sentence)));
+    const int font = MakeFont({.face = "Noto Sans CJK JP", .size = 24, .type = Smooth}).Or(-1);
+    support::WriteText(letters, AsText(*MakeLetterFile(font, Sentence)));
     EXPECT_FALSE(InkBox(draw(font)).IsEmpty());
-    EXPECT_TRUE(SaveGraph(BackScreen, picture));
+    EXPECT_TRUE(SaveTexture(BackScreen, picture));
     support::WriteText(folder + "/fonts.conf", "<fontconfig/>");
     const auto* test = testing::UnitTest::GetInstance()->current_test_info();
     const std::string program = "FONTCONFIG_FILE='" + folder + "/fonts.conf' LETTERS_WITHOUT_FONTS='" + folder +

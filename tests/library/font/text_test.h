@@ -4,34 +4,34 @@
 
 #include <algorithm>
 
-#include "core/handles.h"
-#include "font/font.h"
-#include "graphics/drawing.h"
-#include "graphics/graphs.h"
-#include "graphics/screens.h"
-#include "image/base_image.h"
+#include "library/core/handles.h"
+#include "library/font/font.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
+#include "library/image/image.h"
+#include "library/window/window.h"
 #include "platform/window.h"
-#include "support/support.h"
-#include "window/window.h"
+#include "tests/support/support.h"
 
 namespace library {
 
 constexpr int Smooth = 0x22, SmoothEdged = 0x23;
 constexpr Color Red = {255, 0, 0}, Green = {0, 255, 0};
 
-class Text : public testing::TestWithParam<GraphicsApiType> {
+class Text : public testing::TestWithParam<Renderer> {
 protected:
     static constexpr int Width = 320, Height = 240;
 
     void SetUp() override {
         platform::UseHiddenDisplay();
         EXPECT_TRUE(ChangeScreenMode({Width, Height}));
-        SelectGraphicsApi(GetParam());
+        SelectRenderer(GetParam());
         ASSERT_TRUE(StartWindow());
-        SetRunInBackgroundFlag(true);
+        SetRunsInBackground(true);
         ASSERT_TRUE(StartGraphics());
         StartFonts();
-        ASSERT_EQ(IsGpuRenderingActive(), GetParam() != GraphicsApiType::Software);
+        ASSERT_EQ(DrawsOnDevice(), GetParam() != Renderer::Software);
         SetDrawScreen(BackScreen);
     }
     void TearDown() override {
@@ -43,20 +43,20 @@ protected:
 
     // What a draw leaves on a black screen.
     template <class Draw>
-    static BaseImage Picture(Draw draw) {
+    static Image Picture(Draw draw) {
         ClearScreen();
         draw();
-        auto image = ReadGraph(BackScreen);
+        auto image = ReadTexture(BackScreen);
         EXPECT_TRUE(image);
         return *std::move(image);
     }
 };
 
-inline Color At(const BaseImage& image, int x, int y) { return FromARGB(image.Row<uint32_t>(y)[x] | 0xFF000000); }
+inline Color At(const Image& image, int x, int y) { return FromARGB(image.Row<uint32_t>(y)[x] | 0xFF000000); }
 
 // The smallest rectangle around all pixels of which `isInk` says yes.
 template <class IsInk>
-Rect InkBox(const BaseImage& image, IsInk isInk) {
+Rect InkBox(const Image& image, IsInk isInk) {
     Rect box = {image.width, image.height, 0, 0};
     for (int y = 0; y < image.height; ++y)
         for (int x = 0; x < image.width; ++x)
@@ -65,7 +65,7 @@ Rect InkBox(const BaseImage& image, IsInk isInk) {
                        std::max(box.bottom, y + 1)};
     return box;
 }
-inline Rect InkBox(const BaseImage& image) {
+inline Rect InkBox(const Image& image) {
     return InkBox(image, [](Color c) { return std::max({c.red, c.green, c.blue}) > 100; });
 }
 
@@ -78,7 +78,7 @@ inline void ExpectNear(Rect a, Rect b, int tolerance) {
     EXPECT_NEAR(a.right, b.right, tolerance);
     EXPECT_NEAR(a.bottom, b.bottom, tolerance);
 }
-inline void ExpectEqual(const BaseImage& a, const BaseImage& b) {
+inline void ExpectEqual(const Image& a, const Image& b) {
     int different = 0;
     for (int y = 0; y < a.height; ++y)
         for (int x = 0; x < a.width; ++x) different += At(a, x, y) != At(b, x, y);

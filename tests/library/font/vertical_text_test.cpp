@@ -1,8 +1,8 @@
 #include <cstdlib>
 #include <numbers>
 
-#include "library/font/text_test.h"
-#include "support/kept_picture.h"
+#include "tests/library/font/text_test.h"
+#include "tests/support/kept_picture.h"
 
 namespace library {
 namespace {
@@ -11,7 +11,7 @@ namespace {
 constexpr const char* Poem = "「ラッパー」\n窓、Go（二）\n…春。";
 
 int Make(const char* face, int size, int type, int edge = 1) {
-    return CreateFontToHandle({.face = face, .size = size, .type = type, .edge = edge}).Or(-1);
+    return MakeFont({.face = face, .size = size, .type = type, .edge = edge}).Or(-1);
 }
 
 }  // namespace
@@ -23,10 +23,10 @@ TEST_P(Text, RunsDownAsHorizontalTextTurnedByAQuarter) {
         const int font = Make("DejaVu Sans", 20, type, 2);
         const Size size = *GetTextSize(text, font);
         EXPECT_EQ(*GetTextSize(text, font, true), (Size{size.height, size.width}));
-        const BaseImage lying = Picture([&] { DrawText(text, {}, {.font = font, .edge = Red}); });
+        const Image lying = Picture([&] { DrawText(text, {}, {.font = font, .edge = Red}); });
         const int column = GetFontState(font)->lineHeight, left = 150;
         const TextLook look = {.font = font, .edge = Red, .vertical = true};
-        const BaseImage standing = Picture([&] { DrawText(text, {left, 0}, look); });
+        const Image standing = Picture([&] { DrawText(text, {left, 0}, look); });
         int difference = 0;  // edges add up their neighbours in another order, and round at each
         for (int y = 0; y < size.height; ++y)
             for (int x = 0; x < size.width; ++x) {
@@ -46,15 +46,15 @@ TEST_P(Text, TurnsItsPicturesLikeTheLetters) {
         const char* face;
         Point corner;  // where it lies in vertical text
     } cases[] = {{"IPAGothic", {Side - 1, 0}}, {"@IPAGothic", {0, 0}}};
-    BaseImage image = MakeBaseImage(Side, Side, ARGB32);
+    Image image = MakeImage(Side, Side, ARGB32);
     for (int y = 0; y < Side; ++y)
         for (int x = 0; x < Side; ++x) image.Row<uint32_t>(y)[x] = x || y ? 0xFFFFFFFF : 0xFFFF0000;
-    const int icon = MakeGraph(image).Or(-1);
+    const int icon = MakeTexture(image).Or(-1);
     for (const auto& c : cases) {
         SCOPED_TRACE(c.face);
         const int font = Make(c.face, 16, Smooth);
-        EXPECT_TRUE(AddFontImageChar(font, "K", icon, {}, Side));
-        const BaseImage down = Picture([&] { DrawText("K", {100, 50}, {.font = font, .vertical = true}); });
+        EXPECT_TRUE(AddFontPicture(font, "K", icon, {}, Side));
+        const Image down = Picture([&] { DrawText("K", {100, 50}, {.font = font, .vertical = true}); });
         const Rect all = InkBox(down), red = InkBox(down, [](Color color) { return color == Red; });
         EXPECT_EQ((Point{red.left - all.left, red.top - all.top}), c.corner);
     }
@@ -110,7 +110,7 @@ TEST_P(Text, InVerticalLinesIsScaledAndTurnedAsItLies) {
 
 // Plain, with edges, scaled and turned; above with a face for vertical text.
 TEST_P(Text, InVerticalLinesLooksAsItShould) {
-    const BaseImage image = Picture([] {
+    const Image image = Picture([] {
         DrawBox({0, 0, Width, Height}, {40, 60, 90});
         const Ink smooth = {.smooth = true};
         int top = 3;
@@ -125,8 +125,7 @@ TEST_P(Text, InVerticalLinesLooksAsItShould) {
             DeleteHandle(edged);
         }
     });
-    support::ExpectAsKept(GetParam() != GraphicsApiType::Software ? "vertical_text_device" : "vertical_text_software",
-                          image);
+    support::ExpectAsKept(GetParam() != Renderer::Software ? "vertical_text_device" : "vertical_text_software", image);
 }
 
 }  // namespace library

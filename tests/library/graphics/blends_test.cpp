@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "graphics/hardware/blend_rows.h"
-#include "graphics/hardware/frame.h"
 #include "graphics_test.h"
+#include "library/graphics/hardware/blend_rows.h"
+#include "library/graphics/hardware/frame.h"
 
 using namespace library;
 using hardware::BlendRow;
@@ -75,21 +75,21 @@ INSTANTIATE_TEST_SUITE_P(, Blends, AllDevices, NameOfWay);
 }  // namespace
 
 TEST_P(Blends, FollowTheirFormulas) {
-    const int picture = MakeGraph(Side, Side, [](int x, int) { return ToARGB(AnyColor(x)); });
-    const BaseImage under = MakePicture(Side, Side, [](int, int y) { return ToARGB(AnyColor(y)); });
-    for (const auto format : {GraphFormat::XRGB8, GraphFormat::ARGB8}) {
-        const bool hasAlpha = format == GraphFormat::ARGB8;
-        const int screen = MakeGraph(Size{Side, Side}, {.format = format, .target = true}).Or(-1);
+    const int picture = MakeTexture(Side, Side, [](int x, int) { return ToARGB(AnyColor(x)); });
+    const Image under = MakePicture(Side, Side, [](int, int y) { return ToARGB(AnyColor(y)); });
+    for (const auto format : {TextureFormat::XRGB8, TextureFormat::ARGB8}) {
+        const bool hasAlpha = format == TextureFormat::ARGB8;
+        const int screen = MakeTexture(Size{Side, Side}, {.format = format, .target = true}).Or(-1);
         for (size_t number = 0; number < hardware::BlendRows.size(); ++number)
             for (const int strength : {255, 100}) {
                 const Blend blend = hardware::NamedBlend(Blend(number));
                 const BlendRow& row = hardware::RowOf(blend);
-                EXPECT_TRUE(WriteGraph(screen, {}, under));
+                EXPECT_TRUE(WriteTexture(screen, {}, under));
                 {
                     const DrawOn canvas(screen);
-                    DrawGraph(picture, {}, {.blend = blend, .strength = strength});
+                    DrawTexture(picture, {}, {.blend = blend, .strength = strength});
                 }
-                const BaseImage drawn = *ReadGraph(screen);
+                const Image drawn = *ReadTexture(screen);
                 // Blends that software drawing has, too, round down twice as it does, and to even numbers in
                 // subtraction.
                 constexpr Blend known[] = {Blend::Copy,     Blend::Mix,      Blend::Add, Blend::Subtract,
@@ -121,20 +121,20 @@ TEST_P(Blends, FollowTheirFormulas) {
 
 // Draws that share a run look as they do alone.
 TEST_P(Blends, LeaveTheNextOneAlone) {
-    const int picture = MakeGraph(2, 2, [](int x, int) { return x ? 0xFF4080C0 : 0x80C08040; });
+    const int picture = MakeTexture(2, 2, [](int x, int) { return x ? 0xFF4080C0 : 0x80C08040; });
     constexpr int codes[] = {0, 1, 2, 3, 5, 6, 11}, count = int(std::size(codes));  // 5 adds, 6 copies, 11 fades
     const auto drawPairs = [&](const std::function<void()>& between) {
         ClearScreen();
         DrawBox({0, 0, Width, Height}, {90, 120, 150});
         for (int pair = 0; pair < count * count; ++pair)
             for (const int code : {codes[pair % count], codes[pair / count]}) {
-                DrawGraph(picture, {pair % count * 2, pair / count * 2},
-                          {.blend = Blend(code), .strength = 200, .bright = {100, 200, 250}});
+                DrawTexture(picture, {pair % count * 2, pair / count * 2},
+                            {.blend = Blend(code), .strength = 200, .bright = {100, 200, 250}});
                 between();
             }
-        return *ReadGraph(BackScreen);
+        return *ReadTexture(BackScreen);
     };
-    const BaseImage together = drawPairs([] {}), alone = drawPairs(hardware::Flush);
+    const Image together = drawPairs([] {}), alone = drawPairs(hardware::Flush);
     for (int y = 0; y < 2 * count; ++y)
         for (int x = 0; x < 2 * count; ++x)
             ASSERT_EQ(together.Row<uint32_t>(y)[x], alone.Row<uint32_t>(y)[x])

@@ -1,12 +1,12 @@
 // What reaches the graphics device, counted on one that only records.
 #include <algorithm>
 
-#include "graphics/hardware/frame.h"
-#include "graphics/masks.h"
-#include "graphics/space.h"
 #include "graphics_test.h"
+#include "library/graphics/hardware/frame.h"
+#include "library/graphics/masks.h"
+#include "library/graphics/space.h"
 #include "platform/gpu/recording_device.h"
-#include "support/screen.h"
+#include "tests/support/screen.h"
 
 using namespace library;
 using platform::gpu::RecordedCall;
@@ -37,57 +37,57 @@ protected:
 };
 
 static uint32_t Orange(int, int) { return 0xFFFF8000; }
-static void DrawMany(int graph, int count) {
-    for (int i = 0; i < count; ++i) DrawGraph(graph, {i % Width, i / Width});
+static void DrawMany(int texture, int count) {
+    for (int i = 0; i < count; ++i) DrawTexture(texture, {i % Width, i / Width});
 }
 
 TEST_F(DeviceCallsTest, ALayerOfTilesIsOneDraw) {
     // Small pictures lie on one sheet, whatever they show and however they are drawn.
-    const int ground = MakeGraph(256, 1982, Orange), tree = MakeGraph(32, 48, Orange);
+    const int ground = MakeTexture(256, 1982, Orange), tree = MakeTexture(32, 48, Orange);
     const int cell = MakePart(tree, {8, 8, 16, 16}).Or(-1);
-    for (int i = 0; i < 300; ++i) DrawGraph(i % 3 ? ground : i % 2 ? tree : cell, {i % 20 * 8, i / 20 * 8});
+    for (int i = 0; i < 300; ++i) DrawTexture(i % 3 ? ground : i % 2 ? tree : cell, {i % 20 * 8, i / 20 * 8});
     const Ink faint = {.strength = 128, .bright = {200, 100, 255}};
-    DrawGraph(tree, {0, 0}, faint);
+    DrawTexture(tree, {0, 0}, faint);
     DrawBox({10, 10, 20, 20}, {1, 2, 3}, faint);
-    DrawGraph(tree, {0, 0}, {.blend = Blend::Add, .strength = 50});
-    DrawGraph(ground, {0, 0}, {.blend = Blend::Copy});
+    DrawTexture(tree, {0, 0}, {.blend = Blend::Add, .strength = 50});
+    DrawTexture(ground, {0, 0}, {.blend = Blend::Copy});
     EXPECT_EQ(ShowAndCount(), std::vector{304});
 }
 
 TEST_F(DeviceCallsTest, SurfacesTakeTheirNumberOfSamples) {
-    const int picture = MakeGraph(8, 8, Orange);
+    const int picture = MakeTexture(8, 8, Orange);
     const std::vector<Vertex3D> triangle(3);
     for (const auto& [asked, taken] : {std::pair{16, 16}, {4, 4}, {1, 1}, {0, 1}, {99, 16}}) {
         DrawVertices3D({.vertices = triangle},
-                       {.texture = {.graph = picture, .filter = SurfaceTexture::Anisotropic, .samples = asked}});
+                       {.texture = {.handle = picture, .filter = SurfaceTexture::Anisotropic, .samples = asked}});
         EXPECT_EQ(platform::gpu::GetRecordingDevice()->calls.back().sampler.samples, taken);
     }
 }
 
 TEST_F(DeviceCallsTest, WhatTheCardHasNoFormatForIsRefusedAtOnce) {
     platform::gpu::GetRecordingDevice()->hasFloats = false;
-    EXPECT_FALSE(MakeGraph(Size{8, 8}, {.format = GraphFormat::RGBA16F}));
-    EXPECT_TRUE(MakeGraph(Size{8, 8}));
+    EXPECT_FALSE(MakeTexture(Size{8, 8}, {.format = TextureFormat::RGBA16F}));
+    EXPECT_TRUE(MakeTexture(Size{8, 8}));
 }
 
 TEST_F(DeviceCallsTest, DeletedPicturesDoNotPileUp) {
     for (int i = 0; i < 100; ++i) {
-        const int graph = MakeGraph(1000, 1000, Orange);
-        DrawGraph(graph, {i, 0});
-        DeleteHandle(graph);
+        const int texture = MakeTexture(1000, 1000, Orange);
+        DrawTexture(texture, {i, 0});
+        DeleteHandle(texture);
     }
     EXPECT_GE(platform::gpu::GetRecordingDevice()->Count(RecordedCall::Draw), 60) << "before any frame is shown";
 }
 
 // Who borrows the device draws behind what came before and below what follows; no such frame equals another.
 TEST_F(DeviceCallsTest, ABorrowedDeviceDrawsInItsTurn) {
-    const int graph = MakeGraph(8, 8, Orange);
+    const int texture = MakeTexture(8, 8, Orange);
     auto& calls = platform::gpu::GetRecordingDevice()->calls;
     for (int frame = 0; frame < 2; ++frame) {
         calls.clear();
-        DrawGraph(graph, {0, 0});
+        DrawTexture(texture, {0, 0});
         hardware::BeginDirect().Draw(platform::gpu::Primitive::Triangles, 9);
-        DrawMany(graph, 2);
+        DrawMany(texture, 2);
         PresentFrame();
         std::vector<int> corners;
         for (const RecordedCall& call : calls)
@@ -99,69 +99,70 @@ TEST_F(DeviceCallsTest, ABorrowedDeviceDrawsInItsTurn) {
 
 TEST_F(DeviceCallsTest, AFullBatchIsSentInParts) {
     hardware::SetBatchCapacity(4);
-    const int graph = MakeGraph(8, 8, Orange);
-    DrawMany(graph, 10);
+    const int texture = MakeTexture(8, 8, Orange);
+    DrawMany(texture, 10);
     EXPECT_EQ(ShowAndCount(), (std::vector{4, 4, 2}));
 }
 
 TEST_F(DeviceCallsTest, OnlyWhatDiffersForTheDeviceBeginsADraw) {
-    const int graph = MakeGraph(8, 8, Orange), other = MakeGraph(8, 8, Orange), large = MakeGraph(600, 600, Orange);
+    const int texture = MakeTexture(8, 8, Orange), other = MakeTexture(8, 8, Orange),
+              large = MakeTexture(600, 600, Orange);
     const struct {
         const char* name;
         Ink ink;
         int draws;
-        int graph;
+        int texture;
         std::function<void()> change = [] {};
     } cases[] = {
-        {"nothing", {}, 1, graph},
-        {"copying", {.blend = Blend::Copy}, 1, graph},
-        {"strength", {.strength = 100}, 1, graph},
-        {"brightness", {.bright = {1, 2, 3}}, 1, graph},
-        {"adding", {.blend = Blend::Add}, 1, graph},
+        {"nothing", {}, 1, texture},
+        {"copying", {.blend = Blend::Copy}, 1, texture},
+        {"strength", {.strength = 100}, 1, texture},
+        {"brightness", {.bright = {1, 2, 3}}, 1, texture},
+        {"adding", {.blend = Blend::Add}, 1, texture},
         {"another picture of the sheet", {}, 1, other},
         {"draw area",
          {},
          1,
-         graph,
+         texture,
          [] {
              SetDrawArea({0, 0, 4, 4});
          }},
-        {"subtracting", {.blend = Blend::Subtract}, 2, graph},
-        {"smoothing", {.smooth = true}, 2, graph},
-        {"no transparent pixels", {.opaque = true}, 2, graph},
+        {"subtracting", {.blend = Blend::Subtract}, 2, texture},
+        {"smoothing", {.smooth = true}, 2, texture},
+        {"no transparent pixels", {.opaque = true}, 2, texture},
         {"a texture of its own", {}, 2, large},
-        {"masked", {.masked = true}, 2, graph},
-        {"everything masked", {}, 2, graph, [] { SetMasked(true); }},
+        {"masked", {.masked = true}, 2, texture},
+        {"everything masked", {}, 2, texture, [] { SetMasked(true); }},
     };
     EXPECT_TRUE(MakeScreenMask());
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         const DrawOn plain(BackScreen);
-        DrawGraph(graph, {int(&c - cases), 0});  // no frame equals the last
+        DrawTexture(texture, {int(&c - cases), 0});  // no frame equals the last
         c.change();
-        DrawGraph(c.graph, {2, 2}, c.ink);
+        DrawTexture(c.texture, {2, 2}, c.ink);
         EXPECT_EQ(int(ShowAndCount().size()), c.draws);
     }
 }
 
 TEST_F(DeviceCallsTest, AFrameThatEqualsTheLastIsNotShownAgain) {
-    const int graph = MakeGraph(8, 8, Orange);
+    const int texture = MakeTexture(8, 8, Orange);
     const auto show = [&](int x) {
         ClearScreen();
-        DrawGraph(graph, {x, 0});
+        DrawTexture(texture, {x, 0});
         ShowAndCount();
         return CountPresents();
     };
     show(0);
     EXPECT_EQ(show(1), 1);
     EXPECT_EQ(show(1), 0);
-    const BaseImage blue = MakePicture(8, 8, [](int, int) { return 0xFF0000FF; });
-    EXPECT_TRUE(WriteGraph(graph, {}, blue));
+    const Image blue = MakePicture(8, 8, [](int, int) { return 0xFF0000FF; });
+    EXPECT_TRUE(WriteTexture(texture, {}, blue));
     EXPECT_EQ(show(1), 1) << "the picture has changed";
     EXPECT_EQ(show(1), 0);
     // What doesn't begin with a clear adds to the last frame.
     for (int i = 0; i < 3; ++i) {
-        DrawGraph(graph, {0, 0}, {.blend = Blend::Add, .strength = 10});
+        DrawTexture(texture, {0, 0}, {.blend = Blend::Add, .strength = 10});
         ShowAndCount();
         EXPECT_EQ(CountPresents(), 1);
     }
@@ -179,14 +180,14 @@ TEST_F(DeviceCallsTest, FramesWaitForTheDisplayUnlessTheyAreToldNotTo) {
 }
 
 TEST_F(DeviceCallsTest, AMaskThatIsOnForSomeDrawsIsSentWhenItChanges) {
-    const int graph = MakeGraph(8, 8, Orange);
+    const int texture = MakeTexture(8, 8, Orange);
     auto& device = *platform::gpu::GetRecordingDevice();
     EXPECT_TRUE(MakeScreenMask());
     const auto show = [&] {
         ClearScreen();
         for (const bool masked : {true, false, true}) {
             SetMasked(masked);
-            DrawGraph(graph, {0, 0});
+            DrawTexture(texture, {0, 0});
         }
         SetMasked(false);
         device.calls.clear();
@@ -204,9 +205,9 @@ TEST_F(DeviceCallsTest, AMaskThatIsOnForSomeDrawsIsSentWhenItChanges) {
 TEST(MinimizedWindow, GetsItsFramesDrawnButNotShown) {
     support::VirtualScreen desktop;
     ASSERT_TRUE(desktop.Works());
-    SetRunInBackgroundFlag(true);
+    SetRunsInBackground(true);
     platform::gpu::UseRecordingDevice();
-    ASSERT_TRUE(OpenGraphics(GraphicsApiType::Direct3D11, false));
+    ASSERT_TRUE(OpenGraphics(Renderer::OpenGL3, false));
     const auto show = [&](const char* action, int x) {
         desktop.Do(std::string("search --sync --name ^DoRir$ ") + action);
         const bool minimized = std::string_view(action) == "windowminimize";
@@ -225,15 +226,15 @@ TEST(MinimizedWindow, GetsItsFramesDrawnButNotShown) {
 }
 
 TEST_F(DeviceCallsTest, WhatLiesOutsideIsNotSent) {
-    const int graph = MakeGraph(10, 10, Orange);
+    const int texture = MakeTexture(10, 10, Orange);
     SetDrawArea({20, 20, 40, 40});
-    DrawGraph(graph, {9, 25});
-    DrawGraph(graph, {40, 25});
-    DrawTurned(graph, {.at = {10, 10}, .angle = .5});
-    DrawQuad(graph, {{{0, 0}, {10, 0}, {10, 5}, {0, 9}}});
+    DrawTexture(texture, {9, 25});
+    DrawTexture(texture, {40, 25});
+    DrawTurned(texture, {.at = {10, 10}, .angle = .5});
+    DrawQuad(texture, {{{0, 0}, {10, 0}, {10, 5}, {0, 9}}});
     DrawBox({0, 0, 20, 20}, {});
     EXPECT_EQ(ShowAndCount(), std::vector<int>{});
-    DrawGraph(graph, {11, 25});
+    DrawTexture(texture, {11, 25});
     EXPECT_EQ(ShowAndCount(), std::vector{1});
 }
 
@@ -241,20 +242,20 @@ TEST_F(DeviceCallsTest, WhatLiesOutsideIsNotSent) {
 // side one pixel further.
 TEST(TurnedPicture, LiesOnWholePixels) {
     const struct {
-        GraphicsApiType api;
+        Renderer renderer;
         Size size;
         Rect covers;
     } cases[] = {
-        {GraphicsApiType::Direct3D9, {3, 3}, {9, 9, 12, 12}},  {GraphicsApiType::Direct3D9, {4, 4}, {8, 8, 12, 12}},
-        {GraphicsApiType::Direct3D9, {4, 3}, {9, 9, 13, 12}},  {GraphicsApiType::Direct3D11, {3, 3}, {8, 8, 11, 11}},
-        {GraphicsApiType::Direct3D11, {4, 4}, {8, 8, 12, 12}}, {GraphicsApiType::Direct3D11, {4, 3}, {8, 9, 12, 12}},
+        {Renderer::OpenGL2, {3, 3}, {9, 9, 12, 12}}, {Renderer::OpenGL2, {4, 4}, {8, 8, 12, 12}},
+        {Renderer::OpenGL2, {4, 3}, {9, 9, 13, 12}}, {Renderer::OpenGL3, {3, 3}, {8, 8, 11, 11}},
+        {Renderer::OpenGL3, {4, 4}, {8, 8, 12, 12}}, {Renderer::OpenGL3, {4, 3}, {8, 9, 12, 12}},
     };
     for (const auto& c : cases) {
-        SCOPED_TRACE(testing::Message() << int(c.api) << ": " << c.size.width << " x " << c.size.height);
-        ASSERT_TRUE(OpenGraphics(c.api));
-        DrawTurned(MakeGraph(c.size.width, c.size.height, Orange), {.at = {10, 10}});
+        SCOPED_TRACE(testing::Message() << int(c.renderer) << ": " << c.size.width << " x " << c.size.height);
+        ASSERT_TRUE(OpenGraphics(c.renderer));
+        DrawTurned(MakeTexture(c.size.width, c.size.height, Orange), {.at = {10, 10}});
         Rect covered = {Width, Height, 0, 0};
-        const BaseImage screen = ReadScreen();
+        const Image screen = ReadScreen();
         for (int y = 0; y < Height; ++y)
             for (int x = 0; x < Width; ++x)
                 if (screen.Row<uint32_t>(y)[x] & 0xFFFFFF)

@@ -1,5 +1,5 @@
 // Every filter and blend, by the graphics device and in software: the pictures must be the same.
-#include "graphics/filters.h"
+#include "library/graphics/filters.h"
 
 #include <algorithm>
 #include <climits>
@@ -7,22 +7,22 @@
 #include <utility>
 
 #include "graphics_test.h"
-#include "image/filter_rules.h"
+#include "library/image/filter_rules.h"
 
 namespace library {
 namespace {
 
 // One of each kind with its own defaults, and what these don't show.
 template <size_t... Index>
-std::vector<GraphFilter> MakeDefaults(std::index_sequence<Index...>) {
-    return {GraphFilter(std::in_place_index<Index>)...};
+std::vector<ImageFilter> MakeDefaults(std::index_sequence<Index...>) {
+    return {ImageFilter(std::in_place_index<Index>)...};
 }
-std::vector<GraphFilter> ListFilters() {
-    std::vector<GraphFilter> filters = MakeDefaults(std::make_index_sequence<std::variant_size_v<GraphFilter>>());
+std::vector<ImageFilter> ListFilters() {
+    std::vector<ImageFilter> filters = MakeDefaults(std::make_index_sequence<std::variant_size_v<ImageFilter>>());
     for (int type = 0; type <= int(BlendType::MultipleAlphaOnly); ++type)
         filters.push_back(BlendOver{BlendType(type), type % 2 ? 255 : 190});
-    for (const GraphFilter& filter :
-         std::initializer_list<GraphFilter>{Mono{100, -60},
+    for (const ImageFilter& filter :
+         std::initializer_list<ImageFilter>{Mono{100, -60},
                                             Gauss{8, 300},
                                             Gauss{16, 900},
                                             Gauss{32, 4000},
@@ -61,26 +61,27 @@ uint32_t Ball(int x, int y) {
 
 struct Outcome {
     bool done;
-    BaseImage target;
+    Image target;
 };
 
 // What each filter leaves of the same target, in the same order.
-std::vector<Outcome> FilterAll(GraphicsApiType api) {
+std::vector<Outcome> FilterAll(Renderer renderer) {
     std::vector<Outcome> results;
-    EXPECT_TRUE(OpenGraphics(api));
+    EXPECT_TRUE(OpenGraphics(renderer));
     constexpr int W = 60, H = 48;
-    const int pictures[] = {MakeGraph(W, H, Noise), MakeGraph(W, H, Ball)};
-    const int above = MakeGraph(W, H, [](int x, int y) { return Ball(y, x) ^ (x > 40 ? 0xFF00FF : 0); });
-    const int larger = MakeGraph(90, 30, Ball), opaque = MakeGraph(Size{W, H}, {.format = GraphFormat::XRGB8}).Or(-1);
-    EXPECT_TRUE(WriteGraph(opaque, {}, MakePicture(W, H, Noise)));
-    const int luma = MakeGraph(Size{W, H}, {.format = GraphFormat::R8}).Or(-1),
-              chroma = MakeGraph(Size{W / 2, H / 2}, {.format = GraphFormat::RG8}).Or(-1);
-    const BaseImage noise = MakePicture(W, H, Noise);
-    BaseImage plane = MakeBaseImage(W, H, R8), planes = MakeBaseImage(W / 2, H / 2, RG8);
-    BltWholeBaseImage(noise, plane), BltWholeBaseImage(noise, planes);
-    EXPECT_TRUE(WriteGraph(luma, {}, plane) && WriteGraph(chroma, {}, planes));
+    const int pictures[] = {MakeTexture(W, H, Noise), MakeTexture(W, H, Ball)};
+    const int above = MakeTexture(W, H, [](int x, int y) { return Ball(y, x) ^ (x > 40 ? 0xFF00FF : 0); });
+    const int larger = MakeTexture(90, 30, Ball),
+              opaque = MakeTexture(Size{W, H}, {.format = TextureFormat::XRGB8}).Or(-1);
+    EXPECT_TRUE(WriteTexture(opaque, {}, MakePicture(W, H, Noise)));
+    const int luma = MakeTexture(Size{W, H}, {.format = TextureFormat::R8}).Or(-1),
+              chroma = MakeTexture(Size{W / 2, H / 2}, {.format = TextureFormat::RG8}).Or(-1);
+    const Image noise = MakePicture(W, H, Noise);
+    Image plane = MakeImage(W, H, R8), planes = MakeImage(W / 2, H / 2, RG8);
+    CopyImage(noise, plane), CopyImage(noise, planes);
+    EXPECT_TRUE(WriteTexture(luma, {}, plane) && WriteTexture(chroma, {}, planes));
 
-    for (const GraphFilter& filter : ListFilters())
+    for (const ImageFilter& filter : ListFilters())
         for (int picture : {pictures[0], pictures[1], opaque}) {
             const bool yuv = std::holds_alternative<YuvToRgb>(filter);
             if (yuv) picture = luma;
@@ -93,10 +94,10 @@ std::vector<Outcome> FilterAll(GraphicsApiType api) {
                     FilterPlace own = place;
                     own.multiplied = multiplied;
                     own.second = yuv ? chroma : own.second ? own.second : above;
-                    const int target = MakeGraph(70, 60, [](int x, int y) { return Noise(y, x); });
-                    const bool done = bool(ApplyGraphFilterToGraph(picture, target, filter, own));
-                    BaseImage pixels = MakeBaseImage(70, 60, ARGB32);
-                    BltWholeBaseImage(*ReadGraph(target), pixels);
+                    const int target = MakeTexture(70, 60, [](int x, int y) { return Noise(y, x); });
+                    const bool done = bool(FilterTexture(picture, target, filter, own));
+                    Image pixels = MakeImage(70, 60, ARGB32);
+                    CopyImage(*ReadTexture(target), pixels);
                     results.push_back({done, std::move(pixels)});
                     DeleteHandle(target);
                 }
@@ -105,16 +106,16 @@ std::vector<Outcome> FilterAll(GraphicsApiType api) {
     return results;
 }
 
-class AllFilters : public testing::TestWithParam<GraphicsApiType> {};
+class AllFilters : public testing::TestWithParam<Renderer> {};
 
 TEST_P(AllFilters, AreTheSameOnTheDeviceAndInSoftware) {
-    static const auto software = FilterAll(GraphicsApiType::Software);
+    static const auto software = FilterAll(Renderer::Software);
     const auto device = FilterAll(GetParam());
     const auto filters = ListFilters();
     ASSERT_EQ(device.size(), software.size());
     const size_t each = device.size() / filters.size();
     for (size_t i = 0; i < device.size(); ++i) {
-        const GraphFilter& filter = filters[i / each];
+        const ImageFilter& filter = filters[i / each];
         const auto* blend = std::get_if<BlendOver>(&filter);
         ASSERT_EQ(device[i].done, software[i].done) << "filter " << filter.index();
         // Scales may differ by one step, and blends with a picture that was scaled.
@@ -136,15 +137,15 @@ TEST_P(AllFilters, AreTheSameOnTheDeviceAndInSoftware) {
     }
 }
 
-class FilterPlaces : public testing::TestWithParam<GraphicsApiType> {
+class FilterPlaces : public testing::TestWithParam<Renderer> {
 protected:
     void SetUp() override { ASSERT_TRUE(OpenGraphics(GetParam())); }
     void TearDown() override { CloseGraphics(); }
 };
 
-BaseImage Read(int graph) {
-    BaseImage pixels = MakeBaseImage(GetGraphSize(graph)->width, GetGraphSize(graph)->height, ARGB32);
-    BltWholeBaseImage(*ReadGraph(graph), pixels);
+Image Read(int texture) {
+    Image pixels = MakeImage(GetTextureSize(texture)->width, GetTextureSize(texture)->height, ARGB32);
+    CopyImage(*ReadTexture(texture), pixels);
     return pixels;
 }
 
@@ -161,11 +162,11 @@ TEST_P(FilterPlaces, AreCutAtBothPictures) {
         {{0, 0, 20, 20}, {60, 0}, {}},
         {{INT_MIN, INT_MIN, INT_MAX, INT_MAX}, {0, 0}, {}},
     };
-    const int source = MakeGraph(60, 50, [](int, int) { return 0xFF000000; });
+    const int source = MakeTexture(60, 50, [](int, int) { return 0xFF000000; });
     for (const auto& c : cases) {
-        const int target = MakeGraph(60, 50, [](int, int) { return 0xFF123456; });
-        EXPECT_TRUE(ApplyGraphFilterToGraph(source, target, Invert{}, {.area = c.area, .position = c.position}));
-        const BaseImage pixels = Read(target);
+        const int target = MakeTexture(60, 50, [](int, int) { return 0xFF123456; });
+        EXPECT_TRUE(FilterTexture(source, target, Invert{}, {.area = c.area, .position = c.position}));
+        const Image pixels = Read(target);
         for (int y = 0; y < 50; ++y)
             for (int x = 0; x < 60; ++x) {
                 const bool changed =
@@ -174,35 +175,35 @@ TEST_P(FilterPlaces, AreCutAtBothPictures) {
             }
         DeleteHandle(target);
     }
-    EXPECT_FALSE(ApplyGraphFilter(source, Invert{}, {.area = Rect{5, 5, 5, 9}}));
-    EXPECT_FALSE(ApplyGraphFilter(source, BlendOver{}, {.second = source, .secondArea = Rect{50, 0, 70, 20}}));
-    EXPECT_FALSE(ApplyGraphFilter(source, BlendOver{}));
-    EXPECT_FALSE(ApplyGraphFilter(12345, Invert{}));
-    const auto onScreen = ApplyGraphFilter(source, BlendOver{}, {.second = BackScreen});
+    EXPECT_FALSE(FilterTexture(source, Invert{}, {.area = Rect{5, 5, 5, 9}}));
+    EXPECT_FALSE(FilterTexture(source, BlendOver{}, {.second = source, .secondArea = Rect{50, 0, 70, 20}}));
+    EXPECT_FALSE(FilterTexture(source, BlendOver{}));
+    EXPECT_FALSE(FilterTexture(12345, Invert{}));
+    const auto onScreen = FilterTexture(source, BlendOver{}, {.second = BackScreen});
     EXPECT_TRUE(!onScreen && onScreen.Why().text.find("copy") != std::string::npos);
 }
 
 TEST_P(FilterPlaces, SmallerPicturesLeaveNothingOfTheLargeOne) {
-    const int graph = MakeGraph(64, 64, [](int, int) { return 0xFF204060; });
-    EXPECT_TRUE(ApplyGraphFilter(graph, DownScale{2}));
-    const BaseImage pixels = Read(graph);
+    const int texture = MakeTexture(64, 64, [](int, int) { return 0xFF204060; });
+    EXPECT_TRUE(FilterTexture(texture, DownScale{2}));
+    const Image pixels = Read(texture);
     EXPECT_EQ(pixels.Row<uint32_t>(31)[31], 0xFF204060);
     EXPECT_EQ(pixels.Row<uint32_t>(31)[32], 0u);
     EXPECT_EQ(pixels.Row<uint32_t>(32)[0], 0u);
-    EXPECT_TRUE(ApplyGraphFilter(graph, DownScale{8}, {.area = Rect{0, 0, 7, 7}}));
-    EXPECT_EQ(Read(graph).Row<uint32_t>(0)[0], 0xFF204060) << "smaller than a block";
+    EXPECT_TRUE(FilterTexture(texture, DownScale{8}, {.area = Rect{0, 0, 7, 7}}));
+    EXPECT_EQ(Read(texture).Row<uint32_t>(0)[0], 0xFF204060) << "smaller than a block";
 }
 
 TEST_P(FilterPlaces, MayBeTheScreen) {
     DrawBox({0, 0, Width, Height}, {1, 2, 3});
     SetDrawArea({0, 0, 5, 5});
-    EXPECT_TRUE(ApplyGraphFilter(BackScreen, Invert{}, {.area = Rect{10, 10, 20, 20}, .position = {10, 10}}));
+    EXPECT_TRUE(FilterTexture(BackScreen, Invert{}, {.area = Rect{10, 10, 20, 20}, .position = {10, 10}}));
     EXPECT_EQ(PixelAt(10, 10), 0xFEFDFCu);
     EXPECT_EQ(PixelAt(20, 20), 0x010203u);
-    const int copy = MakeGraph(30, 30, [](int, int) { return 0u; });
-    EXPECT_TRUE(ApplyGraphFilterToGraph(BackScreen, copy, Invert{}));
+    const int copy = MakeTexture(30, 30, [](int, int) { return 0u; });
+    EXPECT_TRUE(FilterTexture(BackScreen, copy, Invert{}));
     EXPECT_EQ(Read(copy).Row<uint32_t>(10)[10], 0xFF010203);
-    EXPECT_TRUE(ApplyGraphFilterToGraph(copy, BackScreen, Invert{}, {.position = {100, 100}}));
+    EXPECT_TRUE(FilterTexture(copy, BackScreen, Invert{}, {.position = {100, 100}}));
     EXPECT_EQ(PixelAt(110, 110), 0xFEFDFCu);
 }
 
@@ -211,13 +212,14 @@ TEST_P(FilterPlaces, TakeTheirTurnAmongDraws) {
     for (const int samples : {1, 4}) {
         SCOPED_TRACE(samples);
         const int screen =
-            MakeGraph(Size{20, 20}, {.format = GraphFormat::XRGB8, .target = true, .samples = samples}).Or(-1);
-        const int copy = MakeGraph(Size{20, 20}).Or(-1), over = MakeGraph(20, 20, [](int, int) { return 0xFF000000; });
+            MakeTexture(Size{20, 20}, {.format = TextureFormat::XRGB8, .target = true, .samples = samples}).Or(-1);
+        const int copy = MakeTexture(Size{20, 20}).Or(-1),
+                  over = MakeTexture(20, 20, [](int, int) { return 0xFF000000; });
         SetDrawScreen(screen);
         DrawBox({0, 0, 20, 20}, {200, 100, 50});
-        EXPECT_TRUE(ApplyGraphFilterToGraph(screen, copy, Invert{}));
-        EXPECT_TRUE(ApplyGraphFilter(over, MixChannels{{4, 5, 6, 7}}, {.second = screen}));
-        EXPECT_TRUE(ApplyGraphFilter(screen, Invert{}));
+        EXPECT_TRUE(FilterTexture(screen, copy, Invert{}));
+        EXPECT_TRUE(FilterTexture(over, MixChannels{{4, 5, 6, 7}}, {.second = screen}));
+        EXPECT_TRUE(FilterTexture(screen, Invert{}));
         DrawBox({0, 0, 10, 20}, {1, 2, 3});
         SetDrawScreen(BackScreen);
         EXPECT_EQ(Read(copy).Row<uint32_t>(5)[5], 0xFF379BCD) << "as the source";
@@ -229,18 +231,18 @@ TEST_P(FilterPlaces, TakeTheirTurnAmongDraws) {
 
 // Halves and single floats may be brighter than white, also after a filter and a blur.
 TEST_P(FilterPlaces, KeepAGlowInFloats) {
-    for (const GraphFormat format : {GraphFormat::RGBA16F, GraphFormat::RGBA32F, GraphFormat::RGBA16}) {
+    for (const TextureFormat format : {TextureFormat::RGBA16F, TextureFormat::RGBA32F, TextureFormat::RGBA16}) {
         const int glow =
-            MakeGraph(Size{20, 20}, {.format = format, .target = GetParam() != GraphicsApiType::Software}).Or(-1);
-        const int white = MakeGraph(20, 20, [](int, int) { return 0xFFFFFFFF; });
-        ASSERT_TRUE(ApplyGraphFilterToGraph(white, glow, FloatColorScale{{3, 1, .5, 1}, {}}));
-        ASSERT_TRUE(ApplyGraphFilter(glow, Gauss{8, 300}));
+            MakeTexture(Size{20, 20}, {.format = format, .target = GetParam() != Renderer::Software}).Or(-1);
+        const int white = MakeTexture(20, 20, [](int, int) { return 0xFFFFFFFF; });
+        ASSERT_TRUE(FilterTexture(white, glow, FloatColorScale{{3, 1, .5, 1}, {}}));
+        ASSERT_TRUE(FilterTexture(glow, Gauss{8, 300}));
         for (const bool multiplied : {false, true})
-            ASSERT_TRUE(ApplyGraphFilter(glow, Bicubic{{20, 20}}, {.multiplied = multiplied}));
-        const auto pixels = ReadGraph(glow);
+            ASSERT_TRUE(FilterTexture(glow, Bicubic{{20, 20}}, {.multiplied = multiplied}));
+        const auto pixels = ReadTexture(glow);
         ASSERT_TRUE(pixels);
-        const ColorF color = *GetPixelBaseImageF(*pixels, {10, 10});
-        const bool floats = GetParam() != GraphicsApiType::Software && format != GraphFormat::RGBA16;
+        const ColorF color = *GetPixelF(*pixels, {10, 10});
+        const bool floats = GetParam() != Renderer::Software && format != TextureFormat::RGBA16;
         EXPECT_NEAR(color.red, floats ? 3 : 1, .02);
         EXPECT_NEAR(color.blue, .5, .01);
     }
@@ -248,22 +250,21 @@ TEST_P(FilterPlaces, KeepAGlowInFloats) {
 
 // A board of black and white pixels is grey from afar, whatever was drawn on it last.
 TEST_P(FilterPlaces, SmallerLevelsFollowThePicture) {
-    if (GetParam() == GraphicsApiType::Software) return;
-    const int board = MakeGraph(Size{64, 64}, {.levels = 0}).Or(-1);
+    if (GetParam() == Renderer::Software) return;
+    const int board = MakeTexture(Size{64, 64}, {.levels = 0}).Or(-1);
     const auto seen = [&] {
         ClearScreen();
         DrawStretched(board, {0, 0, 8, 8}, {.smooth = true});
         return int(PixelAt(4, 4) & 0xFF);
     };
-    EXPECT_TRUE(
-        WriteGraph(board, {}, MakePicture(64, 64, [](int x, int y) { return (x + y) % 2 ? 0xFFFFFFFF : 0xFF000000; })));
+    EXPECT_TRUE(WriteTexture(board, {},
+                             MakePicture(64, 64, [](int x, int y) { return (x + y) % 2 ? 0xFFFFFFFF : 0xFF000000; })));
     EXPECT_NEAR(seen(), 127, 3);
-    EXPECT_TRUE(ApplyGraphFilter(board, Level{.outputMaximum = 100}));
+    EXPECT_TRUE(FilterTexture(board, Level{.outputMaximum = 100}));
     EXPECT_NEAR(seen(), 50, 3);
 }
 
-INSTANTIATE_TEST_SUITE_P(, AllFilters, testing::Values(GraphicsApiType::Direct3D11, GraphicsApiType::Direct3D9),
-                         NameOfWay);
+INSTANTIATE_TEST_SUITE_P(, AllFilters, testing::Values(Renderer::OpenGL3, Renderer::OpenGL2), NameOfWay);
 INSTANTIATE_TEST_SUITE_P(, FilterPlaces, testing::ValuesIn(AllWays), NameOfWay);
 
 }  // namespace

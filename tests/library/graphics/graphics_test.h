@@ -6,27 +6,27 @@
 #include <functional>
 #include <string>
 
-#include "core/handles.h"
-#include "graphics/drawing.h"
-#include "graphics/graphs.h"
-#include "graphics/screens.h"
+#include "library/core/handles.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
+#include "library/window/window.h"
 #include "platform/window.h"
-#include "window/window.h"
 
 namespace library {
 
 constexpr int Width = 160, Height = 120;
 
 // Opens the service for one way to draw; false when it doesn't work here.
-inline bool OpenGraphics(GraphicsApiType api, bool hidden = true) {
+inline bool OpenGraphics(Renderer renderer, bool hidden = true) {
     platform::UseHiddenDisplay(hidden);
-    SelectGraphicsApi(api);
+    SelectRenderer(renderer);
     EXPECT_TRUE(ChangeScreenMode({Width, Height}));
     if (!StartWindow() || !StartGraphics()) return false;
-    SetKeyColorTransferEnabled(false);
+    UseKeyColor(false);
     SetDrawScreen(BackScreen);
     ClearScreen();
-    return GetGraphicsApiType() == api;
+    return GetRenderer() == renderer;
 }
 inline void CloseGraphics() {
     EndGraphics();
@@ -34,42 +34,41 @@ inline void CloseGraphics() {
     platform::UseHiddenDisplay(false);
 }
 
-constexpr GraphicsApiType AllWays[] = {GraphicsApiType::Software, GraphicsApiType::Direct3D11,
-                                       GraphicsApiType::Direct3D9};
+constexpr Renderer AllWays[] = {Renderer::Software, Renderer::OpenGL3, Renderer::OpenGL2};
 // The tests of the last one run once more where there is nothing newer (tests/CMakeLists.txt).
-inline std::string NameOfWay(const testing::TestParamInfo<GraphicsApiType>& info) {
-    return std::array{"Software", "Old", "Device"}[size_t(info.param)];
+inline std::string NameOfWay(const testing::TestParamInfo<Renderer>& info) {
+    return std::array{"Software", "OpenGL2", "OpenGL3"}[size_t(info.param)];
 }
 
 class GraphicsTest : public testing::Test {
 protected:
-    void SetUp() override { ASSERT_TRUE(OpenGraphics(GraphicsApiType::Direct3D11)); }
+    void SetUp() override { ASSERT_TRUE(OpenGraphics(Renderer::OpenGL3)); }
     void TearDown() override { CloseGraphics(); }
 };
 
 // The same on devices of all ages.
-class DeviceTest : public testing::TestWithParam<GraphicsApiType> {
+class DeviceTest : public testing::TestWithParam<Renderer> {
 protected:
     void SetUp() override { ASSERT_TRUE(OpenGraphics(GetParam())); }
     void TearDown() override { CloseGraphics(); }
 };
-inline const auto AllDevices = testing::Values(GraphicsApiType::Direct3D11, GraphicsApiType::Direct3D9);
+inline const auto AllDevices = testing::Values(Renderer::OpenGL3, Renderer::OpenGL2);
 
-inline BaseImage MakePicture(int width, int height, const std::function<uint32_t(int x, int y)>& pixel) {
-    BaseImage image = MakeBaseImage(width, height, ARGB32);
+inline Image MakePicture(int width, int height, const std::function<uint32_t(int x, int y)>& pixel) {
+    Image image = MakeImage(width, height, ARGB32);
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x) image.Row<uint32_t>(y)[x] = pixel(x, y);
     return image;
 }
-inline int MakeGraph(int width, int height, const std::function<uint32_t(int x, int y)>& pixel) {
-    return MakeGraph(MakePicture(width, height, pixel)).Or(-1);
+inline int MakeTexture(int width, int height, const std::function<uint32_t(int x, int y)>& pixel) {
+    return MakeTexture(MakePicture(width, height, pixel)).Or(-1);
 }
 
 // What is drawn on now, as 0xFFRRGGBB.
-inline BaseImage ReadScreen(Size size = {Width, Height}) {
-    BaseImage image = MakeBaseImage(size.width, size.height, ARGB32);
-    const auto pixels = ReadGraph(GetDrawSettings().screen, AreaAt({}, size));
-    EXPECT_TRUE(pixels && BltWholeBaseImage(*pixels, image));
+inline Image ReadScreen(Size size = {Width, Height}) {
+    Image image = MakeImage(size.width, size.height, ARGB32);
+    const auto pixels = ReadTexture(GetDrawSettings().screen, AreaAt({}, size));
+    EXPECT_TRUE(pixels && CopyImage(*pixels, image));
     return image;
 }
 inline uint32_t PixelAt(int x, int y) { return ReadScreen().Row<uint32_t>(y)[x] & 0xFFFFFF; }

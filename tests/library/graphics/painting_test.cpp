@@ -4,8 +4,8 @@
 #include <cstdlib>
 
 #include "graphics_test.h"
-#include "image/image_file.h"
-#include "support/support.h"
+#include "library/image/image_file.h"
+#include "tests/support/support.h"
 
 using namespace library;
 
@@ -15,24 +15,24 @@ class Painting {
 public:
     explicit Painting(Size size) : size(size) {}
     ~Painting() {
-        for (const Layer& layer : layers) DeleteHandle(layer.graph);
+        for (const Layer& layer : layers) DeleteHandle(layer.texture);
     }
     int AddLayer(Byte strength = 255) {
-        layers.push_back({MakeGraph(size, {.target = true, .samples = 4}).Or(-1), strength});
+        layers.push_back({MakeTexture(size, {.target = true, .samples = 4}).Or(-1), strength});
         return int(layers.size()) - 1;
     }
     void Paint(int layer, const std::function<void()>& strokes) {
-        const DrawOn canvas(layers[size_t(layer)].graph);
+        const DrawOn canvas(layers[size_t(layer)].texture);
         strokes();
     }
     void Show(PointF at) {
         for (const Layer& layer : layers)
-            DrawGraph(layer.graph, at, {.blend = Blend::MixMultiplied, .strength = layer.strength});
+            DrawTexture(layer.texture, at, {.blend = Blend::MixMultiplied, .strength = layer.strength});
     }
 
 private:
     struct Layer {
-        int graph;
+        int texture;
         Byte strength;
     };
     const Size size;
@@ -43,7 +43,7 @@ constexpr Size Sheet = {400, 300};
 
 // Colours multiplied by their alpha.
 int MakeGlow() {
-    return MakeGraph(80, 80, [](int x, int y) {
+    return MakeTexture(80, 80, [](int x, int y) {
         const double far = std::hypot(x - 39.5, y - 39.5) / 40, light = far < 1 ? (1 - far) * (1 - far) : 0;
         return ToARGB({uint8_t(255 * light), uint8_t(200 * light), uint8_t(90 * light), uint8_t(120 * light)});
     });
@@ -52,7 +52,7 @@ int MakeGlow() {
 void DrawLamp(int glow, Blend over, Blend adding) {
     DrawBox({37, 40, 43, 78}, {70, 50, 40}, {.blend = over});
     DrawDisc({{40, 36}, {8, 8}, true, true}, {250, 230, 160}, {.blend = over, .strength = 200});
-    DrawGraph(glow, {0, 0}, {.blend = adding});
+    DrawTexture(glow, {0, 0}, {.blend = adding});
 }
 
 void DrawSheet(int day, int night, int leaf, int glow) {
@@ -70,25 +70,25 @@ void DrawSheet(int day, int night, int leaf, int glow) {
         DrawDisc({{left + i, 90 + i}, {i, i}, true, true}, {240, 90, 90});
     }
     // From day to night, in three ways.
-    SetRule({.graph = night, .kind = Rule::CrossFade, .ratio = 100});
-    DrawGraph(day, {10, 120});
-    SetRule({.graph = glow, .border = 90, .range = 64, .at = {-10, -10}});
-    DrawGraph(day, {80, 120});
-    SetRule({.graph = glow, .kind = Rule::Stencil, .at = {145, 105}, .onScreen = true});
-    DrawGraph(day, {150, 120});
-    SetRule();
+    SetSecondPicture({.texture = night, .kind = SecondPicture::CrossFade, .ratio = 100});
+    DrawTexture(day, {10, 120});
+    SetSecondPicture({.texture = glow, .border = 90, .range = 64, .at = {-10, -10}});
+    DrawTexture(day, {80, 120});
+    SetSecondPicture({.texture = glow, .kind = SecondPicture::Stencil, .at = {145, 105}, .onScreen = true});
+    DrawTexture(day, {150, 120});
+    SetSecondPicture();
 
     // A lamp on a layer of its own, and beside it the same on the map at once.
     Painting painting({80, 80});
     painting.Paint(painting.AddLayer(), [&] { DrawLamp(glow, Blend::Over, Blend::AddColor); });
     painting.Show({20, 200});
-    const int map = MakeGraph(Size{80, 80}, {.format = GraphFormat::XRGB8, .target = true}).Or(-1);
-    EXPECT_TRUE(CopyGraph(GetDrawSettings().screen, {120, 200, 200, 280}, map));
+    const int map = MakeTexture(Size{80, 80}, {.format = TextureFormat::XRGB8, .target = true}).Or(-1);
+    EXPECT_TRUE(CopyTexture(GetDrawSettings().screen, {120, 200, 200, 280}, map));
     {
         const DrawOn canvas(map);
         DrawLamp(glow, Blend::Mix, Blend::AddMultiplied);
     }
-    DrawGraph(map, {120, 200});
+    DrawTexture(map, {120, 200});
     DeleteHandle(map);
 }
 
@@ -108,23 +108,23 @@ INSTANTIATE_TEST_SUITE_P(, PaintingTest, AllDevices, NameOfWay);
 
 TEST_P(PaintingTest, LooksAsItWasKept) {
     const int leaf =
-        MakeGraph(20, 20, [](int x, int y) { return 0xFF205030 + uint32_t((x * 3 + y * 5) % 20) * 0x010201; });
+        MakeTexture(20, 20, [](int x, int y) { return 0xFF205030 + uint32_t((x * 3 + y * 5) % 20) * 0x010201; });
     const int day =
-        MakeGraph(60, 60, [](int x, int y) { return 0xFF000000 | uint32_t(200 + y / 2) << 8 | uint32_t(255 - x); });
-    const int night = MakeGraph(60, 60, [](int x, int y) { return (x * 7 + y * 11) % 29 ? 0xFF101030 : 0xFFFFFFE0; });
-    SetDrawScreen(MakeGraph(Sheet, {.format = GraphFormat::XRGB8, .target = true}).Or(-1));
+        MakeTexture(60, 60, [](int x, int y) { return 0xFF000000 | uint32_t(200 + y / 2) << 8 | uint32_t(255 - x); });
+    const int night = MakeTexture(60, 60, [](int x, int y) { return (x * 7 + y * 11) % 29 ? 0xFF101030 : 0xFFFFFFE0; });
+    SetDrawScreen(MakeTexture(Sheet, {.format = TextureFormat::XRGB8, .target = true}).Or(-1));
     DrawSheet(day, night, leaf, MakeGlow());
-    const BaseImage seen = ReadScreen(Sheet);
+    const Image seen = ReadScreen(Sheet);
     EXPECT_LE(FarthestStep(seen.Part({20, 200, 100, 280}), seen.Part({120, 200, 200, 280})), 3)
         << "a layer shows what was painted on it as if it had been painted at once";
 
     const std::string file = support::ReadText(PICTURES "/painting.png");
-    const auto kept = LoadBaseImage(support::Bytes(file));
-    BaseImage colors = MakeBaseImage(Sheet.width, Sheet.height, ARGB32);
-    const bool same = kept && kept->width == Sheet.width && kept->height == Sheet.height &&
-                      BltWholeBaseImage(*kept, colors) && FarthestStep(seen, colors) <= 4;
+    const auto kept = LoadImage(support::Bytes(file));
+    Image colors = MakeImage(Sheet.width, Sheet.height, ARGB32);
+    const bool same = kept && kept->width == Sheet.width && kept->height == Sheet.height && CopyImage(*kept, colors) &&
+                      FarthestStep(seen, colors) <= 4;
     if (!same) {
-        EXPECT_TRUE(WriteBaseImageAsPNG("painting.png", seen, 9));
+        EXPECT_TRUE(WritePNG("painting.png", seen, 9));
     }
     EXPECT_TRUE(same) << "see painting.png";
 }

@@ -4,8 +4,8 @@
 #include <optional>
 #include <vector>
 
-#include "graphics/mesh.h"
-#include "graphics/state.h"
+#include "library/graphics/mesh.h"
+#include "library/graphics/state.h"
 
 namespace library {
 

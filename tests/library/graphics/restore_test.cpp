@@ -1,12 +1,12 @@
 // A graphics card that is reset between two frames: the next one looks as if nothing had happened, but for what was
-// drawn on graphs.
-#include "graphics/masks.h"
-#include "graphics/shaders.h"
-#include "graphics/space.h"
+// drawn on textures.
 #include "graphics_test.h"
-#include "image/image_file.h"
+#include "library/graphics/masks.h"
+#include "library/graphics/shaders.h"
+#include "library/graphics/space.h"
+#include "library/image/image_file.h"
 #include "platform/gpu/recording_device.h"
-#include "support/support.h"
+#include "tests/support/support.h"
 
 using namespace library;
 
@@ -14,7 +14,7 @@ namespace {
 
 uint32_t Noise(int x, int y) { return 0xFF000000 | ((uint32_t(x * 7919 + y * 104729) * 2654435761u) >> 8 & 0xFFFFFF); }
 
-class LostDevice : public testing::TestWithParam<GraphicsApiType> {
+class LostDevice : public testing::TestWithParam<Renderer> {
 protected:
     void SetUp() override {
         platform::gpu::UseFragileDevices();
@@ -25,28 +25,27 @@ protected:
         platform::gpu::UseFragileDevices(false);
     }
 };
-INSTANTIATE_TEST_SUITE_P(, LostDevice, testing::Values(GraphicsApiType::Direct3D9, GraphicsApiType::Direct3D11),
-                         [](const auto& info) { return info.param == GraphicsApiType::Direct3D9 ? "Old" : "New"; });
+INSTANTIATE_TEST_SUITE_P(, LostDevice, testing::Values(Renderer::OpenGL2, Renderer::OpenGL3),
+                         [](const auto& info) { return info.param == Renderer::OpenGL2 ? "OpenGL2" : "OpenGL3"; });
 
 }  // namespace
 
 TEST_P(LostDevice, GetsItsPicturesBack) {
     support::TemporaryFolder folder;
-    EXPECT_TRUE(WriteBaseImageAsBMP(folder / "picture.bmp", MakePicture(60, 40, Noise)));
-    EXPECT_TRUE(
-        WriteBaseImageAsBMP(folder / "other.bmp", MakePicture(60, 40, [](int x, int y) { return Noise(y, x + 9); })));
-    EXPECT_TRUE(WriteBaseImageAsBMP(
-        folder / "rule.bmp", MakePicture(60, 40, [](int x, int) { return 0xFF000000 | uint32_t(x * 4) * 0x010101; })));
+    EXPECT_TRUE(WriteBMP(folder / "picture.bmp", MakePicture(60, 40, Noise)));
+    EXPECT_TRUE(WriteBMP(folder / "other.bmp", MakePicture(60, 40, [](int x, int y) { return Noise(y, x + 9); })));
+    EXPECT_TRUE(WriteBMP(folder / "wipe.bmp",
+                         MakePicture(60, 40, [](int x, int) { return 0xFF000000 | uint32_t(x * 4) * 0x010101; })));
     const std::string bytes = support::ReadText(folder / "picture.bmp");
-    const int file = LoadGraph(folder / "picture.bmp").Or(-1), memory = LoadGraph(support::Bytes(bytes)).Or(-1),
-              made = MakeGraph(600, 20, Noise), rule = LoadRule(folder / "rule.bmp").Or(-1);
+    const int file = LoadTexture(folder / "picture.bmp").Or(-1), memory = LoadTexture(support::Bytes(bytes)).Or(-1),
+              made = MakeTexture(600, 20, Noise), wipe = LoadWipe(folder / "wipe.bmp").Or(-1);
     const auto cells = LoadSheet(folder / "picture.bmp", {.columns = 3, .rows = 2});
     ASSERT_TRUE(cells);
-    const int part = MakePart(made, {500, 5, 560, 15}).Or(-1), again = LoadGraph(folder / "picture.bmp").Or(-1);
-    EXPECT_TRUE(ReloadGraph(again, folder / "other.bmp"));
-    const int written = MakeGraph(Size{60, 40}).Or(-1);
-    EXPECT_TRUE(WriteGraph(written, {}, MakePicture(99, 50, Noise), Rect{20, 3, 80, 43}));
-    const int canvas = MakeGraph(Size{30, 30}, {.format = GraphFormat::XRGB8, .target = true}).Or(-1);
+    const int part = MakePart(made, {500, 5, 560, 15}).Or(-1), again = LoadTexture(folder / "picture.bmp").Or(-1);
+    EXPECT_TRUE(ReloadTexture(again, folder / "other.bmp"));
+    const int written = MakeTexture(Size{60, 40}).Or(-1);
+    EXPECT_TRUE(WriteTexture(written, {}, MakePicture(99, 50, Noise), Rect{20, 3, 80, 43}));
+    const int canvas = MakeTexture(Size{30, 30}, {.format = TextureFormat::XRGB8, .target = true}).Or(-1);
     int canvasLost = 0, fileLost = 0;
     SetLostFlag(canvas, &canvasLost);
     SetLostFlag(file, &fileLost);
@@ -55,35 +54,35 @@ TEST_P(LostDevice, GetsItsPicturesBack) {
 
     const auto draw = [&] {
         ClearScreen();
-        DrawGraph(file, {0, 0});
-        DrawGraph(memory, {60, 0});
-        DrawGraph((*cells)[4], {130, 0});
-        DrawGraph(part, {0, 45});
-        DrawGraph(again, {60, 45});
-        DrawGraph(written, {100, 50});
-        SetRule({rule, 100, 64});
-        DrawGraph(file, {0, 80});
-        SetRule();
+        DrawTexture(file, {0, 0});
+        DrawTexture(memory, {60, 0});
+        DrawTexture((*cells)[4], {130, 0});
+        DrawTexture(part, {0, 45});
+        DrawTexture(again, {60, 45});
+        DrawTexture(written, {100, 50});
+        SetSecondPicture({wipe, 100, 64});
+        DrawTexture(file, {0, 80});
+        SetSecondPicture();
         DrawBox({100, 90, 120, 110}, {200, 10, 50});
         return ReadScreen();
     };
-    const BaseImage before = draw();
+    const Image before = draw();
     static int restored;
     restored = 0;
     SetGraphicsRestoreCallback([] { ++restored; });
     PresentFrame();
     SetDrawArea({0, 0, Width - 1, Height});
     platform::gpu::LoseDevice();
-    DrawGraph(file, {0, 0});  // goes nowhere
+    DrawTexture(file, {0, 0});  // goes nowhere
     PresentFrame();
     SetGraphicsRestoreCallback(nullptr);
     EXPECT_EQ(restored, 1);
-    EXPECT_EQ(GetGraphicsApiType(), GetParam());
+    EXPECT_EQ(GetRenderer(), GetParam());
     EXPECT_EQ(GetDrawSettings().area, (Rect{0, 0, Width - 1, Height}));
     SetDrawArea({0, 0, Width, Height});
     EXPECT_EQ(canvasLost, 1);
     EXPECT_EQ(fileLost, 0);
-    const BaseImage after = draw();
+    const Image after = draw();
     for (int y = 0; y < Height; ++y)
         for (int x = 0; x < Width; ++x)
             ASSERT_EQ(after.Row<uint32_t>(y)[x], before.Row<uint32_t>(y)[x]) << x << ", " << y;
@@ -95,21 +94,21 @@ TEST_P(LostDevice, GetsItsPicturesBack) {
 // With their floats, smaller copies and sides, unless another picture has taken their place.
 TEST_P(LostDevice, GetsItsTexturesBack) {
     const support::TemporaryFolder folder;
-    BaseImage sky = MakeBaseImage(4, 4, SetupChannelFormat(4, 32, true), 5 * 6 * 4 * 4 * 16);
+    Image sky = MakeImage(4, 4, SetupChannelFormat(4, 32, true), 5 * 6 * 4 * 4 * 16);
     auto* values = reinterpret_cast<float*>(sky.pixels);
     for (int i = 0; i < 6 * (16 + 4 + 1) * 4; ++i) values[i] = float(i);
     sky.mipMapCount = 3;
-    ASSERT_TRUE(WriteBaseImageAsDDS(folder / "flat.dds", sky));
+    ASSERT_TRUE(WriteDDS(folder / "flat.dds", sky));
     sky.cubeMap = true;
-    ASSERT_TRUE(WriteBaseImageAsDDS(folder / "cube.dds", sky));
-    const int flat = *LoadGraph(folder / "flat.dds"), cube = *LoadGraph(folder / "cube.dds"),
-              other = *LoadGraph(folder / "flat.dds");
-    EXPECT_TRUE(WriteGraph(other, {}, MakePicture(4, 4, Noise)));
+    ASSERT_TRUE(WriteDDS(folder / "cube.dds", sky));
+    const int flat = *LoadTexture(folder / "flat.dds"), cube = *LoadTexture(folder / "cube.dds"),
+              other = *LoadTexture(folder / "flat.dds");
+    EXPECT_TRUE(WriteTexture(other, {}, MakePicture(4, 4, Noise)));
     PresentFrame();
     platform::gpu::LoseDevice();
     PresentFrame();
-    for (const auto& [graph, name] : {std::pair(flat, "flat.dds"), {cube, "cube.dds"}}) {
-        ASSERT_TRUE(SaveGraph(graph, folder / "again.dds", {.kind = PictureFile::Dds}));
+    for (const auto& [texture, name] : {std::pair(flat, "flat.dds"), {cube, "cube.dds"}}) {
+        ASSERT_TRUE(SaveTexture(texture, folder / "again.dds", {.kind = PictureFile::Dds}));
         EXPECT_EQ(support::ReadText(folder / "again.dds"), support::ReadText(folder / name)) << name;
     }
     EXPECT_EQ(GetPixel(other, {2, 3}), FromARGB(Noise(2, 3)));

@@ -19,17 +19,17 @@ void ExpectNear(uint32_t is, uint32_t wanted, int steps, const char* what) {
 }  // namespace
 
 TEST_P(DrawnByDevice, ColorsAreAddedToEachDraw) {
-    const int picture = MakeGraph(8, 8, [](int, int) { return 0xFFC86432; });
+    const int picture = MakeTexture(8, 8, [](int, int) { return 0xFFC86432; });
     SetAddedColor({100, -60, 20});
-    DrawGraph(picture, {0, 0}, {.bright = {255, 255, 128}});
+    DrawTexture(picture, {0, 0}, {.bright = {255, 255, 128}});
     DrawBox({10, 0, 20, 10}, {200, 100, 50}, {.strength = 128});
     {
         const DrawOn plain(BackScreen);
-        DrawGraph(picture, {20, 0});
+        DrawTexture(picture, {20, 0});
     }
-    DrawGraph(picture, {30, 0});
+    DrawTexture(picture, {30, 0});
     SetAddedColor();
-    DrawGraph(picture, {40, 0});
+    DrawTexture(picture, {40, 0});
     ExpectNear(PixelAt(4, 4), 0xFF282D, 1, "after the brightness, cut at both ends");
     ExpectNear(PixelAt(14, 4), 0x801423, 1, "before the blend");
     ExpectNear(PixelAt(24, 4), 0xC86432, 0, "not on another screen");
@@ -39,8 +39,8 @@ TEST_P(DrawnByDevice, ColorsAreAddedToEachDraw) {
 
 // The alpha that counts is the picture's times the strength.
 TEST_P(DrawnByDevice, PixelsAreTestedByTheirAlpha) {
-    const int picture = MakeGraph(3, 1, [](int x, int) { return uint32_t(99 + x) << 24 | 0xFFFFFF; });
-    const int strong = MakeGraph(3, 1, [](int x, int) { return uint32_t(198 + x * 2) << 24 | 0xFFFFFF; });
+    const int picture = MakeTexture(3, 1, [](int x, int) { return uint32_t(99 + x) << 24 | 0xFFFFFF; });
+    const int strong = MakeTexture(3, 1, [](int x, int) { return uint32_t(198 + x * 2) << 24 | 0xFFFFFF; });
     using enum Comparison;
     const struct {
         Comparison test;
@@ -57,10 +57,10 @@ TEST_P(DrawnByDevice, PixelsAreTestedByTheirAlpha) {
         SCOPED_TRACE(int(test));
         ClearScreen();
         SetAlphaTest(test, 100);
-        DrawGraph(picture, {0, 0});
-        DrawGraph(strong, {0, 1}, {.strength = 128});
+        DrawTexture(picture, {0, 0});
+        DrawTexture(strong, {0, 1}, {.strength = 128});
         SetAlphaTest();
-        const BaseImage seen = ReadScreen();
+        const Image seen = ReadScreen();
         for (int y = 0; y < 2; ++y)
             for (int x = 0; x < 3; ++x)
                 EXPECT_EQ((seen.Row<uint32_t>(y)[x] & 0xFFFFFF) != 0, drawn[size_t(x)]) << x << ", " << y;
@@ -68,9 +68,9 @@ TEST_P(DrawnByDevice, PixelsAreTestedByTheirAlpha) {
 }
 
 TEST_P(DrawnByDevice, SqueezedPicturesStaySharpAcross) {
-    const int stripes = MakeGraph(Size{64, 64}, {.levels = 0}).Or(-1);
+    const int stripes = MakeTexture(Size{64, 64}, {.levels = 0}).Or(-1);
     EXPECT_TRUE(
-        WriteGraph(stripes, {}, MakePicture(64, 64, [](int x, int) { return x / 4 % 2 ? 0xFFFFFFFF : 0xFF000000; })));
+        WriteTexture(stripes, {}, MakePicture(64, 64, [](int x, int) { return x / 4 % 2 ? 0xFFFFFFFF : 0xFF000000; })));
     const std::function<void()> draws[] = {
         [&] {
             DrawStretched(stripes, {0, 0, 64, 8}, {.smooth = true});
@@ -88,12 +88,12 @@ TEST_P(DrawnByDevice, SqueezedPicturesStaySharpAcross) {
 }
 
 TEST_P(DrawnByDevice, EdgesAreSoftOnScreensWithSamples) {
-    const int screen = MakeGraph(Size{40, 40}, {.format = GraphFormat::XRGB8, .target = true, .samples = 4}).Or(-1);
+    const int screen = MakeTexture(Size{40, 40}, {.format = TextureFormat::XRGB8, .target = true, .samples = 4}).Or(-1);
     SetDrawScreen(screen);
     DrawTriangle({{{0, 0}, {40, 10}, {0, 40}}}, {255, 255, 255});
     SetDrawScreen(BackScreen);
-    DrawGraph(screen, {});
-    const BaseImage seen = ReadScreen();
+    DrawTexture(screen, {});
+    const Image seen = ReadScreen();
     int between = 0;
     for (int y = 0; y < 40; ++y)
         for (int x = 0; x < 40; ++x) between += std::abs(int(seen.Row<uint32_t>(y)[x] & 0xFF) - 128) < 100;
@@ -101,7 +101,7 @@ TEST_P(DrawnByDevice, EdgesAreSoftOnScreensWithSamples) {
 }
 
 TEST_P(DrawnByDevice, ColorsRunFromCornerToCorner) {
-    const int picture = MakeGraph(100, 100, [](int x, int) { return x < 50 ? 0xFFFFFFFF : 0xFF0000FF; });
+    const int picture = MakeTexture(100, 100, [](int x, int) { return x < 50 ? 0xFFFFFFFF : 0xFF0000FF; });
     const auto corners = [](float left) {
         return std::array<ScreenVertex, 4>{{{{left, 0}, {0, 0}, {255, 0, 0}},
                                             {{left + 50, 0}, {100, 0}, {0, 255, 0}},

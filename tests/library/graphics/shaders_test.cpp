@@ -1,11 +1,11 @@
-#include "graphics/shaders.h"
+#include "library/graphics/shaders.h"
 
 #include <vector>
 
-#include "core/background.h"
-#include "graphics/space.h"
 #include "graphics_test.h"
-#include "support/support.h"
+#include "library/core/background.h"
+#include "library/graphics/space.h"
+#include "tests/support/support.h"
 
 namespace library {
 namespace {
@@ -26,8 +26,8 @@ protected:
 INSTANTIATE_TEST_SUITE_P(, Shaders, AllDevices, NameOfWay);
 
 TEST_P(Shaders, WriteSeveralScreensAtOnce) {
-    const int normals = *MakeGraph({Width, Height}, {.format = GraphFormat::XRGB8, .target = true});
-    const int small = *MakeGraph({Width / 2, Height}, {.target = true});
+    const int normals = *MakeTexture({Width, Height}, {.format = TextureFormat::XRGB8, .target = true});
+    const int small = *MakeTexture({Width / 2, Height}, {.target = true});
     EXPECT_FALSE(BindRenderTarget(1, small));
     EXPECT_FALSE(BindRenderTarget(8, normals));
     ASSERT_TRUE(BindRenderTarget(1, normals));
@@ -44,8 +44,8 @@ TEST_P(Shaders, WriteSeveralScreensAtOnce) {
     const std::array<float, 4> half = {.5f, .5f, .5f, 1};
     EXPECT_TRUE(WriteShaderConstants(constants, 16, std::as_bytes(std::span(half))));
     EXPECT_FALSE(WriteShaderConstants(constants, 20, std::as_bytes(std::span(half))));
-    const int picture = MakeGraph(2, 2, [](int, int) { return 0xFFFF0000; });
-    const int red = MakeGraph(2, 2, [](int, int) { return 0xFF330000; });
+    const int picture = MakeTexture(2, 2, [](int, int) { return 0xFFFF0000; });
+    const int red = MakeTexture(2, 2, [](int, int) { return 0xFF330000; });
     DrawWall({.texture = {picture},
               .vertexShader = vertex,
               .pixelShader = pixel,
@@ -64,8 +64,8 @@ TEST_P(Shaders, WriteSeveralScreensAtOnce) {
 }
 
 TEST_P(Shaders, ReadTheSidesOfACube) {
-    EXPECT_FALSE(MakeGraph({8, 9}, {.cube = true}));
-    const int cube = *MakeGraph({8, 8}, {.format = GraphFormat::XRGB8, .cube = true});
+    EXPECT_FALSE(MakeTexture({8, 9}, {.cube = true}));
+    const int cube = *MakeTexture({8, 8}, {.format = TextureFormat::XRGB8, .cube = true});
     EXPECT_FALSE(BindRenderTarget(0, cube, 6));
     EXPECT_FALSE(BindRenderTarget(0, cube, 0, 1));
     const Color colors[] = {{255, 0, 0}, {0, 255, 0}, {0, 0, 255}, {255, 255, 0}, {255, 0, 255}, {0, 255, 255}};
@@ -81,39 +81,39 @@ TEST_P(Shaders, ReadTheSidesOfACube) {
         uniform samplerCube texture11;
         void main() { result = textureCube(texture11, own.rgb); })");
     // The same from files: as pixels, and in blocks. No colour is transparent there.
-    SetKeyColorTransferEnabled(true);
+    UseKeyColor(true);
     const support::TemporaryFolder folder;
-    ASSERT_TRUE(SaveGraph(cube, folder / "cube.dds", {.kind = PictureFile::Dds}));
+    ASSERT_TRUE(SaveTexture(cube, folder / "cube.dds", {.kind = PictureFile::Dds}));
     std::vector<uint32_t> blocks = {0x20534444, 124, 0x1007, 4, 4};
     blocks.resize(32);
     blocks[19] = 32, blocks[20] = 4, blocks[21] = 0x31545844, blocks[27] = 0x1000, blocks[28] = 0xFE00;
     for (const uint32_t color : {0xF800, 0x07E0, 0x001F, 0xFFE0, 0xF81F, 0x07FF})
         blocks.insert(blocks.end(), {color, 0u});
     const ColorF ways[] = {{1}, {-1}, {0, 1}, {0, -1}, {0, 0, 1}, {0, 0, -1}};
-    for (const int each : {cube, *LoadGraph(folder / "cube.dds"), *LoadGraph(std::as_bytes(std::span(blocks)))})
+    for (const int each : {cube, *LoadTexture(folder / "cube.dds"), *LoadTexture(std::as_bytes(std::span(blocks)))})
         for (size_t face = 0; face < 6; ++face) {
             DrawWall({.pixelShader = shader, .ownTextures = {each}, .own = ways[face]});
             EXPECT_EQ(PixelAt(80, 60), ToARGB(colors[face]) & 0xFFFFFF) << face << " of " << each;
         }
-    DrawGraph(cube, {0, 0});  // shows nothing
+    DrawTexture(cube, {0, 0});  // shows nothing
     EXPECT_EQ(PixelAt(4, 4), PixelAt(80, 60));
 }
 
 // A level that was drawn on stays as it is until the picture itself changes.
 TEST_P(Shaders, DrawOnSmallerCopies) {
-    const int graph = *MakeGraph({64, 64}, {.format = GraphFormat::XRGB8, .target = true, .levels = 3});
-    EXPECT_FALSE(BindRenderTarget(0, graph, 0, 3));
-    const auto seenHalved = [graph] {
+    const int texture = *MakeTexture({64, 64}, {.format = TextureFormat::XRGB8, .target = true, .levels = 3});
+    EXPECT_FALSE(BindRenderTarget(0, texture, 0, 3));
+    const auto seenHalved = [texture] {
         const DrawOn screen(BackScreen);
-        DrawStretched(graph, {0, 0, 32, 32}, {.smooth = true});
+        DrawStretched(texture, {0, 0, 32, 32}, {.smooth = true});
         return PixelAt(16, 16);
     };
-    ASSERT_TRUE(BindRenderTarget(0, graph, 0, 1));
+    ASSERT_TRUE(BindRenderTarget(0, texture, 0, 1));
     EXPECT_EQ(GetDrawSettings().area, (Rect{0, 0, 32, 32}));
     DrawBox({0, 0, 64, 64}, {0, 255, 0});
     EXPECT_EQ(seenHalved(), 0x00FF00);
     EXPECT_EQ(GetDrawSettings().level, 1);
-    SetDrawScreen(graph);
+    SetDrawScreen(texture);
     DrawWall({.kind = Surface::Unlit, .diffuse = {1, 0, 0, 1}});
     EXPECT_EQ(seenHalved(), 0xFF0000);
 }
@@ -124,7 +124,7 @@ TEST_P(Shaders, ReadZerosWhereNothingIsGiven) {
         uniform sampler2D texture11;
         CONSTANTS3(2);
         void main() { result = vec4(constants3[0].r, constants3[1].g, texture2D(texture11, place).b, 1.0); })");
-    const int blue = MakeGraph(2, 2, [](int, int) { return 0xFF0000FF; });
+    const int blue = MakeTexture(2, 2, [](int, int) { return 0xFF0000FF; });
     const int whole = *MakeShaderConstants(32), half = *MakeShaderConstants(16);
     const std::array<float, 8> ones = {1, 1, 1, 1, 1, 1, 1, 1};
     EXPECT_TRUE(WriteShaderConstants(whole, 0, std::as_bytes(std::span(ones))));
@@ -149,13 +149,13 @@ TEST_P(Shaders, LeaveOutWhatIsDrawnOn) {
         SetDrawScreen(screen), DrawWall(surface);
         return PixelAt(80, 60);
     };
-    GraphOptions options = {.format = GraphFormat::XRGB8, .target = true};
-    const int further = *MakeGraph({Width, Height}, options);
+    TextureOptions options = {.format = TextureFormat::XRGB8, .target = true};
+    const int further = *MakeTexture({Width, Height}, options);
     EXPECT_TRUE(BindRenderTarget(1, further));
     EXPECT_EQ(seen({.pixelShader = reading, .ownTextures = {further}}, further), 0xFF0000);
     for (const int samples : {1, 4}) {
         options.samples = samples;
-        const int screen = *MakeGraph({Width, Height}, options);
+        const int screen = *MakeTexture({Width, Height}, options);
         SetDrawScreen(screen);
         EXPECT_EQ(seen({.pixelShader = reading, .ownTextures = {screen}}, screen), 0xFF0000) << samples;
         EXPECT_EQ(seen({.kind = Surface::Unlit, .diffuse = {1, 0, 0, 1}, .texture = {screen}}, screen), 0xFF0000);
@@ -164,10 +164,10 @@ TEST_P(Shaders, LeaveOutWhatIsDrawnOn) {
 }
 
 TEST_P(Shaders, StayOnTheScreenWhenTheNextOneIsNone) {
-    const int screen = *MakeGraph({Width, Height}, {.target = true}), gone = *MakeGraph({8, 8}, {.target = true});
+    const int screen = *MakeTexture({Width, Height}, {.target = true}), gone = *MakeTexture({8, 8}, {.target = true});
     DeleteHandle(gone);
     ASSERT_TRUE(BindRenderTarget(0, screen));
-    for (const int none : {MakeGraph(8, 8, [](int, int) { return 0u; }), GetDefaultLight(), gone, 0, -1}) {
+    for (const int none : {MakeTexture(8, 8, [](int, int) { return 0u; }), GetDefaultLight(), gone, 0, -1}) {
         EXPECT_FALSE(BindRenderTarget(0, none)) << none;
         EXPECT_EQ(GetDrawSettings().screen, screen);
     }

@@ -4,10 +4,10 @@
 #include <numbers>
 #include <vector>
 
-#include "graphics/filters.h"
-#include "graphics/space.h"
 #include "graphics_test.h"
-#include "support/kept_picture.h"
+#include "library/graphics/filters.h"
+#include "library/graphics/space.h"
+#include "tests/support/kept_picture.h"
 
 namespace library {
 namespace {
@@ -101,13 +101,13 @@ TEST_P(SpaceSeen, DepthDecidesWhatIsSeen) {
 
 // Pictures and boxes know nothing of how the mesh before them was drawn.
 TEST_P(SpaceSeen, PicturesFollowAMeshAsIfThereWasNone) {
-    const int picture = MakeGraph(20, 20, [](int x, int) { return x < 10 ? 0xFFFF0000 : 0xFF00FF00; });
+    const int picture = MakeTexture(20, 20, [](int x, int) { return x < 10 ? 0xFFFF0000 : 0xFF00FF00; });
     SetDrawArea({0, 0, 40, 40});
     DrawVertices3D(MakeBox({-40, -40, -90}, {200, 160, -80}).List(), {.kind = Surface::Unlit, .wireframe = true});
     DrawVertices3D(MakeBox({-40, -40, -90}, {200, 160, -80}).List(), {.ink = {.blend = Blend::Add}});
     SetDrawArea({0, 0, Width, Height});
-    DrawGraph(picture, {10, 10});
-    DrawGraph(picture, {60, 10}, {}, {.x = true});  // its corners run the other way
+    DrawTexture(picture, {10, 10});
+    DrawTexture(picture, {60, 10}, {}, {.x = true});  // its corners run the other way
     DrawBox({100, 10, 120, 30}, {1, 2, 3});
     EXPECT_EQ(PixelAt(12, 20), 0xFF0000);
     EXPECT_EQ(PixelAt(62, 20), 0x00FF00);
@@ -122,16 +122,16 @@ TEST_P(SpaceSeen, PicturesStandAmongWhatIsThere) {
     DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip},
                    {.kind = Surface::Unlit, .diffuse = {1, 0, 0, 1}, .cull = Surface::None});
     const auto depthAt = [](double z) { return float(ProjectWorldToScreenD({80, 60, z}).z); };
-    const int picture = MakeGraph(Width, 20, [](int x, int) { return x > 100 && x < 120 ? 0x00FFFFFF : 0xFF0000FF; });
+    const int picture = MakeTexture(Width, 20, [](int x, int) { return x > 100 && x < 120 ? 0x00FFFFFF : 0xFF0000FF; });
     SetDepth(depthAt(0));
-    DrawGraph(picture, {0, 30});
+    DrawTexture(picture, {0, 30});
     DrawBox({0, 50, 160, 70}, {0, 255, 0}, {.blend = Blend::Add});
     SetDepth(depthAt(12));  // seen through the picture
     DrawBox({0, 30, 160, 50}, {255, 255, 255});
     SetDepth();
     DrawBox({0, 70, 160, 90}, {0, 255, 0});
 
-    const BaseImage seen = ReadScreen();
+    const Image seen = ReadScreen();
     const struct {
         int x, y;
         uint32_t color;
@@ -165,7 +165,7 @@ TEST_P(SpaceSeen, ShadowsFallWhereTheLightIsHidden) {
         cut(p.x, -way.x, low.x, high.x), cut(p.y, -way.y, low.y, high.y), cut(p.z, -way.z, low.z, high.z);
         return from < to;
     };
-    const BaseImage screen = ReadScreen();
+    const Image screen = ReadScreen();
     std::array<int, 2> seen = {};
     for (int y = 1; y < Height - 1; ++y)
         for (int x = 1; x < Width - 1; ++x) {
@@ -200,7 +200,7 @@ TEST_P(SpaceSeen, RoundThingsStaySmoothInTheirOwnShadow) {
         const DrawOn shadows(map);
         DrawVertices3D(ball.List());
     }
-    std::array<BaseImage, 2> seen;
+    std::array<Image, 2> seen;
     for (const int shadowed : {0, 1}) {
         BindShadowMap(0, shadowed ? map : 0);
         ClearScreen();
@@ -218,7 +218,7 @@ TEST_P(SpaceSeen, RoundThingsStaySmoothInTheirOwnShadow) {
 
 // Corners are darker than what lies open, and a wall without any stays as it is.
 TEST_P(SpaceSeen, CreasesGrowDark) {
-    if (GetParam() == GraphicsApiType::Direct3D9) return;
+    if (GetParam() == Renderer::OpenGL2) return;
     SetCameraPosTargetUp({80, 90, -80}, {80, 10, 60});
     const Surface white = {.kind = Surface::Unlit};
     const Solid floor = MakeBox({-400, -1, -100}, {600, 0, 700}), box = MakeBox({50, 0, 60}, {110, 60, 100});
@@ -228,24 +228,24 @@ TEST_P(SpaceSeen, CreasesGrowDark) {
         return int(PixelAt(int(pixel.x), int(pixel.y)) & 0xFF);
     };
     DrawVertices3D(floor.List(), white);
-    EXPECT_TRUE(ApplyGraphFilter(BackScreen, filter));
+    EXPECT_TRUE(FilterTexture(BackScreen, filter));
     for (int x = 20; x <= 140; x += 5) ASSERT_EQ(at({double(x), 0, 40}), 255);
     DrawVertices3D(box.List(), white);
-    EXPECT_TRUE(ApplyGraphFilter(BackScreen, filter));
+    EXPECT_TRUE(FilterTexture(BackScreen, filter));
     const int crease = at({80, .5, 59}), floorMiddle = at({80, 0, 20}), boxMiddle = at({80, 35, 60});
     EXPECT_LT(crease, 200);
     EXPECT_GT(floorMiddle, 250);
     EXPECT_GT(boxMiddle, 250);
-    SetDrawScreen(*MakeGraph({8, 8}, {.target = true}));
-    EXPECT_FALSE(ApplyGraphFilter(GetDrawSettings().screen, filter));  // nothing was drawn in space there
+    SetDrawScreen(*MakeTexture({8, 8}, {.target = true}));
+    EXPECT_FALSE(FilterTexture(GetDrawSettings().screen, filter));  // nothing was drawn in space there
 }
 
 // Balls in each kind of surface on a floor, in fog, with 2D drawing below and above.
 TEST_P(SpaceSeen, LooksAsItWasKept) {
     EXPECT_TRUE(ChangeScreenMode({320, 240}));
-    const int tiles = MakeGraph(64, 64, [](int x, int y) { return (x < 32) == (y < 32) ? 0xFF907050 : 0xFFD0C0A0; });
-    const int sky =
-        MakeGraph(64, 64, [](int x, int y) { return 0xFF203040 + uint32_t(y < 30 ? 0xA0A0B0 - y * 0x010102 : x / 2); });
+    const int tiles = MakeTexture(64, 64, [](int x, int y) { return (x < 32) == (y < 32) ? 0xFF907050 : 0xFFD0C0A0; });
+    const int sky = MakeTexture(
+        64, 64, [](int x, int y) { return 0xFF203040 + uint32_t(y < 30 ? 0xA0A0B0 - y * 0x010102 : x / 2); });
     const VectorD way = {1, -1.2, .8};
     *LookupHandle<Light>(GetDefaultLight()) = {.kind = Light::Directional, .direction = way};
     const auto ball = [](double x, double z) { return MakeBall({x, 30, z}, 30); };
@@ -255,8 +255,8 @@ TEST_P(SpaceSeen, LooksAsItWasKept) {
         {.diffuse = {1, .3f, .2f, 1}, .specular = shine, .ambient = dim},
         {.kind = Surface::Toon, .diffuse = {.3f, .6f, 1, 1}, .specular = shine, .ambient = dim, .power = 8},
         {.diffuse = {.8f, 1, .9f, .35f}, .specular = {1, 1, 1, 1}, .ambient = dim, .power = 60},
-        {.diffuse = {.9f, .8f, .2f, 1}, .ambient = dim, .texture = {.graph = tiles, .scale = {8, 4}}},
-        {.kind = Surface::ToonSphere, .ambient = dim, .sphere = {.graph = sky}},
+        {.diffuse = {.9f, .8f, .2f, 1}, .ambient = dim, .texture = {.handle = tiles, .scale = {8, 4}}},
+        {.kind = Surface::ToonSphere, .ambient = dim, .sphere = {.handle = sky}},
     };
     const Solid floor = MakeBox({-400, -10, -200}, {400, 0, 1500});
 
@@ -271,7 +271,7 @@ TEST_P(SpaceSeen, LooksAsItWasKept) {
     for (int y = 0; y < 240; ++y) DrawBox({0, y, 320, y + 1}, {uint8_t(90 + y / 2), uint8_t(140 + y / 3), 230});
     SetCameraPosTargetUp({0, 120, -230}, {0, 20, 40});
     SetFog({.enabled = true, .color = {170, 190, 230}, .start = 250, .end = 1200});
-    DrawVertices3D(floor.List(), {.ambient = dim, .texture = {.graph = tiles, .scale = {24, 12}}});
+    DrawVertices3D(floor.List(), {.ambient = dim, .texture = {.handle = tiles, .scale = {24, 12}}});
     for (const size_t i : {4, 3, 1, 0, 2}) DrawVertices3D(balls[i].List(), surfaces[i]);
     DrawBox({10, 200, 310, 230}, {0, 0, 0}, {.strength = 140});
     DrawFrame({10, 200, 310, 230}, {255, 255, 255});

@@ -1,4 +1,4 @@
-#include "graphics/space.h"
+#include "library/graphics/space.h"
 
 #include <cmath>
 #include <numbers>
@@ -15,7 +15,7 @@ constexpr double Pi = std::numbers::pi;
 class Space : public testing::Test {
 protected:
     void SetUp() override {
-        ASSERT_TRUE(OpenGraphics(GraphicsApiType::Software));
+        ASSERT_TRUE(OpenGraphics(Renderer::Software));
         EXPECT_TRUE(ChangeScreenMode({640, 480}));
         recorder.emplace();
     }
@@ -151,8 +151,8 @@ TEST_F(Space, TakesSixLightsByTheirKind) {
 TEST_F(Space, MoviesGoOnWhereverTheyAreShown) {
     static int updates;
     SetMovieHooks({.update = [](int) { ++updates; }});
-    const int movie = MakeGraph(2, 2, [](int, int) { return 0u; });
-    int& number = LookupHandle<Graph>(movie)->image->movie;
+    const int movie = MakeTexture(2, 2, [](int, int) { return 0u; });
+    int& number = LookupHandle<Texture>(movie)->image->movie;
     number = 0;
     const std::vector<Vertex3D> triangle(3);
     const Surface surfaces[] = {{.texture = {movie}}, {.layer = {movie}},       {.normals = {movie}},

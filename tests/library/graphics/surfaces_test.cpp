@@ -5,9 +5,9 @@
 #include <numbers>
 #include <vector>
 
-#include "graphics/hardware/device_state.h"
-#include "graphics/space.h"
 #include "graphics_test.h"
+#include "library/graphics/hardware/device_state.h"
+#include "library/graphics/space.h"
 
 namespace library {
 namespace {
@@ -146,10 +146,10 @@ protected:
         LookupHandle<Light>(GetDefaultLight())->enabled = false;
         for (const Light& light : wall.lights) MakeLight(light);
         SetFog(wall.fog);
-        std::vector<int> graphs;
+        std::vector<int> textures;
         for (const Wall::Picture& p : wall.pictures) {
-            graphs.push_back(MakeGraph(2, 2, [&](int, int) { return ToARGB(p.color); }));
-            wall.surface.*p.texture = {.graph = graphs.back(), .join = p.join};
+            textures.push_back(MakeTexture(2, 2, [&](int, int) { return ToARGB(p.color); }));
+            wall.surface.*p.texture = {.handle = textures.back(), .join = p.join};
         }
         ClearScreen();
         DrawBox({0, 0, Width, Height}, wall.below);
@@ -162,7 +162,7 @@ protected:
                           .place = {i % 2, i / 2}};
         DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip}, wall.surface);
 
-        const BaseImage screen = ReadScreen();
+        const Image screen = ReadScreen();
         int worst = 0;
         for (int y = 0; y < Height; y += 3)
             for (int x = y % 2; x < Width; x += 3) {
@@ -178,7 +178,7 @@ protected:
                 for (size_t i = 0; i < 3; ++i) worst = std::max(worst, int(std::abs(seen[i] - color[i]) + .499));
             }
         EXPECT_LE(worst, 1) << std::hex << screen.Row<uint32_t>(60)[80];
-        for (const int graph : graphs) DeleteHandle(graph);
+        for (const int texture : textures) DeleteHandle(texture);
     }
 };
 
@@ -301,7 +301,7 @@ TEST_P(Walls, AreBrightestWhereTheLightIsStrongest) {
         TearDown();
         hardware::LimitPrograms(byProcessor);
         SetUp();
-        const int ramp = MakeGraph(64, 64, [](int x, int) { return 0xFF000000 + uint32_t(x * 4 + 3) * 0x010101; });
+        const int ramp = MakeTexture(64, 64, [](int x, int) { return 0xFF000000 + uint32_t(x * 4 + 3) * 0x010101; });
         for (const auto& c : cases)
             for (const float strength : {1.f, 1.3f, 2.6f}) {
                 SCOPED_TRACE(testing::Message() << byProcessor << " " << &c - cases << " " << strength);
@@ -314,7 +314,7 @@ TEST_P(Walls, AreBrightestWhereTheLightIsStrongest) {
                                   .normal = c.normal};
                 Surface surface = {.kind = c.kind};
                 if (c.ramp == &Surface::toonShine) surface.specular = {1, 1, 1, 1};
-                surface.*c.ramp = {.graph = ramp, .join = Join::Multiply};
+                surface.*c.ramp = {.handle = ramp, .join = Join::Multiply};
                 ClearScreen();
                 DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip}, surface);
                 EXPECT_GE(PixelAt(80, 60) & 0xFF, 250);
@@ -325,7 +325,7 @@ TEST_P(Walls, AreBrightestWhereTheLightIsStrongest) {
 
 // Stripes that run to the horizon: with several samples for a pixel they are told apart farther away.
 TEST_P(Walls, StaySharpFromTheSide) {
-    const int stripes = *MakeGraph({64, 64}, {.format = GraphFormat::XRGB8, .target = true, .levels = 0});
+    const int stripes = *MakeTexture({64, 64}, {.format = TextureFormat::XRGB8, .target = true, .levels = 0});
     {
         const DrawOn picture(stripes);
         for (int x = 0; x < 64; x += 8) DrawBox({x, 0, x + 4, 64}, {255, 255, 255});
@@ -339,9 +339,9 @@ TEST_P(Walls, StaySharpFromTheSide) {
         ClearScreen();
         DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip},
                        {.kind = Surface::Unlit,
-                        .texture = {.graph = stripes, .filter = SurfaceTexture::Anisotropic, .samples = samples},
+                        .texture = {.handle = stripes, .filter = SurfaceTexture::Anisotropic, .samples = samples},
                         .cull = Surface::None});
-        const BaseImage screen = ReadScreen();
+        const Image screen = ReadScreen();
         int sum = 0;
         for (int y = Height / 2 + 1; y < Height; ++y) {
             const auto [darkest, brightest] = std::ranges::minmax(std::span(screen.Row<uint32_t>(y), Width));
@@ -353,14 +353,14 @@ TEST_P(Walls, StaySharpFromTheSide) {
 }
 
 TEST_P(Walls, ShowACellOfASheet) {
-    const int sheet = MakeGraph(40, 40, [](int x, int y) { return x < 20 || y < 20 ? 0xFF00FF00 : 0xFFFF0000 + x; });
+    const int sheet = MakeTexture(40, 40, [](int x, int y) { return x < 20 || y < 20 ? 0xFF00FF00 : 0xFFFF0000 + x; });
     const int cell = *MakePart(sheet, {20, 20, 40, 40});
     std::vector<Vertex3D> corners(4);
     for (size_t i = 0; i < 4; ++i)
         corners[i] = {.position = {i % 2 ? 20.f : 0, i < 2 ? 20.f : 0, 0}, .place = {i % 2, i / 2}};
     DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip, .pixels = true},
                    {.ink = {.smooth = false}, .kind = Surface::Unlit, .texture = {cell}, .cull = Surface::None});
-    const BaseImage screen = ReadScreen();
+    const Image screen = ReadScreen();
     for (int x = 0; x < 20; ++x) EXPECT_EQ(screen.Row<uint32_t>(10)[x] & 0xFFFFFF, uint32_t(0xFF0000 + 20 + x));
 }
 

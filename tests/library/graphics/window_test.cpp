@@ -3,9 +3,9 @@
 #include <optional>
 
 #include "graphics_test.h"
-#include "image/image_file.h"
+#include "library/image/image_file.h"
 #include "platform/system.h"
-#include "support/screen.h"
+#include "tests/support/screen.h"
 
 using namespace library;
 
@@ -13,16 +13,16 @@ namespace {
 
 uint32_t Noise(int x, int y) { return 0xFF000000 | ((uint32_t(x * 7919 + y * 104729) * 2654435761u) >> 8 & 0xFFFFFF); }
 
-class ShownPicture : public testing::TestWithParam<GraphicsApiType> {
+class ShownPicture : public testing::TestWithParam<Renderer> {
 protected:
     void SetUp() override {
         desktop.emplace();
         ASSERT_TRUE(desktop->Works());
         desktop->Do("mousemove 0 0");  // its pointer would lie over the picture
-        SetRunInBackgroundFlag(true);
+        SetRunsInBackground(true);
         ASSERT_TRUE(OpenGraphics(GetParam(), false));
-        picture = MakeGraph(Width, Height, Noise);
-        DrawGraph(picture, {0, 0});
+        picture = MakeTexture(Width, Height, Noise);
+        DrawTexture(picture, {0, 0});
     }
     void TearDown() override {
         CloseGraphics();
@@ -62,7 +62,7 @@ TEST_P(ShownPicture, HasSquarePixelsAndStaysWhenTheWindowChanges) {
 
 TEST_P(ShownPicture, IsSmoothWhereItIsSmaller) {
     SetPresentFilter(1);  // where it is larger, pixels stay sharp
-    DrawGraph(MakeGraph(Width, Height, [](int x, int) { return x % 2 ? 0xFFFFFFFF : 0xFF000000; }), {0, 0});
+    DrawTexture(MakeTexture(Width, Height, [](int x, int) { return x % 2 ? 0xFFFFFFFF : 0xFF000000; }), {0, 0});
     PresentFrame();
     SetWindowScaleRate(0.75, 0.75);
     EXPECT_TRUE(support::Eventually([&] {
@@ -83,19 +83,19 @@ TEST_P(ShownPicture, IsSavedAsItWasDrawn) {
     PresentFrame();
     support::TemporaryFolder folder;
     const std::string path = folder / "picture.png";
-    ASSERT_TRUE(SaveGraph(BackScreen, path));
-    EXPECT_FALSE(SaveGraph(BackScreen, path, {}, Rect{0, 0, Width + 1, Height}));
+    ASSERT_TRUE(SaveTexture(BackScreen, path));
+    EXPECT_FALSE(SaveTexture(BackScreen, path, {}, Rect{0, 0, Width + 1, Height}));
     const std::string bytes = support::ReadText(path);
-    const auto saved = LoadBaseImage(support::Bytes(bytes));
+    const auto saved = LoadImage(support::Bytes(bytes));
     ASSERT_TRUE(saved);
-    BaseImage colors = MakeBaseImage(Width, Height, XRGB32);
-    ASSERT_TRUE(BltWholeBaseImage(*saved, colors));
+    Image colors = MakeImage(Width, Height, XRGB32);
+    ASSERT_TRUE(CopyImage(*saved, colors));
     for (int y = 0; y < Height; ++y)
         for (int x = 0; x < Width; ++x)
             ASSERT_EQ(colors.Row<uint32_t>(y)[x] & 0xFFFFFF, Noise(x, y) & 0xFFFFFF) << x << ", " << y;
 }
 
-TEST_P(ShownPicture, GetsAnotherSizeAndKeepsItsGraphs) {
+TEST_P(ShownPicture, GetsAnotherSizeAndKeepsItsTextures) {
     static int restored;
     restored = 0;
     SetGraphicsRestoreCallback([] { ++restored; });
@@ -107,31 +107,30 @@ TEST_P(ShownPicture, GetsAnotherSizeAndKeepsItsGraphs) {
     SetGraphicsRestoreCallback(nullptr);
     EXPECT_EQ(restored, 1);
     RefreshWindowScreen();
-    DrawGraph(picture, {Width, 10});
-    const BaseImage screen = ReadScreen({Width * 2, Height + 10});
+    DrawTexture(picture, {Width, 10});
+    const Image screen = ReadScreen({Width * 2, Height + 10});
     EXPECT_EQ(screen.Row<uint32_t>(Height + 9)[Width * 2 - 1] & 0xFFFFFF, Noise(Width - 1, Height - 1) & 0xFFFFFF);
 }
 
 TEST(Ways, AreTakenFromTheNewestThatWorks) {
     support::VirtualScreen desktop;
     ASSERT_TRUE(desktop.Works());
-    const auto open = [](GraphicsApiType wanted, bool cardOnly) {
-        SelectGraphicsApi(wanted, cardOnly);
+    const auto open = [](Renderer wanted, bool cardOnly) {
+        SelectRenderer(wanted, cardOnly);
         EXPECT_TRUE(StartWindow());
         EXPECT_TRUE(StartGraphics());
-        const GraphicsApiType api = GetGraphicsApiType();
+        const Renderer renderer = GetRenderer();
         CloseGraphics();
-        return api;
+        return renderer;
     };
     const bool hasNewer = !std::getenv("MESA_GL_VERSION_OVERRIDE");  // tests/CMakeLists.txt
-    EXPECT_EQ(open(GraphicsApiType::Direct3D11, false),
-              hasNewer ? GraphicsApiType::Direct3D11 : GraphicsApiType::Direct3D9);
-    EXPECT_EQ(open(GraphicsApiType::Direct3D9, false), GraphicsApiType::Direct3D9);
-    EXPECT_EQ(open(GraphicsApiType::Software, false), GraphicsApiType::Software);
+    EXPECT_EQ(open(Renderer::OpenGL3, false), hasNewer ? Renderer::OpenGL3 : Renderer::OpenGL2);
+    EXPECT_EQ(open(Renderer::OpenGL2, false), Renderer::OpenGL2);
+    EXPECT_EQ(open(Renderer::Software, false), Renderer::Software);
     // A virtual screen has no card, but a driver that draws on the processor.
-    EXPECT_EQ(open(GraphicsApiType::Direct3D11, true), GraphicsApiType::Software);
+    EXPECT_EQ(open(Renderer::OpenGL3, true), Renderer::Software);
     platform::AssumeGraphicsCard();
-    EXPECT_NE(open(GraphicsApiType::Direct3D11, true), GraphicsApiType::Software);
+    EXPECT_NE(open(Renderer::OpenGL3, true), Renderer::Software);
     platform::AssumeGraphicsCard(false);
-    SelectGraphicsApi(GraphicsApiType::Direct3D11);
+    SelectRenderer(Renderer::OpenGL3);
 }

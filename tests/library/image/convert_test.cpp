@@ -1,4 +1,4 @@
-#include "image/convert.h"
+#include "library/image/convert.h"
 
 #include <bit>
 #include <cmath>
@@ -26,10 +26,10 @@ TEST(ColorFormats, FollowFromMasks) {
 }
 
 TEST(ColorFormats, MakeAndSplitPixels) {
-    EXPECT_EQ(MakeColorCodeForFormat(R5G6B5, {255, 128, 0}), 0xFC00u);
-    EXPECT_EQ(SplitColorCodeForFormat(R5G6B5, 0xFC00), (Color{255, 129, 0}));
-    EXPECT_EQ(MakeColorCodeForFormat(X1R5G5B5, {255, 255, 255, 0}), 0xFFFFu);
-    EXPECT_EQ(MakeColorCodeForFormat(GrayPalette, {10, 20, 30}), 20u);
+    EXPECT_EQ(ToPixel(R5G6B5, {255, 128, 0}), 0xFC00u);
+    EXPECT_EQ(FromPixel(R5G6B5, 0xFC00), (Color{255, 129, 0}));
+    EXPECT_EQ(ToPixel(X1R5G5B5, {255, 255, 255, 0}), 0xFFFFu);
+    EXPECT_EQ(ToPixel(GrayPalette, {10, 20, 30}), 20u);
     EXPECT_EQ(uint32_t(MakeColorCode(255, 128, 0)), 0xFFFF8000u);
 }
 
@@ -67,66 +67,65 @@ TEST(Convert, ChangesPixelsByTheirFormats) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        const BaseImage source = MakePicture(1, c.source, {c.pixel});
-        BaseImage target = MakePicture(1, c.target, {Untouched});
-        EXPECT_TRUE(BltWholeBaseImage(source, target));
+        const Image source = MakePicture(1, c.source, {c.pixel});
+        Image target = MakePicture(1, c.target, {Untouched});
+        EXPECT_TRUE(CopyImage(source, target));
         EXPECT_EQ(ReadPixels(target), Pixels{c.expected});
     }
 }
 
 TEST(Convert, FloatsAreCutToBytes) {
-    BaseImage source = MakeBaseImage(1, 1, Floats), target = MakeBaseImage(1, 1, ARGB32);
+    Image source = MakeImage(1, 1, Floats), target = MakeImage(1, 1, ARGB32);
     const float values[] = {1.5, 0.5, -1, NAN};
     std::copy_n(values, 4, source.Row<float>(0));
-    BltWholeBaseImage(source, target);
+    CopyImage(source, target);
     EXPECT_EQ(ReadPixels(target), Pixels{0x00FF7F00});
 }
 
 TEST(Convert, OptionsDecideTheAlpha) {
-    const BaseImage source = MakePicture(2, XRGB32, {0xFF00FF, 0x112233});
-    BaseImage target = MakeBaseImage(2, 1, ARGB32);
+    const Image source = MakePicture(2, XRGB32, {0xFF00FF, 0x112233});
+    Image target = MakeImage(2, 1, ARGB32);
     PixelConversion conversion{.source = source, .target = target, .area = source.Bounds()};
 
     conversion.keyToAlpha = true;
     conversion.keyColor = 0xFF00FF;
-    ConvertPixelFormatBlt(conversion);
+    ConvertPixels(conversion);
     EXPECT_EQ(ReadPixels(target), (Pixels{0x00FF00FF, 0xFF112233}));
 
     conversion.keyToAlpha = false;
     conversion.redToAlpha = conversion.alphaOnly = true;
-    ConvertPixelFormatBlt(conversion);
+    ConvertPixels(conversion);
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFF000000, 0x11000000}));
 }
 
 TEST(Convert, AnotherPictureIsTheAlpha) {
-    const BaseImage source = MakePicture(3, R5G6B5, {0xF800, 0xF800, 0xF800});
-    const BaseImage alpha = MakePicture(3, X1R5G5B5, {0, 0x7C00, 0x03FF});
-    BaseImage target = MakeBaseImage(3, 1, ARGB32);
-    EXPECT_TRUE(ConvertPixelFormatBlt({.source = source, .target = target, .area = source.Bounds(), .alpha = &alpha}));
+    const Image source = MakePicture(3, R5G6B5, {0xF800, 0xF800, 0xF800});
+    const Image alpha = MakePicture(3, X1R5G5B5, {0, 0x7C00, 0x03FF});
+    Image target = MakeImage(3, 1, ARGB32);
+    EXPECT_TRUE(ConvertPixels({.source = source, .target = target, .area = source.Bounds(), .alpha = &alpha}));
     EXPECT_EQ(ReadPixels(target), (Pixels{0x00FF0000, 0xFFFF0000, 0x00FF0000}));
 }
 
 TEST(Convert, PixelsMayBeLeftOutOrMirrored) {
-    const BaseImage source = MakePicture(3, XRGB32, {0xFF0000FF, 2, 0x0000FF});  // the highest byte doesn't count
-    BaseImage target = MakePicture(3, ARGB32, {7, 7, 7});
-    EXPECT_TRUE(ConvertPixelFormatBlt({.source = source, .target = target, .area = source.Bounds(), .skip = 0xFF}));
+    const Image source = MakePicture(3, XRGB32, {0xFF0000FF, 2, 0x0000FF});  // the highest byte doesn't count
+    Image target = MakePicture(3, ARGB32, {7, 7, 7});
+    EXPECT_TRUE(ConvertPixels({.source = source, .target = target, .area = source.Bounds(), .skip = 0xFF}));
     EXPECT_EQ(ReadPixels(target), (Pixels{7, 0xFF000002, 7}));
-    EXPECT_TRUE(ConvertPixelFormatBlt(
+    EXPECT_TRUE(ConvertPixels(
         {.source = source, .target = target, .area = {1, 0, 3, 1}, .position = {0, 0}, .mirrored = true}));
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFF0000FF, 0xFF000002, 7}));
 
-    const BaseImage indexes = MakePicture(3, GrayPalette, {1, 2, 1});
-    EXPECT_TRUE(ConvertPixelFormatBlt({.source = indexes, .target = target, .area = indexes.Bounds(), .skip = 1}));
+    const Image indexes = MakePicture(3, GrayPalette, {1, 2, 1});
+    EXPECT_TRUE(ConvertPixels({.source = indexes, .target = target, .area = indexes.Bounds(), .skip = 1}));
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFF0000FF, 0xFF020202, 7}));
 }
 
 // Over a large area, dithered pixels are as bright as those that they were.
 TEST(Convert, DitherKeepsTheBrightness) {
-    const BaseImage source = MakePicture(64, XRGB32, Pixels(64 * 64, 0x0D0204));
+    const Image source = MakePicture(64, XRGB32, Pixels(64 * 64, 0x0D0204));
     for (const Dither dither : {Dither::Ordered, Dither::Carried}) {
-        BaseImage target = MakeBaseImage(64, 64, R5G6B5);
-        EXPECT_TRUE(
-            ConvertPixelFormatBlt({.source = source, .target = target, .area = source.Bounds(), .dither = dither}));
+        Image target = MakeImage(64, 64, R5G6B5);
+        EXPECT_TRUE(ConvertPixels({.source = source, .target = target, .area = source.Bounds(), .dither = dither}));
         double red = 0, green = 0, blue = 0;
         for (const uint32_t pixel : ReadPixels(target))
             red += pixel >> 11, green += pixel >> 5 & 63, blue += pixel & 31;
@@ -134,19 +133,19 @@ TEST(Convert, DitherKeepsTheBrightness) {
         EXPECT_NEAR(green / (64 * 64), 2 / 4., .07);
         EXPECT_NEAR(blue / (64 * 64), 4 / 8., .07);
     }
-    const BaseImage white = MakePicture(1, XRGB32, {0xFFFFFF});
-    BaseImage target = MakeBaseImage(1, 1, R5G6B5);
-    ConvertPixelFormatBlt({.source = white, .target = target, .area = white.Bounds(), .dither = Dither::Ordered});
+    const Image white = MakePicture(1, XRGB32, {0xFFFFFF});
+    Image target = MakeImage(1, 1, R5G6B5);
+    ConvertPixels({.source = white, .target = target, .area = white.Bounds(), .dither = Dither::Ordered});
     EXPECT_EQ(ReadPixels(target), Pixels{0xFFFF});
 }
 
 TEST(Convert, PalettesCopyTheirIndexesOrFindTheNearestColour) {
     constexpr Palette swapped = {0xFF00FF, 0x102030};
-    const BaseImage source = MakePicture(2, SetupPaletteFormat(Colors), {1, 0});
-    BaseImage target = MakeBaseImage(2, 1, SetupPaletteFormat(swapped));
-    EXPECT_TRUE(ConvertPixelFormatBlt({.source = source, .target = target, .area = source.Bounds()}));
+    const Image source = MakePicture(2, SetupPaletteFormat(Colors), {1, 0});
+    Image target = MakeImage(2, 1, SetupPaletteFormat(swapped));
+    EXPECT_TRUE(ConvertPixels({.source = source, .target = target, .area = source.Bounds()}));
     EXPECT_EQ(ReadPixels(target), (Pixels{1, 0}));
-    BltWholeBaseImage(source, target);
+    CopyImage(source, target);
     EXPECT_EQ(ReadPixels(target), (Pixels{0, 1}));
 }
 
@@ -154,18 +153,17 @@ TEST(Convert, IndexesArePackedInPairs) {
     ColorFormat packed = GrayPalette;
     packed.bitsPerPixel = 4;
     packed.bytesPerPixel = 0;
-    const BaseImage source = MakePicture(3, GrayPalette, {1, 2, 3});
-    BaseImage target = MakeBaseImage(6, 1, packed);
+    const Image source = MakePicture(3, GrayPalette, {1, 2, 3});
+    Image target = MakeImage(6, 1, packed);
     EXPECT_EQ(target.pitch, 4);
     std::fill_n(target.pixels, 4, uint8_t(0x99));
     const auto convert = [&](int left) {
-        return ConvertPixelFormatBlt(
-            {.source = source, .target = target, .area = source.Bounds(), .position = {left, 0}});
+        return ConvertPixels({.source = source, .target = target, .area = source.Bounds(), .position = {left, 0}});
     };
     EXPECT_TRUE(convert(2));
     EXPECT_EQ((std::vector(target.pixels, target.pixels + 4)), (std::vector<uint8_t>{0x99, 0x21, 0x03, 0x99}));
     EXPECT_FALSE(convert(1));
-    EXPECT_FALSE(ConvertPixelFormatBlt({.source = MakePicture(2, R8, {0, 0}), .target = target, .area = {0, 0, 2, 1}}));
+    EXPECT_FALSE(ConvertPixels({.source = MakePicture(2, R8, {0, 0}), .target = target, .area = {0, 0, 2, 1}}));
 }
 
 // Every format to every other one and back: what both can hold comes home, and nothing else is written.
@@ -183,25 +181,25 @@ TEST(Convert, EachFormatGoesThereAndBack) {
     for (const ColorFormat& from : formats)
         for (const ColorFormat& to : formats) {
             SCOPED_TRACE(testing::Message() << int(&from - formats.data()) << " to " << int(&to - formats.data()));
-            BaseImage source = MakeBaseImage(1, 1, from), back = MakeBaseImage(1, 1, from);
-            BaseImage there = MakeBaseImage(2, 1, to);
+            Image source = MakeImage(1, 1, from), back = MakeImage(1, 1, from);
+            Image there = MakeImage(2, 1, to);
             std::fill_n(there.pixels, there.pitch, uint8_t(0x55));
-            ASSERT_TRUE(SetPixelBaseImage(source, {0, 0}, {1, 1, 1, 1}));  // grey, so that one channel tells all
-            ASSERT_TRUE(BltWholeBaseImage(source, there));
+            ASSERT_TRUE(SetPixel(source, {0, 0}, {1, 1, 1, 1}));  // grey, so that one channel tells all
+            ASSERT_TRUE(CopyImage(source, there));
             for (int i = to.bytesPerPixel; i < 2 * to.bytesPerPixel; ++i) EXPECT_EQ(there.pixels[i], 0x55);
-            ASSERT_TRUE(BltBaseImage(there, {0, 0, 1, 1}, back, {}));
-            const ColorF color = *GetPixelBaseImageF(back, {0, 0});
+            ASSERT_TRUE(CopyArea(there, {0, 0, 1, 1}, back, {}));
+            const ColorF color = *GetPixelF(back, {0, 0});
             const float coarsest = 1.f / float(std::min(steps(from, from.red), steps(to, to.red)));
             EXPECT_NEAR(color.red, 1, coarsest + .001f);
         }
 }
 
 TEST(Convert, FloatsKeepWhatIsBeyondTheWhole) {
-    BaseImage halves = MakeBaseImage(1, 1, SetupChannelFormat(4, 16, true)), floats = MakeBaseImage(1, 1, Floats);
-    EXPECT_TRUE(SetPixelBaseImage(halves, {0, 0}, {4, -1, .5, 1}));
-    BltWholeBaseImage(halves, floats);
-    EXPECT_EQ(GetPixelBaseImageF(floats, {0, 0}), (ColorF{4, -1, .5, 1}));
-    EXPECT_EQ(GetPixelBaseImage(floats, {0, 0}), (Color{255, 0, 127, 255}));
+    Image halves = MakeImage(1, 1, SetupChannelFormat(4, 16, true)), floats = MakeImage(1, 1, Floats);
+    EXPECT_TRUE(SetPixel(halves, {0, 0}, {4, -1, .5, 1}));
+    CopyImage(halves, floats);
+    EXPECT_EQ(GetPixelF(floats, {0, 0}), (ColorF{4, -1, .5, 1}));
+    EXPECT_EQ(GetPixel(floats, {0, 0}), (Color{255, 0, 127, 255}));
     EXPECT_EQ(FloatToHalf(1), 0x3C00);
     EXPECT_EQ(FloatToHalf(65504), 0x7BFF);
     EXPECT_EQ(FloatToHalf(1e-6f), 0);
@@ -213,11 +211,11 @@ TEST(Convert, RowsGiveWhatSinglePixelsGive) {
     for (const ColorFormat& from : {ARGB32, XRGB32, ABGR32, RGB24, R5G6B5, GrayPalette})
         for (const ColorFormat& to : {ARGB32, XRGB32, ABGR32, RGB24})
             for (int width : {1, 15, 16, 17, 18, 19, 50}) {
-                const BaseImage source = MakeNoise(width, 2, from);
-                BaseImage rows = MakeBaseImage(width, 2, to), single = MakeBaseImage(width, 2, to);
-                BltWholeBaseImage(source, rows);
+                const Image source = MakeNoise(width, 2, from);
+                Image rows = MakeImage(width, 2, to), single = MakeImage(width, 2, to);
+                CopyImage(source, rows);
                 for (int y = 0; y < 2; ++y)
-                    for (int x = 0; x < width; ++x) BltBaseImage(source, {x, y, x + 1, y + 1}, single, {x, y});
+                    for (int x = 0; x < width; ++x) CopyArea(source, {x, y, x + 1, y + 1}, single, {x, y});
                 EXPECT_EQ(ReadPixels(rows), ReadPixels(single)) << int(from.bitsPerPixel) << " bits, width " << width;
             }
 }

@@ -1,4 +1,4 @@
-#include "image/image_file.h"
+#include "library/image/image_file.h"
 
 #include <cstdio>
 
@@ -6,16 +6,16 @@
 
 #include <numeric>
 
-#include "image/png_filters.h"
+#include "library/image/png_filters.h"
 #include "pictures.h"
-#include "support/support.h"
+#include "tests/support/support.h"
 
 namespace library {
 namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-Result<BaseImage> Load(const Bytes& file) { return LoadBaseImage(std::as_bytes(std::span(file))); }
+Result<Image> Load(const Bytes& file) { return LoadImage(std::as_bytes(std::span(file))); }
 
 // ---- files as their kinds lay them out ----
 
@@ -308,8 +308,8 @@ TEST(ImageFiles, TexturesOfTheLatestKindAreRead) {
         const Bytes extension = LittleEndian(98, 3, 0, 1, 0);
         const auto image = Load(DDS({.height = 4, .width = 4, .number = 0x30315844}, Join({extension, c.block})));
         ASSERT_TRUE(image);
-        BaseImage pixels = MakeBaseImage(4, 4, ARGB32);
-        ASSERT_TRUE(BltWholeBaseImage(*image, pixels));
+        Image pixels = MakeImage(4, 4, ARGB32);
+        ASSERT_TRUE(CopyImage(*image, pixels));
         const Pixels all = ReadPixels(pixels);
         EXPECT_EQ((Pixels{all[0], all[6], all[9], all[15]}), c.pixels);
     }
@@ -424,72 +424,69 @@ TEST(PNGFilters, FollowTheirRule) {
 TEST(ImageFiles, WrittenFilesReadBack) {
     const support::TemporaryFolder folder;
     const std::string path = folder / "picture";
-    const auto readBack = [&] { return LoadBaseImage(support::Bytes(support::ReadText(path))); };
+    const auto readBack = [&] { return LoadImage(support::Bytes(support::ReadText(path))); };
     for (const ColorFormat& format : {ARGB32, XRGB32}) {
-        BaseImage image = MakeNoise(33, 9, format);
-        if (!format.alpha.width) BltWholeBaseImage(ConvertedTo(image, RGB24), image);
-        ASSERT_TRUE(WriteBaseImageAsPNG(path, image, 6));
+        Image image = MakeNoise(33, 9, format);
+        if (!format.alpha.width) CopyImage(ConvertedTo(image, RGB24), image);
+        ASSERT_TRUE(WritePNG(path, image, 6));
         EXPECT_EQ(ReadPixels(*readBack()), ReadPixels(image));
-        ASSERT_TRUE(WriteBaseImageAsDDS(path, image));
+        ASSERT_TRUE(WriteDDS(path, image));
         EXPECT_EQ(ReadPixels(*readBack()), ReadPixels(image));
-        ASSERT_TRUE(WriteBaseImageAsBMP(path, image));
+        ASSERT_TRUE(WriteBMP(path, image));
         EXPECT_EQ(ReadPixels(*readBack()), ReadPixels(ConvertedTo(image, RGB24)));
     }
-    const BaseImage white = MakePicture(1, X1R5G5B5, {0x7FFF});
-    ASSERT_TRUE(WriteBaseImageAsBMP(path, white));
+    const Image white = MakePicture(1, X1R5G5B5, {0x7FFF});
+    ASSERT_TRUE(WriteBMP(path, white));
     EXPECT_EQ(ReadPixels(*readBack()), Pixels{0xF8F8F8});
-    const BaseImage indexes = MakePicture(3, RGB332Palette, {1, 2, 3, 4, 5, 6});
-    ASSERT_TRUE(WriteBaseImageAsBMP(path, indexes));
+    const Image indexes = MakePicture(3, RGB332Palette, {1, 2, 3, 4, 5, 6});
+    ASSERT_TRUE(WriteBMP(path, indexes));
     EXPECT_EQ(ReadPixels(*readBack()), ReadPixels(indexes));
 
-    BaseImage red = MakeBaseImage(16, 16, XRGB32);
-    PaintBaseImage(red, {254, 0, 0});
-    ASSERT_TRUE(WriteBaseImageAsJPEG(path, red, 100));
+    Image red = MakeImage(16, 16, XRGB32);
+    FillImage(red, {254, 0, 0});
+    ASSERT_TRUE(WriteJPEG(path, red, 100));
     EXPECT_EQ(readBack()->Row<uint32_t>(3)[5], 0xFFFE0000);
 }
 
 TEST(ImageFiles, BytesOfChannelsBecomeColours) {
     const support::TemporaryFolder folder;
     for (const int channels : {3, 4}) {
-        ASSERT_TRUE(
-            WriteBaseImageAsDDS(folder / "picture", MakePicture(1, SetupChannelFormat(channels, 8), {0x80332211})));
-        const auto image = LoadBaseImage(folder / "picture");
+        ASSERT_TRUE(WriteDDS(folder / "picture", MakePicture(1, SetupChannelFormat(channels, 8), {0x80332211})));
+        const auto image = LoadImage(folder / "picture");
         ASSERT_TRUE(image);
-        EXPECT_EQ(GetPixelBaseImage(*image, {0, 0}), (Color{0x11, 0x22, 0x33, uint8_t(channels == 3 ? 255 : 0x80)}));
+        EXPECT_EQ(GetPixel(*image, {0, 0}), (Color{0x11, 0x22, 0x33, uint8_t(channels == 3 ? 255 : 0x80)}));
     }
 }
 
 TEST(ImageFiles, LoadAsAsked) {
     const support::TemporaryFolder folder;
     const std::string path = folder / "Ship.bmp";
-    ASSERT_TRUE(WriteBaseImageAsBMP(path, MakePicture(2, XRGB32, {0xFF0000, 0x0000FF})));
-    const auto load = [&](const PictureLoad& how) {
-        return ReadPixels(ConvertedTo(*LoadBaseImage(path, how), ARGB32));
-    };
+    ASSERT_TRUE(WriteBMP(path, MakePicture(2, XRGB32, {0xFF0000, 0x0000FF})));
+    const auto load = [&](const PictureLoad& how) { return ReadPixels(ConvertedTo(*LoadImage(path, how), ARGB32)); };
     EXPECT_EQ(load({.alphaFile = true}), (Pixels{0xFFFF0000, 0xFF0000FF})) << "there is none";
 
-    ASSERT_TRUE(WriteBaseImageAsBMP(folder / "Ship_a.bmp", MakePicture(2, XRGB32, {0x800000, 0x00FFFF})));
+    ASSERT_TRUE(WriteBMP(folder / "Ship_a.bmp", MakePicture(2, XRGB32, {0x800000, 0x00FFFF})));
     EXPECT_EQ(load({}), (Pixels{0xFFFF0000, 0xFF0000FF}));
     EXPECT_EQ(load({.alphaFile = true}), (Pixels{0x80FF0000, 0x000000FF}));
     EXPECT_EQ(load({.alphaFile = true, .mirrored = true, .multiplied = true}), (Pixels{0, 0x80800000}));
     const std::string alpha = support::ReadText(folder / "Ship_a.bmp");
     EXPECT_EQ(load({.alphaImage = support::Bytes(alpha)}), (Pixels{0x80FF0000, 0x000000FF}));
 
-    ASSERT_TRUE(WriteBaseImageAsBMP(folder / "Ship_a.bmp", MakePicture(1, XRGB32, {0})));
-    EXPECT_FALSE(LoadBaseImage(path, {.alphaFile = true})) << "another size";
+    ASSERT_TRUE(WriteBMP(folder / "Ship_a.bmp", MakePicture(1, XRGB32, {0})));
+    EXPECT_FALSE(LoadImage(path, {.alphaFile = true})) << "another size";
 }
 
 TEST(ImageFiles, FailedWritesAreReported) {
     const support::TemporaryFolder folder;
-    const BaseImage image = MakePicture(1, ARGB32, {1});
+    const Image image = MakePicture(1, ARGB32, {1});
     support::WriteText(folder / "file", "no folder");
-    for (const auto write : {WriteBaseImageAsPNG, WriteBaseImageAsJPEG}) {
+    for (const auto write : {WritePNG, WriteJPEG}) {
         EXPECT_FALSE(write(folder / "file/picture", image, 6));
-        EXPECT_FALSE(write(folder / "picture", BaseImage(), 6));
+        EXPECT_FALSE(write(folder / "picture", Image(), 6));
     }
     ColorFormat blocks;
     blocks.blockType = 6;
-    EXPECT_FALSE(WriteBaseImageAsDDS(folder / "picture", MakeBaseImage(4, 4, blocks)));
+    EXPECT_FALSE(WriteDDS(folder / "picture", MakeImage(4, 4, blocks)));
 }
 
 }  // namespace

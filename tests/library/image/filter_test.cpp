@@ -1,15 +1,15 @@
-#include "image/filter.h"
+#include "library/image/filter.h"
 
-#include "image/filter_rules.h"
+#include "library/image/filter_rules.h"
 #include "pictures.h"
 
 namespace library {
 namespace {
 
-uint32_t FilterPixel1(uint32_t pixel, const GraphFilter& filter, const ImageView* second = nullptr,
+uint32_t FilterPixel1(uint32_t pixel, const ImageFilter& filter, const ImageView* second = nullptr,
                       bool multiplied = false) {
-    BaseImage image = MakePicture(1, ARGB32, {pixel});
-    EXPECT_TRUE(FilterBaseImage(image, image, filter, second, multiplied));
+    Image image = MakePicture(1, ARGB32, {pixel});
+    EXPECT_TRUE(FilterImage(image, image, filter, second, multiplied));
     return ReadPixels(image)[0];
 }
 
@@ -17,7 +17,7 @@ TEST(Filters, ChangeSinglePixels) {
     const struct {
         const char* name;
         uint32_t pixel;
-        GraphFilter filter;
+        ImageFilter filter;
         uint32_t expected;
         bool multiplied = false;
     } cases[] = {
@@ -63,16 +63,16 @@ TEST(Filters, ChangeSinglePixels) {
 }
 
 TEST(Filters, GradientsPickByBrightness) {
-    const BaseImage gradient = MakePicture(2, ARGB32, {0xFF0000FF, 0x80FF0000});
+    const Image gradient = MakePicture(2, ARGB32, {0xFF0000FF, 0x80FF0000});
     EXPECT_EQ(FilterPixel1(0xFF101010, GradientMap{}, &gradient), 0xFF0000FFu);
     EXPECT_EQ(FilterPixel1(0xFF101010, GradientMap{.reverse = true}, &gradient), 0x80FF0000u);
 }
 
 TEST(Filters, ClippedPixelsMayKeepTheTarget) {
-    BaseImage target = MakePicture(2, ARGB32, {7, 7});
+    Image target = MakePicture(2, ARGB32, {7, 7});
     const auto clip = [&](const Pixels& source, int threshold, bool multiplied) {
-        EXPECT_TRUE(FilterBaseImage(MakePicture(2, ARGB32, source), target,
-                                    BrightClip{.above = true, .threshold = threshold}, nullptr, multiplied));
+        EXPECT_TRUE(FilterImage(MakePicture(2, ARGB32, source), target,
+                                BrightClip{.above = true, .threshold = threshold}, nullptr, multiplied));
     };
     clip({0xFF101010, 0xFFF0F0F0}, 128, false);
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFF101010, 7}));
@@ -91,10 +91,10 @@ TEST(Filters, QuotientsAreExact) {
 
 // Whole images go through several threads and other instructions.
 TEST(Filters, ImagesFollowTheRuleOfThePixel) {
-    const BaseImage source = MakeNoise(601, 331, ARGB32), above = MakeNoise(601, 331, ARGB32);
-    const auto expect = [&](const GraphFilter& filter, const auto& rule) {
-        BaseImage target = MakeBaseImage(601, 331, ARGB32);
-        EXPECT_TRUE(FilterBaseImage(source, target, filter, &above));
+    const Image source = MakeNoise(601, 331, ARGB32), above = MakeNoise(601, 331, ARGB32);
+    const auto expect = [&](const ImageFilter& filter, const auto& rule) {
+        Image target = MakeImage(601, 331, ARGB32);
+        EXPECT_TRUE(FilterImage(source, target, filter, &above));
         Pixels expected = ReadPixels(source);
         const Pixels other = ReadPixels(above);
         for (size_t i = 0; i < expected.size(); ++i)
@@ -118,8 +118,8 @@ TEST(Filters, ImagesFollowTheRuleOfThePixel) {
 }
 
 // The rule word for word: edge pixels repeat, first along the rows, then along the columns.
-Pixels BlurPlainly(const BaseImage& image, const GaussWeights& gauss) {
-    BaseImage source = CopyBaseImage(image), target = CopyBaseImage(image);
+Pixels BlurPlainly(const Image& image, const GaussWeights& gauss) {
+    Image source = CloneImage(image), target = CloneImage(image);
     for (const Point direction : {Point{1, 0}, Point{0, 1}}) {
         for (int y = 0; y < image.height; ++y)
             for (int x = 0; x < image.width; ++x)
@@ -133,16 +133,16 @@ Pixels BlurPlainly(const BaseImage& image, const GaussWeights& gauss) {
                         sum += gauss.weights[i] * (p(1 - 2 * i) + p(-2 * i) + p(2 * i - 1) + p(2 * i));
                     target.At(x, y)[channel] = uint8_t((gauss.weights[0] * p(0) + (sum >> 1)) >> 16);
                 }
-        source = CopyBaseImage(target);
+        source = CloneImage(target);
     }
     return ReadPixels(target);
 }
 
 TEST(Filters, GaussBlursBothWays) {
     for (const Gauss filter : {Gauss{0, 100}, Gauss{8, 300}, Gauss{16, 1600}, Gauss{100, 27200}}) {
-        BaseImage image = MakeNoise(37, 21, ARGB32);
+        Image image = MakeNoise(37, 21, ARGB32);
         const Pixels expected = BlurPlainly(image, MakeGaussWeights(filter));
-        EXPECT_TRUE(FilterBaseImage(image, image, filter));
+        EXPECT_TRUE(FilterImage(image, image, filter));
         EXPECT_EQ(ReadPixels(image), expected) << filter.pixelWidth;
     }
     EXPECT_EQ(FilterPixel1(0x12345678, Gauss{8, 0}), 0x12345678u);
@@ -150,71 +150,70 @@ TEST(Filters, GaussBlursBothWays) {
 }
 
 TEST(Filters, FillTheTopLeftOfTheTarget) {
-    const BaseImage source = MakePicture(2, ARGB32, {1, 2, 3, 4});
-    BaseImage target = MakePicture(3, ARGB32, {9, 9, 9});
-    EXPECT_TRUE(FilterBaseImage(source, target, Invert{}));
+    const Image source = MakePicture(2, ARGB32, {1, 2, 3, 4});
+    Image target = MakePicture(3, ARGB32, {9, 9, 9});
+    EXPECT_TRUE(FilterImage(source, target, Invert{}));
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFFFFFE, 0xFFFFFD, 9}));
 }
 
 TEST(Filters, TakeAllFormatsThatHaveColours) {
-    const BaseImage source = MakePicture(1, R5G6B5, {0xF800});
-    BaseImage target = MakePicture(1, RGB24, {0});
-    EXPECT_TRUE(FilterBaseImage(source, target, Invert{}));
+    const Image source = MakePicture(1, R5G6B5, {0xF800});
+    Image target = MakePicture(1, RGB24, {0});
+    EXPECT_TRUE(FilterImage(source, target, Invert{}));
     EXPECT_EQ(ReadPixels(target), Pixels{0x00FFFF});
-    BaseImage planes = MakeBaseImage(1, 1, RG8);
-    EXPECT_FALSE(FilterBaseImage(source, planes, Invert{}));
-    EXPECT_FALSE(FilterBaseImage(planes, target, Invert{}));
+    Image planes = MakeImage(1, 1, RG8);
+    EXPECT_FALSE(FilterImage(source, planes, Invert{}));
+    EXPECT_FALSE(FilterImage(planes, target, Invert{}));
 
     // Only this one calculates in floats.
-    BaseImage floats = MakeBaseImage(1, 1, SetupChannelFormat(4, 32, true));
-    EXPECT_TRUE(FilterBaseImage(source, floats, FloatColorScale{{3, 1, 1, 1}, {0, -1, 0, 0}}));
-    EXPECT_EQ(GetPixelBaseImageF(floats, {0, 0}), (ColorF{3, -1, 0, 1}));
+    Image floats = MakeImage(1, 1, SetupChannelFormat(4, 32, true));
+    EXPECT_TRUE(FilterImage(source, floats, FloatColorScale{{3, 1, 1, 1}, {0, -1, 0, 0}}));
+    EXPECT_EQ(GetPixelF(floats, {0, 0}), (ColorF{3, -1, 0, 1}));
     const FloatColorScale brighter = {{2, 1, 1, .5}, {0, 1, 0, 0}};
     for (const auto& [pixel, expected] : {std::pair(ColorF{1, 0, 0, .5}, ColorF{1, .25, 0, .25}), {{}, {}}}) {
-        SetPixelBaseImage(floats, {0, 0}, pixel);
-        EXPECT_TRUE(FilterBaseImage(floats, floats, brighter, nullptr, true));
-        EXPECT_EQ(GetPixelBaseImageF(floats, {0, 0}), expected) << "multiplied";
+        SetPixel(floats, {0, 0}, pixel);
+        EXPECT_TRUE(FilterImage(floats, floats, brighter, nullptr, true));
+        EXPECT_EQ(GetPixelF(floats, {0, 0}), expected) << "multiplied";
     }
 }
 
 TEST(Filters, ReadTheSourceAsItWas) {
-    const BaseImage noise = MakeNoise(12, 6, ARGB32);
+    const Image noise = MakeNoise(12, 6, ARGB32);
     constexpr Rect area = {0, 0, 10, 5};
-    for (const GraphFilter& filter :
-         {GraphFilter(Invert{}), GraphFilter(Gauss{8, 300}), GraphFilter(DownScale{2}), GraphFilter(Bicubic{{9, 5}})})
+    for (const ImageFilter& filter :
+         {ImageFilter(Invert{}), ImageFilter(Gauss{8, 300}), ImageFilter(DownScale{2}), ImageFilter(Bicubic{{9, 5}})})
         for (const Rect place : {Rect{0, 0, 12, 6}, {1, 1, 12, 6}}) {
-            BaseImage image = CopyBaseImage(noise), apart = CopyBaseImage(noise);
+            Image image = CloneImage(noise), apart = CloneImage(noise);
             ImageView target = image.Part(place), expected = apart.Part(place);
-            EXPECT_TRUE(FilterBaseImage(image.Part(area), target, filter));
-            EXPECT_TRUE(FilterBaseImage(noise.Part(area), expected, filter));
+            EXPECT_TRUE(FilterImage(image.Part(area), target, filter));
+            EXPECT_TRUE(FilterImage(noise.Part(area), expected, filter));
             EXPECT_EQ(ReadPixels(image), ReadPixels(apart)) << filter.index();
         }
 }
 
 TEST(Filters, BrightnessAndColourPlanesBecomePixels) {
-    const BaseImage luma = MakePicture(4, R8, {255, 0, 128, 16}), chroma = MakePicture(2, RG8, {0x8080, 0x80FF});
-    BaseImage target = MakePicture(4, ARGB32, {0, 0, 0, 0});
-    EXPECT_TRUE(FilterBaseImage(luma, target, YuvToRgb{.fullRange = true}, &chroma));
+    const Image luma = MakePicture(4, R8, {255, 0, 128, 16}), chroma = MakePicture(2, RG8, {0x8080, 0x80FF});
+    Image target = MakePicture(4, ARGB32, {0, 0, 0, 0});
+    EXPECT_TRUE(FilterImage(luma, target, YuvToRgb{.fullRange = true}, &chroma));
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFFFFFFFF, 0xFF000000, 0xFF8054FF, 0xFF1000F1}));
 
     target = MakePicture(2, ARGB32, {0, 0});
-    EXPECT_TRUE(FilterBaseImage(luma, target, YuvToRgb{.rightAlpha = true, .fullRange = true}, &chroma));
+    EXPECT_TRUE(FilterImage(luma, target, YuvToRgb{.rightAlpha = true, .fullRange = true}, &chroma));
     EXPECT_EQ(ReadPixels(target), (Pixels{0x80FFFFFF, 0x10000000}));
-    EXPECT_FALSE(FilterBaseImage(luma, target, YuvToRgb{}));
+    EXPECT_FALSE(FilterImage(luma, target, YuvToRgb{}));
     ColorFormat blocks = ARGB32;
     blocks.blockType = 1;
-    const BaseImage odd = MakeBaseImage(3, 1, RG8), texture = MakeBaseImage(4, 1, blocks);
-    for (const BaseImage* wrong : {&odd, &luma, &texture})
-        EXPECT_FALSE(FilterBaseImage(luma, target, YuvToRgb{}, wrong));
-    EXPECT_FALSE(FilterBaseImage(texture, target, YuvToRgb{}, &chroma));
+    const Image odd = MakeImage(3, 1, RG8), texture = MakeImage(4, 1, blocks);
+    for (const Image* wrong : {&odd, &luma, &texture}) EXPECT_FALSE(FilterImage(luma, target, YuvToRgb{}, wrong));
+    EXPECT_FALSE(FilterImage(texture, target, YuvToRgb{}, &chroma));
 }
 
 // ---- scales ----
 
 TEST(Scales, AverageBlocks) {
-    const BaseImage source = MakePicture(3, ARGB32, {0x281E140A, 0xFFFFFFFF, 9, 0x00000000, 0x01010101, 9});
-    BaseImage target = MakePicture(2, ARGB32, {5, 5});
-    EXPECT_TRUE(FilterBaseImage(source, target, DownScale{0}));
+    const Image source = MakePicture(3, ARGB32, {0x281E140A, 0xFFFFFFFF, 9, 0x00000000, 0x01010101, 9});
+    Image target = MakePicture(2, ARGB32, {5, 5});
+    EXPECT_TRUE(FilterImage(source, target, DownScale{0}));
     EXPECT_EQ(ReadPixels(target), (Pixels{0x4A474542, 5}));
 }
 
@@ -224,11 +223,11 @@ TEST(Scales, KeepWhatIsEvenAndAddNoRim) {
     Pixels spot(35, 0x00FFFFFF);  // invisible white around one colour
     for (const size_t i : {9, 10, 16, 17, 18, 24}) spot[i] = 0xFF000000 | color;
     for (const Size size : {Size{1, 1}, {3, 2}, {7, 5}, {20, 31}, {100, 3}})
-        for (const GraphFilter& filter : {GraphFilter(Bicubic{size}), GraphFilter(Lanczos3{size})}) {
-            BaseImage target = MakeBaseImage(size.width, size.height, ARGB32);
-            EXPECT_TRUE(FilterBaseImage(MakePicture(7, ARGB32, one), target, filter));
+        for (const ImageFilter& filter : {ImageFilter(Bicubic{size}), ImageFilter(Lanczos3{size})}) {
+            Image target = MakeImage(size.width, size.height, ARGB32);
+            EXPECT_TRUE(FilterImage(MakePicture(7, ARGB32, one), target, filter));
             for (const uint32_t pixel : ReadPixels(target)) EXPECT_EQ(pixel, 0x80000000 | color);
-            EXPECT_TRUE(FilterBaseImage(MakePicture(7, ARGB32, spot), target, filter));
+            EXPECT_TRUE(FilterImage(MakePicture(7, ARGB32, spot), target, filter));
             for (const uint32_t pixel : ReadPixels(target))
                 if (pixel >> 24) {
                     EXPECT_EQ(pixel & 0xFFFFFF, color) << size.width;
@@ -281,7 +280,7 @@ TEST(Blends, CombineColours) {
         {BlendType::Normal, 0x80404040, 0xFFFFFFFF, 0, true, 0x803F3F3F},
     };
     for (const auto& c : cases) {
-        const BaseImage above = MakePicture(1, ARGB32, {c.above});
+        const Image above = MakePicture(1, ARGB32, {c.above});
         EXPECT_EQ(FilterPixel1(c.below, BlendOver{c.type, c.ratio}, &above, c.multiplied), c.expected)
             << "type " << int(c.type);
     }
@@ -290,15 +289,15 @@ TEST(Blends, CombineColours) {
 }
 
 TEST(Blends, MixChannelsOfTwoPictures) {
-    const BaseImage other = MakePicture(1, ARGB32, {0x08050607});
+    const Image other = MakePicture(1, ARGB32, {0x08050607});
     EXPECT_EQ(FilterPixel1(0x04010203, MixChannels{{2, 1, 4, 7}}, &other), 0x08030205u);
     EXPECT_FALSE(CheckFilter(MixChannels{{8, 1, 4, 7}}, {1, 1}, Size{1, 1}));
 }
 
 TEST(Blends, TheSecondPictureCoversTheFirst) {
-    BaseImage image = MakePicture(4, ARGB32, Pixels(8, 0xFF000000));
-    const BaseImage above = MakePicture(2, XRGB32, {0x00FF0000, 0x000000FF});  // opaque without alpha
-    EXPECT_TRUE(FilterBaseImage(image, image, BlendOver{}, &above));
+    Image image = MakePicture(4, ARGB32, Pixels(8, 0xFF000000));
+    const Image above = MakePicture(2, XRGB32, {0x00FF0000, 0x000000FF});  // opaque without alpha
+    EXPECT_TRUE(FilterImage(image, image, BlendOver{}, &above));
     const Pixels pixels = ReadPixels(image);
     EXPECT_EQ(pixels[0], 0xFFFE0000u);
     EXPECT_EQ(pixels[7], 0xFF0000FEu);

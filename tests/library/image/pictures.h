@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "image/base_image.h"
+#include "library/image/image.h"
 
 namespace library {
 
@@ -24,8 +24,8 @@ inline Pixels ReadPixels(const ImageView& image) {
     return pixels;
 }
 
-inline BaseImage MakePicture(int width, const ColorFormat& format, const Pixels& pixels) {
-    BaseImage image = MakeBaseImage(width, int(pixels.size()) / width, format);
+inline Image MakePicture(int width, const ColorFormat& format, const Pixels& pixels) {
+    Image image = MakeImage(width, int(pixels.size()) / width, format);
     for (size_t i = 0; i < pixels.size(); ++i)
         std::copy_n(reinterpret_cast<const uint8_t*>(&pixels[i]), format.bytesPerPixel,
                     image.At(int(i) % width, int(i) / width));
@@ -41,15 +41,15 @@ struct Noise {
     }
 };
 
-inline BaseImage MakeNoise(int width, int height, const ColorFormat& format) {
+inline Image MakeNoise(int width, int height, const ColorFormat& format) {
     Pixels pixels(size_t(width) * height);
     std::ranges::generate(pixels, Noise());
     return MakePicture(width, format, pixels);
 }
 
-inline BaseImage ConvertedTo(const ImageView& image, const ColorFormat& format) {
-    BaseImage converted = MakeBaseImage(image.width, image.height, format);
-    BltWholeBaseImage(image, converted);
+inline Image ConvertedTo(const ImageView& image, const ColorFormat& format) {
+    Image converted = MakeImage(image.width, image.height, format);
+    CopyImage(image, converted);
     return converted;
 }
 

@@ -1,22 +1,22 @@
 // What filters and blends look like, as sheets of pictures that are kept with the tests.
-#include "image/filter.h"
-#include "image/image_file.h"
+#include "library/image/filter.h"
+#include "library/image/image_file.h"
 #include "pictures.h"
-#include "support/kept_picture.h"
+#include "tests/support/kept_picture.h"
 
 namespace library {
 namespace {
 
-BaseImage LoadPicture(const std::string& name) {
-    const auto image = LoadBaseImage(std::string(PICTURES "/") + name + ".png");
-    return image ? ConvertedTo(*image, ARGB32) : BaseImage();
+Image LoadPicture(const std::string& name) {
+    const auto image = LoadImage(std::string(PICTURES "/") + name + ".png");
+    return image ? ConvertedTo(*image, ARGB32) : Image();
 }
 
 // Pictures of the same size in rows, over a ground that shows what is transparent.
 class Sheet {
 public:
     Sheet(Size cell, int columns, int count) : cell(cell), columns(columns) {
-        image = MakeBaseImage(cell.width * columns, cell.height * ((count + columns - 1) / columns), ARGB32);
+        image = MakeImage(cell.width * columns, cell.height * ((count + columns - 1) / columns), ARGB32);
         for (int y = 0; y < image.height; ++y)
             for (int x = 0; x < image.width; ++x)
                 image.Row<uint32_t>(y)[x] = (x / 8 + y / 8) % 2 ? 0xFF708090 : 0xFF8090A0;
@@ -24,7 +24,7 @@ public:
     void Add(const ImageView& picture) {
         const int left = next % columns * cell.width, top = next / columns * cell.height;
         ImageView place = image.Part({left, top, left + cell.width, top + cell.height});
-        EXPECT_TRUE(FilterBaseImage(place, place, BlendOver{}, &picture));
+        EXPECT_TRUE(FilterImage(place, place, BlendOver{}, &picture));
         ++next;
     }
     void ExpectAsKept(const std::string& name) const { support::ExpectAsKept(name, image); }
@@ -32,13 +32,12 @@ public:
 private:
     Size cell;
     int columns, next = 0;
-    BaseImage image;
+    Image image;
 };
 
 TEST(Sheets, AVillageUnderEachFilter) {
-    const BaseImage village = LoadPicture("village"),
-                    dusk = MakePicture(3, ARGB32, {0xFF201040, 0xFFE06030, 0xFFFFF0B0});
-    const GraphFilter filters[] = {Mono{},
+    const Image village = LoadPicture("village"), dusk = MakePicture(3, ARGB32, {0xFF201040, 0xFFE06030, 0xFFFFF0B0});
+    const ImageFilter filters[] = {Mono{},
                                    Mono{.blue = -60, .red = 40},
                                    Gauss{8, 400},
                                    Gauss{32, 5000},
@@ -54,38 +53,38 @@ TEST(Sheets, AVillageUnderEachFilter) {
                                    FloatColorScale{{1.2f, 1, .7f, 1}, {.05f, 0, 0, 0}}};
     Sheet sheet({village.width, village.height}, 5, int(std::size(filters)) + 1);
     sheet.Add(village);
-    for (const GraphFilter& filter : filters) {
-        BaseImage picture = CopyBaseImage(village);
-        EXPECT_TRUE(FilterBaseImage(village, picture, filter, &dusk));
+    for (const ImageFilter& filter : filters) {
+        Image picture = CloneImage(village);
+        EXPECT_TRUE(FilterImage(village, picture, filter, &dusk));
         sheet.Add(picture);
     }
     sheet.ExpectAsKept("filters");
 }
 
 TEST(Sheets, AFaceOverAVillageUnderEachBlend) {
-    const BaseImage village = LoadPicture("village"), face = LoadPicture("face");
+    const Image village = LoadPicture("village"), face = LoadPicture("face");
     Sheet sheet({village.width, village.height}, 5, 18);
     sheet.Add(village);
     sheet.Add(face);
     for (int type = 0; type <= int(BlendType::MultipleAlphaOnly); ++type) {
         if (type == 1) continue;
-        BaseImage picture = CopyBaseImage(village);
-        EXPECT_TRUE(FilterBaseImage(village, picture, BlendOver{BlendType(type)}, &face));
+        Image picture = CloneImage(village);
+        EXPECT_TRUE(FilterImage(village, picture, BlendOver{BlendType(type)}, &face));
         sheet.Add(picture);
     }
     sheet.ExpectAsKept("blends");
 }
 
 TEST(Sheets, AFaceInOtherSizes) {
-    const BaseImage face = LoadPicture("face");
+    const Image face = LoadPicture("face");
     const ImageView part = face.Part({30, 10, 90, 55});
     Sheet sheet({part.width * 3, part.height * 3}, 2, 4);
     for (const Size size : {Size{part.width * 3, part.height * 3}, {face.width / 5, face.height / 5}})
-        for (const GraphFilter& filter : {GraphFilter(Bicubic{size}), GraphFilter(Lanczos3{size})}) {
+        for (const ImageFilter& filter : {ImageFilter(Bicubic{size}), ImageFilter(Lanczos3{size})}) {
             const ImageView& source = size.width > face.width ? part : face;
-            BaseImage picture = MakeBaseImage(part.width * 3, part.height * 3, ARGB32);
-            ClearRectBaseImage(picture, picture.Bounds());
-            EXPECT_TRUE(FilterBaseImage(source, picture, filter));
+            Image picture = MakeImage(part.width * 3, part.height * 3, ARGB32);
+            ClearArea(picture, picture.Bounds());
+            EXPECT_TRUE(FilterImage(source, picture, filter));
             sheet.Add(picture);
         }
     sheet.ExpectAsKept("scales");

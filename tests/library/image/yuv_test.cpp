@@ -1,4 +1,4 @@
-#include "image/yuv.h"
+#include "library/image/yuv.h"
 
 #include "pictures.h"
 
@@ -14,16 +14,16 @@ struct Frame {
 
 TEST(MovieFrames, BecomePixels) {
     Frame frame;
-    BaseImage image = MakeBaseImage(3, 3, XRGB32);
-    EXPECT_TRUE(ConvertYuvToBaseImage(frame.planar, image));
+    Image image = MakeImage(3, 3, XRGB32);
+    EXPECT_TRUE(ConvertYuv(frame.planar, image));
     EXPECT_EQ(ReadPixels(image), (Pixels{0xFF000000, 0xFFFEFEFE, 0xFFCA0000,  //
                                          0xFF808080, 0xFF808080, 0xFFFF1880,  //
                                          0xFF808080, 0xFF808080, 0xFF804EFF}));
     frame.planar.fullRange = true;
-    ConvertYuvToBaseImage(frame.planar, image);
+    ConvertYuv(frame.planar, image);
     EXPECT_EQ(ReadPixels(image)[0], 0xFF101010);
-    BaseImage small = MakeBaseImage(2, 3, XRGB32);
-    EXPECT_FALSE(ConvertYuvToBaseImage(frame.planar, small));
+    Image small = MakeImage(2, 3, XRGB32);
+    EXPECT_FALSE(ConvertYuv(frame.planar, small));
 }
 
 TEST(MovieFrames, KeepTheirColorsHoweverTheyAreCoded) {
@@ -43,8 +43,8 @@ TEST(MovieFrames, KeepTheirColorsHoweverTheyAreCoded) {
                                 .v = {&red.v, 1},
                                 .fullRange = red.fullRange,
                                 .bt709 = red.bt709};
-        BaseImage image = MakeBaseImage(1, 1, XRGB32);
-        EXPECT_TRUE(ConvertYuvToBaseImage(frame, image));
+        Image image = MakeImage(1, 1, XRGB32);
+        EXPECT_TRUE(ConvertYuv(frame, image));
         const Color color = FromARGB(ReadPixels(image)[0]);
         EXPECT_GE(color.red, 253);
         EXPECT_LE(color.green, 2);
@@ -60,7 +60,7 @@ TEST(MovieFrames, SamplesMayStandBetweenOthers) {
                          .u = {&packed[1], 4, 4},
                          .v = {&packed[3], 4, 4},
                          .chromaShiftY = 0};
-    BaseImage luma = MakeBaseImage(2, 1, R8), chroma = MakeBaseImage(1, 1, RG8);
+    Image luma = MakeImage(2, 1, R8), chroma = MakeImage(1, 1, RG8);
     EXPECT_TRUE(SplitYuvPlanes(frame, luma, chroma));
     EXPECT_EQ(ReadPixels(luma), (Pixels{10, 20}));
     EXPECT_EQ(ReadPixels(chroma), Pixels{0x0201});
@@ -68,7 +68,7 @@ TEST(MovieFrames, SamplesMayStandBetweenOthers) {
 
 TEST(MovieFrames, SplitForTheGraphicsDevice) {
     Frame frame;
-    BaseImage luma = MakeBaseImage(3, 3, R8), chroma = MakeBaseImage(2, 2, RG8);
+    Image luma = MakeImage(3, 3, R8), chroma = MakeImage(2, 2, RG8);
     EXPECT_TRUE(SplitYuvPlanes(frame.planar, luma, chroma));
     EXPECT_EQ(ReadPixels(luma), Pixels(frame.y.begin(), frame.y.end()));
     EXPECT_EQ(ReadPixels(chroma), (Pixels{0x8080, 0xFF80, 0x8080, 0x80FF}));

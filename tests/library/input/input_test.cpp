@@ -1,12 +1,12 @@
-#include "input/input.h"
+#include "library/input/input.h"
 
 #include <gtest/gtest.h>
 
+#include "library/window/window.h"
 #include "platform/report.h"
 #include "platform/window.h"
-#include "support/devices.h"
-#include "support/screen.h"
-#include "window/window.h"
+#include "tests/support/devices.h"
+#include "tests/support/screen.h"
 
 using namespace library;
 using support::Eventually;
@@ -34,9 +34,9 @@ protected:
         EndWindow();
         platform::UseHiddenDisplay(false);
     }
-    static JoypadState Read(int pad) {
+    static Pad Read(int pad) {
         PumpMessages();
-        return GetJoypadState(pad).value_or(JoypadState());
+        return GetPad(pad).value_or(Pad());
     }
     static inline std::string told;  // to whoever helps a player
 };
@@ -45,27 +45,26 @@ protected:
 
 TEST_F(PadsAtHand, GamepadsHaveOneLayout) {
     VirtualPad pad(VirtualPad::Gamepad);
-    ASSERT_TRUE(Until([] { return Read(1).hats[0] == -1 && GetJoypadButtonBits(1) == 0; }));
+    ASSERT_TRUE(Until([] { return Read(1).hats[0] == -1 && GetPadButtons(1) == 0; }));
     EXPECT_TRUE(told.starts_with("Pad 1: ") && told.ends_with(", its layout is known")) << told;
 
     enum Axis { X, Y, RightX, RightY, LeftTrigger, RightTrigger };
     const struct {
         int axis, value;
-        int JoypadState::*read;
+        int Pad::*read;
         int expected, bits;
     } axes[] = {
-        {X, -32768, &JoypadState::x, -1000, 2},    {X, 32767, &JoypadState::x, 1000, 4},
-        {X, 11000, &JoypadState::x, 0, 0},         {X, 20000, &JoypadState::x, 400, 4},
-        {Y, -32768, &JoypadState::y, -1000, 8},    {Y, 32767, &JoypadState::y, 1000, 1},
-        {RightX, 20000, &JoypadState::rx, 400, 0}, {RightY, -32768, &JoypadState::ry, -1000, 0},
+        {X, -32768, &Pad::x, -1000, 2},    {X, 32767, &Pad::x, 1000, 4},         {X, 11000, &Pad::x, 0, 0},
+        {X, 20000, &Pad::x, 400, 4},       {Y, -32768, &Pad::y, -1000, 8},       {Y, 32767, &Pad::y, 1000, 1},
+        {RightX, 20000, &Pad::rx, 400, 0}, {RightY, -32768, &Pad::ry, -1000, 0},
     };
     for (const auto& c : axes) {
         pad.SetAxis(c.axis, c.value);
         EXPECT_EQ(Read(1).*c.read, c.expected) << c.axis << " at " << c.value;
-        EXPECT_EQ(GetJoypadButtonBits(1), c.bits) << c.axis << " at " << c.value;
+        EXPECT_EQ(GetPadButtons(1), c.bits) << c.axis << " at " << c.value;
         pad.SetAxis(c.axis, 0);
     }
-    ChangePadDeadZone(1, 0.15);
+    SetPadDeadZone(1, 0.15);
     pad.SetAxis(X, 11000);
     EXPECT_GT(Read(1).x, 0);
     pad.SetAxis(X, 0);
@@ -74,7 +73,7 @@ TEST_F(PadsAtHand, GamepadsHaveOneLayout) {
     EXPECT_EQ(Read(1).z, 1000);
     pad.SetAxis(RightTrigger, 32767);
     EXPECT_EQ(Read(1).z, 0);
-    const auto raw = ReadXInputPadState(1);
+    const auto raw = GetGamepad(1);
     ASSERT_TRUE(raw);
     EXPECT_EQ(raw->leftTrigger, 255);
     EXPECT_TRUE(IsGamepad(1));
@@ -90,29 +89,29 @@ TEST_F(PadsAtHand, GamepadsHaveOneLayout) {
     for (const auto& c : buttons) {
         for (const int button : c.pressed) pad.Press(button);
         EXPECT_EQ(Read(1).hats[0], c.hat);
-        EXPECT_EQ(GetJoypadButtonBits(1), c.bits);
+        EXPECT_EQ(GetPadButtons(1), c.bits);
         for (const int button : c.pressed) pad.Press(button, false);
     }
 }
 
 TEST_F(PadsAtHand, OtherPadsTellWhatTheyHave) {
     VirtualPad pad(VirtualPad::Joystick, 2, 12, 1);
-    ASSERT_TRUE(Until([] { return GetJoypadButtonBits(1) == 0 && Read(1).hats[0] == -1; }));
+    ASSERT_TRUE(Until([] { return GetPadButtons(1) == 0 && Read(1).hats[0] == -1; }));
     EXPECT_TRUE(told.starts_with("Pad 1: ") && told.ends_with(", its layout is not known")) << told;
     const struct { int hat, angle, bits; } hats[] = {{1, 0, 8}, {3, 4500, 0xC}, {6, 13500, 5}, {8, 27000, 2}};
     for (const auto& c : hats) {
         pad.SetHat(0, c.hat);
         EXPECT_EQ(Read(1).hats[0], c.angle);
-        EXPECT_EQ(GetJoypadButtonBits(1), c.bits);
+        EXPECT_EQ(GetPadButtons(1), c.bits);
     }
     pad.SetHat(0, 0);
     pad.Press(11);
     Read(1);
-    EXPECT_EQ(GetJoypadButtonBits(1), 0x10 << 11);
-    EXPECT_FALSE(ReadXInputPadState(1));
+    EXPECT_EQ(GetPadButtons(1), 0x10 << 11);
+    EXPECT_FALSE(GetGamepad(1));
     EXPECT_FALSE(IsGamepad(1));
     EXPECT_EQ(CheckAnyInputDown(2), 0);
-    EXPECT_FALSE(GetJoypadState(9));
+    EXPECT_FALSE(GetPad(9));
 }
 
 TEST(Input, FindsTheGamesPixelInAScaledWindow) {
@@ -128,7 +127,7 @@ TEST(Input, FindsTheGamesPixelInAScaledWindow) {
     ASSERT_TRUE(Until([&] { return inside().Width() == 640; }));
     screen.Do("mousemove " + std::to_string(inside().left + 201) + " " + std::to_string(inside().top + 100) +
               " click 3 click 5 click 5 click 4");
-    EXPECT_TRUE(Until([] { return GetMouseButtonBits() == 2; }));
+    EXPECT_TRUE(Until([] { return GetMouseButtons() == 2; }));
     EXPECT_EQ(GetMousePosition(), (Point{100, 50}));
     ASSERT_TRUE(Until([] { return TakeMouseWheelRotation(false) == 1; })) << "turning back counts from anew";
     EXPECT_EQ(TakeMouseWheelRotation(true), 1);
@@ -136,7 +135,7 @@ TEST(Input, FindsTheGamesPixelInAScaledWindow) {
 
     screen.Do("keydown Right");
     EXPECT_TRUE(Until([] { return IsKeyDown(0xCD); }));
-    EXPECT_EQ(GetJoypadButtonBits(0x1001), 4);
+    EXPECT_EQ(GetPadButtons(0x1001), 4);
     EXPECT_EQ(CheckAnyInputDown(1), 0xCD);
     EXPECT_FALSE(CheckAnyInputDown(4));
     screen.Do("keyup Right");

@@ -2,10 +2,10 @@
 #include <cmath>
 #include <numbers>
 
-#include "graphics/hardware/device_state.h"
-#include "library/graphics/graphics_test.h"
-#include "model/models.h"
-#include "support/kept_picture.h"
+#include "library/graphics/hardware/device_state.h"
+#include "library/model/models.h"
+#include "tests/library/graphics/graphics_test.h"
+#include "tests/support/kept_picture.h"
 
 namespace library {
 namespace {
@@ -108,7 +108,7 @@ TEST_P(Figures, LookAsTheyWereKept) {
 
 // Whether the device or the processor bends them.
 TEST_P(Figures, BendAlikeWithManyBones) {
-    std::array<BaseImage, 3> seen;
+    std::array<Image, 3> seen;
     for (const size_t i : {0, 1, 2}) {
         const int figure = *MakeModel(*MakeModelBase(MakeFigure(std::array{3, 7, 11}[i])));
         Model& model = *LookupHandle<Model>(figure);
@@ -129,7 +129,7 @@ TEST_P(Figures, BendAlikeWithManyBones) {
 
 // Cards without room for programs with light show the same figures, but that light is even between the vertices.
 TEST_P(Figures, AreLitAndBentByTheProcessor) {
-    std::array<BaseImage, 2> seen;
+    std::array<Image, 2> seen;
     for (const bool limited : {false, true}) {
         TearDown();
         hardware::LimitPrograms(limited);
@@ -181,7 +181,7 @@ TEST_P(Figures, OutlinesAreAsWideAtAnySize) {
                 {{{size, 0, 0, 0}, {0, size, 0, 0}, {0, 0, size, 0}, {160, 20, 0, 1}}}};
             ClearScreen();
             DrawModel(figure);
-            const BaseImage screen = ReadScreen({320, 240});
+            const Image screen = ReadScreen({320, 240});
             int blue = 0;
             for (int x = 0; x < 160; ++x) blue += screen.At(x, 120)[0] > 128;
             EXPECT_NEAR(blue, c.seen, 1);
@@ -193,7 +193,7 @@ TEST_P(Figures, CopiesLookLikeSingleDraws) {
         *MakeModelBase({.frames = {{}}, .materials = {{}}, .meshes = {Turn(3, [](double) { return 1.; })}});
     const int figure = *MakeModel(base);
     Model& model = *LookupHandle<Model>(figure);
-    std::array<BaseImage, 2> seen;
+    std::array<Image, 2> seen;
     for (const bool copied : {false, true}) {
         ClearScreen();
         for (int i = 0; i < 3000; ++i) {

@@ -1,11 +1,11 @@
-#include "model/live2d.h"
+#include "library/model/live2d.h"
 
 #include <filesystem>
 
-#include "core/log.h"
-#include "model/live2d_values.h"
+#include "library/core/log.h"
+#include "library/model/live2d_values.h"
 #include "platform/system.h"
-#include "support/support.h"
+#include "tests/support/support.h"
 
 namespace library {
 namespace {

@@ -1,8 +1,8 @@
-#include "model/models.h"
+#include "library/model/models.h"
 
-#include "library/graphics/graphics_test.h"
-#include "library/graphics/recorded_meshes.h"
-#include "model/bend.h"
+#include "library/model/bend.h"
+#include "tests/library/graphics/graphics_test.h"
+#include "tests/library/graphics/recorded_meshes.h"
 
 namespace library {
 namespace {
@@ -10,7 +10,7 @@ namespace {
 class Models : public testing::Test {
 protected:
     void SetUp() override {
-        ASSERT_TRUE(OpenGraphics(GraphicsApiType::Software));
+        ASSERT_TRUE(OpenGraphics(Renderer::Software));
         recorder.emplace();
         StartModels();
     }
@@ -221,27 +221,27 @@ TEST_F(Models, OutlinesAreDrawnBesideTheirFigures) {
 }
 
 TEST_F(Models, OutliveTheirBase) {
-    const int picture = MakeGraph(2, 2, [](int, int) { return 0xFFFFFFFF; });
+    const int picture = MakeTexture(2, 2, [](int, int) { return 0xFFFFFFFF; });
     ModelBase base = MakeBase();
-    base.graphs = {picture};
+    base.textures = {picture};
     const int baseHandle = *MakeModelBase(base), model = *MakeModel(baseHandle);
     DeleteHandle(baseHandle);
     EXPECT_FALSE(MakeModel(baseHandle));
     DrawModel(model);
     EXPECT_EQ(draws.size(), 1);
-    EXPECT_TRUE(GetGraphSize(picture));
+    EXPECT_TRUE(GetTextureSize(picture));
     DeleteHandle(model);
-    EXPECT_FALSE(GetGraphSize(picture));
+    EXPECT_FALSE(GetTextureSize(picture));
 }
 
 TEST_F(Models, RampsAreMadeAnewWhenTheyAreGone) {
     for (const int ramp : {-1, -2}) {
-        const int graph = GetRampTexture(ramp);
-        EXPECT_EQ(graph, GetRampTexture(ramp));
-        const BaseImage pixels = *ReadGraph(graph);
+        const int texture = GetRampTexture(ramp);
+        EXPECT_EQ(texture, GetRampTexture(ramp));
+        const Image pixels = *ReadTexture(texture);
         EXPECT_EQ(pixels.Row<uint32_t>(7)[70] & 0xFFFFFF, ramp == -1 ? 0x555555 : 0x464646);
-        ReleaseAllGraphs();
-        EXPECT_TRUE(GetGraphSize(GetRampTexture(ramp)));
+        ReleaseAllTextures();
+        EXPECT_TRUE(GetTextureSize(GetRampTexture(ramp)));
     }
     EXPECT_EQ(GetRampTexture(0), -1);
 }

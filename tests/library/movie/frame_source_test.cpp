@@ -1,9 +1,9 @@
-#include "movie/frame_source.h"
+#include "library/movie/frame_source.h"
 
 #include <chrono>
 
-#include "support/media.h"
-#include "support/support.h"
+#include "tests/support/media.h"
+#include "tests/support/support.h"
 
 namespace library {
 namespace {

@@ -1,4 +1,4 @@
-#include "movie/movie.h"
+#include "library/movie/movie.h"
 
 #include <unistd.h>
 
@@ -6,20 +6,20 @@
 #include <cstdlib>
 #include <limits>
 
-#include "core/clock.h"
-#include "core/handles.h"
-#include "graphics/drawing.h"
-#include "graphics/filters.h"
-#include "graphics/graphs.h"
-#include "graphics/screens.h"
-#include "image/base_image.h"
+#include "library/core/clock.h"
+#include "library/core/handles.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/filters.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
+#include "library/image/image.h"
+#include "library/sound/sound.h"
+#include "library/sound/sound_handles.h"
+#include "library/window/window.h"
 #include "platform/window.h"
-#include "sound/sound.h"
-#include "sound/sound_handles.h"
-#include "support/media.h"
-#include "support/screen.h"
-#include "support/support.h"
-#include "window/window.h"
+#include "tests/support/media.h"
+#include "tests/support/screen.h"
+#include "tests/support/support.h"
 
 namespace library {
 namespace {
@@ -27,7 +27,7 @@ namespace {
 constexpr int Frames = 25, Rate = 25;
 
 // Movies of a second, drawn by the processor or by a device. Each picture is as grey as its number says.
-class Movie : public testing::TestWithParam<GraphicsApiType> {
+class Movie : public testing::TestWithParam<Renderer> {
 protected:
     static void SetUpTestSuite() {
         files = std::make_unique<support::TemporaryFolder>();
@@ -50,9 +50,9 @@ protected:
         setenv("SDL_AUDIODRIVER", "dummy", 1);
         platform::UseHiddenDisplay();
         EXPECT_TRUE(ChangeScreenMode({64, 48}));
-        SelectGraphicsApi(GetParam());
+        SelectRenderer(GetParam());
         ASSERT_TRUE(StartWindow());
-        SetRunInBackgroundFlag(true);
+        SetRunsInBackground(true);
         ASSERT_TRUE(StartGraphics());
         StartSound();
         StartMovies();
@@ -68,14 +68,14 @@ protected:
     }
 
     // The number of the picture that a draw shows.
-    static int Shown(int graph) {
-        DrawGraph(graph, {0, 0}, {.opaque = true});
-        const Color color = FromARGB(ReadGraph(BackScreen, Rect{0, 0, 32, 16})->Row<uint32_t>(8)[16]);
+    static int Shown(int texture) {
+        DrawTexture(texture, {0, 0}, {.opaque = true});
+        const Color color = FromARGB(ReadTexture(BackScreen, Rect{0, 0, 32, 16})->Row<uint32_t>(8)[16]);
         EXPECT_NEAR(color.red, color.blue, 3);
         return int(std::lround(color.green / 1.164 / 8));
     }
-    static bool Ends(int graph) {
-        return support::Eventually([graph] { return Shown(graph), !GetMovieState(graph)->isPlaying; });
+    static bool Ends(int texture) {
+        return support::Eventually([texture] { return Shown(texture), !GetMovieState(texture)->isPlaying; });
     }
 
     // Where the sound track of the one movie is, in ms; -1: it is silent.
@@ -92,45 +92,45 @@ protected:
 };
 std::unique_ptr<support::TemporaryFolder> Movie::files;
 
-INSTANTIATE_TEST_SUITE_P(Software, Movie, testing::Values(GraphicsApiType::Software));
-INSTANTIATE_TEST_SUITE_P(Direct3D11, Movie, testing::Values(GraphicsApiType::Direct3D11));
-INSTANTIATE_TEST_SUITE_P(Old, Movie, testing::Values(GraphicsApiType::Direct3D9));
+INSTANTIATE_TEST_SUITE_P(Software, Movie, testing::Values(Renderer::Software));
+INSTANTIATE_TEST_SUITE_P(OpenGL3, Movie, testing::Values(Renderer::OpenGL3));
+INSTANTIATE_TEST_SUITE_P(OpenGL2, Movie, testing::Values(Renderer::OpenGL2));
 
 TEST_P(Movie, PlaysFromItsFirstPictureToItsLast) {
     for (const char* name : {"theora.ogv", "mpeg4.avi", "silent.ogv"}) {
         SCOPED_TRACE(name);
-        const int graph = LoadGraph(*files / name).Or(-1);
-        ASSERT_GE(graph, 0);
-        const Size size = GetGraphSize(graph).value_or(Size{});
+        const int texture = LoadTexture(*files / name).Or(-1);
+        ASSERT_GE(texture, 0);
+        const Size size = GetTextureSize(texture).value_or(Size{});
         EXPECT_EQ(size, (Size{32, 16}));
-        EXPECT_EQ(GetMovieState(graph)->frames, Frames);
-        EXPECT_EQ(GetMovieState(graph)->framePeriod, 1000000 / Rate);
-        EXPECT_EQ(Shown(graph), 0);
-        EXPECT_FALSE(GetMovieState(graph)->isPlaying);
+        EXPECT_EQ(GetMovieState(texture)->frames, Frames);
+        EXPECT_EQ(GetMovieState(texture)->framePeriod, 1000000 / Rate);
+        EXPECT_EQ(Shown(texture), 0);
+        EXPECT_FALSE(GetMovieState(texture)->isPlaying);
 
         bool hasSound = false;
         const int64_t begin = GetMicrosecondTime();
-        PlayMovie(graph, false);
-        EXPECT_TRUE(GetMovieState(graph)->isPlaying);
+        PlayMovie(texture, false);
+        EXPECT_TRUE(GetMovieState(texture)->isPlaying);
         int last = 0;
         EXPECT_TRUE(support::Eventually([&] {
-            const int shown = Shown(graph);
+            const int shown = Shown(texture);
             EXPECT_GE(shown, last);
             if (const int64_t heard = Heard(); heard >= 0) {
                 hasSound = true;
-                EXPECT_NEAR(double(GetMovieState(graph)->time), double(heard), 250);
+                EXPECT_NEAR(double(GetMovieState(texture)->time), double(heard), 250);
             }
             last = shown;
-            return !GetMovieState(graph)->isPlaying;
+            return !GetMovieState(texture)->isPlaying;
         }));
         EXPECT_GE(GetMicrosecondTime() - begin, 900000);
         EXPECT_EQ(hasSound, name != std::string_view("silent.ogv"));
-        EXPECT_TRUE(support::Eventually([graph] { return Shown(graph) == Frames - 1; }));  // it stays
+        EXPECT_TRUE(support::Eventually([texture] { return Shown(texture) == Frames - 1; }));  // it stays
 
-        PlayMovie(graph, false);  // from the beginning
-        EXPECT_LT(GetMovieState(graph)->time, 500);
-        DeleteHandle(graph);  // while it plays
-        EXPECT_FALSE(GetMovieState(graph));
+        PlayMovie(texture, false);  // from the beginning
+        EXPECT_LT(GetMovieState(texture)->time, 500);
+        DeleteHandle(texture);  // while it plays
+        EXPECT_FALSE(GetMovieState(texture));
     }
 }
 
@@ -142,7 +142,7 @@ TEST_P(Movie, HasTheColorsItWasMadeWith) {
         const std::string file = *files / (coding + std::string(".mp4"));
         support::RunFfmpeg(red + "-vf scale=out_color_matrix=" + coding + ",format=yuv420p -colorspace " + coding +
                            " -c:v libx264 -qp 4 " + file);
-        DrawGraph(LoadGraph(file).Or(-1), {0, 0}, {.opaque = true});
+        DrawTexture(LoadTexture(file).Or(-1), {0, 0}, {.opaque = true});
         const Color color = GetPixel(BackScreen, {20, 20}).value_or(Color{});
         EXPECT_GE(color.red, 250);
         EXPECT_LE(color.green, 4);
@@ -153,129 +153,129 @@ TEST_P(Movie, HasTheColorsItWasMadeWith) {
 TEST_P(Movie, GoesWhereItIsSent) {
     for (const char* name : {"theora.ogv", "mpeg4.avi"}) {
         SCOPED_TRACE(name);
-        const int graph = LoadGraph(*files / name).Or(-1);
+        const int texture = LoadTexture(*files / name).Or(-1);
         for (const int frame : {10, 24, 3}) {
-            EXPECT_TRUE(SeekMovie(graph, frame * 1000 / Rate));
-            EXPECT_EQ(Shown(graph), frame);
-            EXPECT_EQ(GetMovieState(graph)->time, frame * 1000 / Rate);
+            EXPECT_TRUE(SeekMovie(texture, frame * 1000 / Rate));
+            EXPECT_EQ(Shown(texture), frame);
+            EXPECT_EQ(GetMovieState(texture)->time, frame * 1000 / Rate);
         }
-        EXPECT_FALSE(SeekMovie(graph, 1000));
-        EXPECT_FALSE(SeekMovie(graph, -1));
+        EXPECT_FALSE(SeekMovie(texture, 1000));
+        EXPECT_FALSE(SeekMovie(texture, -1));
 
-        SeekMovie(graph, 200);
-        SetMovieVolume(graph, 5000);
-        SetMovieSpeed(graph, 0.25);
-        PlayMovie(graph, false);
-        EXPECT_TRUE(support::Eventually([&] { return Shown(graph) > 5; }));
-        PauseMovie(graph);
-        const int time = GetMovieState(graph)->time;
+        SeekMovie(texture, 200);
+        SetMovieVolume(texture, 5000);
+        SetMovieSpeed(texture, 0.25);
+        PlayMovie(texture, false);
+        EXPECT_TRUE(support::Eventually([&] { return Shown(texture) > 5; }));
+        PauseMovie(texture);
+        const int time = GetMovieState(texture)->time;
         WaitMilliseconds(100);
-        EXPECT_EQ(GetMovieState(graph)->time, time);
-        EXPECT_FALSE(GetMovieState(graph)->isPlaying);
+        EXPECT_EQ(GetMovieState(texture)->time, time);
+        EXPECT_FALSE(GetMovieState(texture)->isPlaying);
 
-        SetMovieSpeed(graph, 4);
-        SeekMovie(graph, 900);
-        PlayMovie(graph, true);
-        EXPECT_TRUE(support::Eventually([&] { return Shown(graph) < 10; }));  // round and round
-        EXPECT_TRUE(GetMovieState(graph)->isPlaying);
+        SetMovieSpeed(texture, 4);
+        SeekMovie(texture, 900);
+        PlayMovie(texture, true);
+        EXPECT_TRUE(support::Eventually([&] { return Shown(texture) < 10; }));  // round and round
+        EXPECT_TRUE(GetMovieState(texture)->isPlaying);
         PauseMoviesOnDeactivate();
-        EXPECT_TRUE(GetMovieState(graph)->isPlaying);
+        EXPECT_TRUE(GetMovieState(texture)->isPlaying);
         ResumeMoviesAfterActivate();
-        const int held = GetMovieState(graph)->time;
-        EXPECT_TRUE(support::Eventually([&] { return GetMovieState(graph)->time != held; }));
+        const int held = GetMovieState(texture)->time;
+        EXPECT_TRUE(support::Eventually([&] { return GetMovieState(texture)->time != held; }));
     }  // the end of the movie system finds them playing
 }
 
 TEST_P(Movie, KeepsItsSoundBehindTheLastPicture) {
-    const int graph = LoadGraph(*files / "long_tone.ogv").Or(-1);
-    Shown(graph);  // the first draw may take long
-    const auto waitFor = [&](int64_t ms) { return support::Eventually([&] { return Shown(graph), Heard() > ms; }); };
-    SeekMovie(graph, 900);
-    PlayMovie(graph);  // once, as it was opened
+    const int texture = LoadTexture(*files / "long_tone.ogv").Or(-1);
+    Shown(texture);  // the first draw may take long
+    const auto waitFor = [&](int64_t ms) { return support::Eventually([&] { return Shown(texture), Heard() > ms; }); };
+    SeekMovie(texture, 900);
+    PlayMovie(texture);  // once, as it was opened
     EXPECT_TRUE(waitFor(1300));
     PauseMoviesOnDeactivate();
     EXPECT_EQ(Heard(), -1);
     ResumeMoviesAfterActivate();
     EXPECT_GT(Heard(), 1200);
     EXPECT_TRUE(waitFor(1600));
-    PauseMovie(graph);
-    PlayMovie(graph, false);
+    PauseMovie(texture);
+    PlayMovie(texture, false);
     EXPECT_GT(Heard(), 1500);
-    EXPECT_EQ(Shown(graph), Frames - 1);
-    PauseMovie(graph);
+    EXPECT_EQ(Shown(texture), Frames - 1);
+    PauseMovie(texture);
 
     // In a loop the sound goes round by itself.
-    PlayMovie(graph, true);
+    PlayMovie(texture, true);
     EXPECT_TRUE(waitFor(1900));
     const int64_t before = GetMillisecondTime();
-    SeekMovie(graph, 400);
+    SeekMovie(texture, 400);
     const int64_t heard = Heard();
     EXPECT_GE(heard, 400);
     EXPECT_LE(heard, 420 + GetMillisecondTime() - before);
-    PauseMovie(graph);
-    PlayMovie(graph);
+    PauseMovie(texture);
+    PlayMovie(texture);
     EXPECT_TRUE(waitFor(1100));
-    EXPECT_TRUE(GetMovieState(graph)->isPlaying);  // it still loops
+    EXPECT_TRUE(GetMovieState(texture)->isPlaying);  // it still loops
 }
 
 TEST_P(Movie, GoesAtAnySpeed) {
-    const int graph = LoadGraph(*files / "theora.ogv").Or(-1);
+    const int texture = LoadTexture(*files / "theora.ogv").Or(-1);
     for (const double speed : {-1.0, -std::numeric_limits<double>::infinity(), std::nan("")})
-        SetMovieSpeed(graph, speed);  // it stays as it was
-    PlayMovie(graph, true);
-    EXPECT_TRUE(support::Eventually([&] { return Shown(graph) > 3 && Heard() > 0; }));
-    SetMovieSpeed(graph, 0);
-    const int time = GetMovieState(graph)->time;
+        SetMovieSpeed(texture, speed);  // it stays as it was
+    PlayMovie(texture, true);
+    EXPECT_TRUE(support::Eventually([&] { return Shown(texture) > 3 && Heard() > 0; }));
+    SetMovieSpeed(texture, 0);
+    const int time = GetMovieState(texture)->time;
     WaitMilliseconds(200);
-    EXPECT_EQ(GetMovieState(graph)->time, time);
+    EXPECT_EQ(GetMovieState(texture)->time, time);
     EXPECT_EQ(Heard(), -1);
-    EXPECT_TRUE(GetMovieState(graph)->isPlaying);
+    EXPECT_TRUE(GetMovieState(texture)->isPlaying);
     for (const double speed : {1e-300, 1e300, std::numeric_limits<double>::infinity()}) {
-        SetMovieSpeed(graph, speed);
+        SetMovieSpeed(texture, speed);
         WaitMilliseconds(20);
-        Shown(graph);
+        Shown(texture);
     }
-    SetMovieSpeed(graph, 1);
-    EXPECT_TRUE(support::Eventually([&] { return Shown(graph), Heard() > 0; }));
+    SetMovieSpeed(texture, 1);
+    EXPECT_TRUE(support::Eventually([&] { return Shown(texture), Heard() > 0; }));
 }
 
 TEST_P(Movie, IsOverWhenItsFileIsGone) {
     const std::string path = *files / "gone.avi";
     support::WriteText(path, support::ReadText(*files / "large.avi"));
-    const int graph = LoadGraph(path).Or(-1);
-    PlayMovie(graph, true);
+    const int texture = LoadTexture(path).Or(-1);
+    PlayMovie(texture, true);
     EXPECT_TRUE(support::Eventually([&] {
-        return DrawGraph(graph, {0, 0}, {.opaque = true}), GetMovieState(graph)->time > 100;
+        return DrawTexture(texture, {0, 0}, {.opaque = true}), GetMovieState(texture)->time > 100;
     }));
     ASSERT_EQ(truncate(path.c_str(), 0), 0);
     EXPECT_TRUE(support::Eventually([&] {
-        return DrawGraph(graph, {0, 0}, {.opaque = true}), !GetMovieState(graph)->isPlaying;
+        return DrawTexture(texture, {0, 0}, {.opaque = true}), !GetMovieState(texture)->isPlaying;
     }));
-    EXPECT_TRUE(SeekMovie(graph, 0));
-    DrawGraph(graph, {0, 0}, {.opaque = true});
+    EXPECT_TRUE(SeekMovie(texture, 0));
+    DrawTexture(texture, {0, 0}, {.opaque = true});
 }
 
 TEST_P(Movie, PlaysFromMemory) {
     for (const char* name : {"theora.ogv", "mpeg4.avi"}) {
         SCOPED_TRACE(name);
-        const int graph = LoadGraph(support::Bytes(support::ReadText(*files / name))).Or(-1);  // gone by now
-        ASSERT_GE(graph, 0);
-        SeekMovie(graph, 400);
-        EXPECT_EQ(Shown(graph), 10);
+        const int texture = LoadTexture(support::Bytes(support::ReadText(*files / name))).Or(-1);  // gone by now
+        ASSERT_GE(texture, 0);
+        SeekMovie(texture, 400);
+        EXPECT_EQ(Shown(texture), 10);
         EXPECT_TRUE(support::Eventually([&] {
-            if (!GetMovieState(graph)->isPlaying) SeekMovie(graph, 400), PlayMovie(graph, false);
-            return Shown(graph) > 15 && Heard() > 400;  // on a busy machine not the first time
+            if (!GetMovieState(texture)->isPlaying) SeekMovie(texture, 400), PlayMovie(texture, false);
+            return Shown(texture) > 15 && Heard() > 400;  // on a busy machine not the first time
         }));
-        DeleteHandle(graph);
+        DeleteHandle(texture);
     }
 }
 
 TEST_P(Movie, IsOneThatCanBeRead) {
     support::WriteText(*files / "text.ogv", "no movie");
-    EXPECT_EQ(LoadGraph(*files / "text.ogv").Or(-1), -1);
-    EXPECT_EQ(LoadGraph(support::Bytes("no movie")).Or(-1), -1);
-    const int graph = MakeGraph(Size{8, 8}).Or(-1);
-    for (const int silent : {graph, -1}) {
+    EXPECT_EQ(LoadTexture(*files / "text.ogv").Or(-1), -1);
+    EXPECT_EQ(LoadTexture(support::Bytes("no movie")).Or(-1), -1);
+    const int texture = MakeTexture(Size{8, 8}).Or(-1);
+    for (const int silent : {texture, -1}) {
         PlayMovie(silent, false);
         EXPECT_FALSE(GetMovieState(silent));
         EXPECT_FALSE(SeekMovie(silent, 0));
@@ -283,31 +283,31 @@ TEST_P(Movie, IsOneThatCanBeRead) {
 }
 
 TEST_P(Movie, TellsOfEachNewPicture) {
-    const int graph = LoadGraph(*files / "silent.ogv").Or(-1);
+    const int texture = LoadTexture(*files / "silent.ogv").Or(-1);
     std::vector<int64_t> told;
-    SetMovieFrameCallback(graph, [&](int of, int64_t frame) {
-        EXPECT_EQ(of, graph);
+    SetMovieFrameCallback(texture, [&](int of, int64_t frame) {
+        EXPECT_EQ(of, texture);
         told.push_back(frame);
-        (void)ApplyGraphFilter(of, Invert{});
+        (void)FilterTexture(of, Invert{});
         if (frame == 20) SeekMovie(of, 80);
         if (frame == Frames - 1) SetMovieFrameCallback(of, {});
     });
-    const auto seen = [&] { return 30 - Shown(graph); };  // as grey as its number says, inverted
-    SeekMovie(graph, 400);
+    const auto seen = [&] { return 30 - Shown(texture); };  // as grey as its number says, inverted
+    SeekMovie(texture, 400);
     const int tenth = seen();
     EXPECT_EQ(seen(), tenth);
     EXPECT_EQ(told, (std::vector<int64_t>{10}));
-    SeekMovie(graph, 400);
+    SeekMovie(texture, 400);
     EXPECT_EQ(seen(), tenth);
-    SeekMovie(graph, 800);
+    SeekMovie(texture, 800);
     EXPECT_EQ(seen(), tenth + 10);
     EXPECT_EQ(seen(), tenth - 8);  // where the call has sent it
     EXPECT_EQ(told, (std::vector<int64_t>{10, 10, 20, 2}));
-    SeekMovie(graph, 960);
+    SeekMovie(texture, 960);
     seen();
     EXPECT_EQ(told.back(), Frames - 1);
-    SeekMovie(graph, 0);
-    EXPECT_EQ(Shown(graph), 0);
+    SeekMovie(texture, 0);
+    EXPECT_EQ(Shown(texture), 0);
     EXPECT_EQ(told.size(), 5u);
 }
 

@@ -1,4 +1,4 @@
-#include "movie/sound_place.h"
+#include "library/movie/sound_place.h"
 
 #include <gtest/gtest.h>
 

@@ -6,10 +6,10 @@
 #include <string>
 #include <vector>
 
-#include "core/curves.h"
-#include "core/triangles.h"
-#include "software/draw.h"
-#include "software/pixels.h"
+#include "library/core/curves.h"
+#include "library/core/triangles.h"
+#include "library/software/draw.h"
+#include "library/software/pixels.h"
 
 using namespace library;
 
@@ -429,24 +429,24 @@ TEST_F(SoftwareGeometry, TexelsComeToTheirPixels) {
     }
 }
 
-// A rule image that is smaller than the picture hides what lies outside it; it is never read there.
-TEST_F(SoftwareGeometry, SmallRuleImagesHideTheRest) {
+// A wipe image that is smaller than the picture hides what lies outside it; it is never read there.
+TEST_F(SoftwareGeometry, SmallWipesHideTheRest) {
     const MemoryImage source = MakeLetters(4, 3);
-    MemoryImage rule;
-    ASSERT_TRUE(SetupPixels(rule, 2, 2, 2, false));
-    FillPixels(rule, rule.Bounds(), 255);
+    MemoryImage wipe;
+    ASSERT_TRUE(SetupPixels(wipe, 2, 2, 2, false));
+    FillPixels(wipe, wipe.Bounds(), 255);
     BuildBorderTable(0, 0);
     const struct {
         std::function<void(MemoryImage&)> draw;
         Sketch expected;
     } cases[] = {
-        {[&](MemoryImage& t) { Blit(t, source, {}, Plain, &rule); }, {"ab..", "ef..", "...."}},
+        {[&](MemoryImage& t) { Blit(t, source, {}, Plain, &wipe); }, {"ab..", "ef..", "...."}},
         {[&](MemoryImage& t) {
-             BlitScaled(t, source, {4, 0, 0, 3}, Plain, &rule);
+             BlitScaled(t, source, {4, 0, 0, 3}, Plain, &wipe);
          },
          {"..ba", "..fe", "...."}},
         {[&](MemoryImage& t) {
-             BlitRotated(t, source, {.centre = {2, 1}}, Plain, &rule);
+             BlitRotated(t, source, {.centre = {2, 1}}, Plain, &wipe);
          },
          {"ab..", "ef..", "...."}},
     };

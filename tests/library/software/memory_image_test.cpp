@@ -5,7 +5,7 @@
 #include <cstring>
 #include <vector>
 
-#include "software/draw.h"
+#include "library/software/draw.h"
 
 using namespace library;
 
@@ -38,8 +38,8 @@ TEST(MemoryImage, RefusesWhatCannotBe) {
 }
 
 TEST(MemoryImage, TakesPixelsOfAnyFormat) {
-    BaseImage picture = MakeBaseImage(3, 2, RGB24);
-    PaintBaseImage(picture, {10, 20, 30});
+    Image picture = MakeImage(3, 2, RGB24);
+    FillImage(picture, {10, 20, 30});
     const struct {
         int kind;
         bool alpha;
@@ -74,7 +74,7 @@ TEST(MemoryImage, LiesOverPixelsThatTheCallerKeeps) {
 }
 
 TEST(MemoryImage, TakesTransparentPartsWithACopy) {
-    BaseImage picture = MakeBaseImage(3, 1, XRGB32), alpha = MakeBaseImage(3, 1, XRGB32);
+    Image picture = MakeImage(3, 1, XRGB32), alpha = MakeImage(3, 1, XRGB32);
     for (int i = 0; i < 3; ++i)
         picture.Row<uint32_t>(0)[i] = i == 1 ? 0xFF00FF : 0x102030, alpha.Row<uint32_t>(0)[i] = uint32_t(i * 100) << 16;
     for (const int kind : {0, 1}) {

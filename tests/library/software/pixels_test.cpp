@@ -5,9 +5,9 @@
 #include <cstring>
 #include <random>
 
-#include "core/text.h"
-#include "software/draw.h"
-#include "software/pixels.h"
+#include "library/core/text.h"
+#include "library/software/draw.h"
+#include "library/software/pixels.h"
 
 using namespace library;
 
@@ -23,7 +23,7 @@ MemoryImage MakeImage(int width, int height, int bits, Kind kind) {
     return image;
 }
 
-MemoryImage MakeRuleImage(int width, int height) {
+MemoryImage MakeWipe(int width, int height) {
     MemoryImage image;
     EXPECT_TRUE(SetupPixels(image, width, height, 2, false));
     return image;
@@ -38,23 +38,23 @@ uint32_t PixelAt(const MemoryImage& image, int x, int y) {
 std::string Hex(uint32_t pixel) { return FormatText("%08X", pixel); }
 
 // Draws the source over the target, pixel on pixel.
-void DrawOver(Draw draw, MemoryImage& target, const MemoryImage& source, Ink ink, const MemoryImage* rule) {
+void DrawOver(Draw draw, MemoryImage& target, const MemoryImage& source, Ink ink, const MemoryImage* wipe) {
     const int width = source.width, height = source.height;
     switch (draw) {
-        case Plain: return Blit(target, source, {}, ink, rule);
-        case Scaled: return BlitScaled(target, source, {0, 0, width, 2 * height}, ink, rule);
-        case Rotated: return BlitRotated(target, source, {.centre = {width / 2, height / 2}}, ink, rule);
+        case Plain: return Blit(target, source, {}, ink, wipe);
+        case Scaled: return BlitScaled(target, source, {0, 0, width, 2 * height}, ink, wipe);
+        case Rotated: return BlitRotated(target, source, {.centre = {width / 2, height / 2}}, ink, wipe);
         default:
             return BlitTriangle(target, source,
                                 {{{0, 0, 0, 0}, {2 * width, 0, 2 * width, 0}, {0, 2 * height, 0, 2 * height}}}, ink,
-                                rule);
+                                wipe);
     }
 }
 
 struct SoftwarePixels : testing::Test {
     SoftwarePixels() {
         SetPixelClip({0, 0, 1000, 1000});
-        BuildBorderTable(128, 255);  // the rule image's value is the strength
+        BuildBorderTable(128, 255);  // the wipe image's value is the strength
     }
     ~SoftwarePixels() override { LimitPixelInstructions(2); }
 };
@@ -70,7 +70,7 @@ struct Case {
     const char* rule;
     int bits, mode;
     Kind kind;
-    int strength;  // of the rule image; -1: none
+    int strength;  // of the wipe image; -1: none
     int alpha;     // of 16-bit texels; those of 32 bits carry it
     bool trans;
     int parameter;
@@ -106,7 +106,7 @@ const Case Cases[] = {
     {"a plain blit ignores alpha", 32, 0, Alpha, -1, 0, false, 77, White, White, 0x11000000, White, {Plain}},
     {"others don't", 32, 0, Alpha, -1, 0, false, 77, White, White, 0x11000000, 0x11000000, {Scaled, Rotated, Triangle}},
     {"alpha 0 leaves the target alone", 32, 4, Alpha, -1, 0, true, 77, White, White, 0x11223344, 0x11223344},
-    {"so does a rule image of 0", 32, 4, Color, 0, 0, true, 77, White, 0, 0x11223344, 0x11223344},
+    {"so does a wipe image of 0", 32, 4, Color, 0, 0, true, 77, White, 0, 0x11223344, 0x11223344},
     {"brightness of shapes", 32, 0, Flat, -1, 0, false, 77, 0xFFFFFE, 0xFFFFFFFF, 0, 0xFFFEFEFD, {Box}},
 };
 
@@ -127,9 +127,9 @@ TEST_F(SoftwarePixels, FollowTheirRules) {
                     source.data->keyColor = 0x01020304;
                     source.data->palette.fill(c.source);
                     FillPixels(source, source.Bounds(), c.source | (c.bits == 16 ? uint32_t(c.alpha) << 16 : 0));
-                    MemoryImage rule = MakeRuleImage(Width, Height);
-                    FillPixels(rule, rule.Bounds(), uint32_t(c.strength));
-                    DrawOver(draw, target, source, ink, c.strength < 0 ? nullptr : &rule);
+                    MemoryImage wipe = MakeWipe(Width, Height);
+                    FillPixels(wipe, wipe.Bounds(), uint32_t(c.strength));
+                    DrawOver(draw, target, source, ink, c.strength < 0 ? nullptr : &wipe);
                 }
                 for (int x = 0; x < Width; ++x) ASSERT_EQ(Hex(PixelAt(target, x, 0)), Hex(c.expected)) << x;
             }
@@ -140,7 +140,7 @@ TEST_F(SoftwarePixels, FollowTheirRules) {
 struct Texel {
     uint32_t color;
     int alpha = -1;     // -1: the source has none
-    int strength = -1;  // -1: no rule image
+    int strength = -1;  // -1: no wipe image
     bool key = false;
 };
 
@@ -268,14 +268,14 @@ TEST_F(SoftwarePixels, AreTheSameInEveryCombination) {
                         .kind = pick(Index, Color, Alpha, Alpha),
                         .trans = pick(true, false),
                         .draw = pick(Plain, Scaled, Rotated, Triangle)};
-        const bool hasRule = pick(true, false, false);
-        SCOPED_TRACE(FormatText("%d bits, mode %d %d, bright %06X, kind %d, trans %d, %s, rule %d, round %d", s.bits,
-                                s.mode, s.parameter, s.bright, int(s.kind), s.trans, DrawNames[s.draw], hasRule,
+        const bool hasWipe = pick(true, false, false);
+        SCOPED_TRACE(FormatText("%d bits, mode %d %d, bright %06X, kind %d, trans %d, %s, wipe %d, round %d", s.bits,
+                                s.mode, s.parameter, s.bright, int(s.kind), s.trans, DrawNames[s.draw], hasWipe,
                                 round));
         LimitPixelInstructions(round % 3);
 
         MemoryImage target = MakeImage(Width, Height, s.bits, Color), source = MakeImage(Width, Height, s.bits, s.kind);
-        MemoryImage rule = MakeRuleImage(Width, Height);
+        MemoryImage wipe = MakeWipe(Width, Height);
         for (uint32_t& color : source.data->palette) color = random() & (s.bits == 16 ? 0xFFFF : 0xFFFFFFFF);
         source.data->keyColor = s.kind == Index ? 3 : 0x5678;
         std::array<uint32_t, Width> old;
@@ -292,17 +292,17 @@ TEST_F(SoftwarePixels, AreTheSameInEveryCombination) {
             const uint32_t value = random() % 256;
             for (int y = 0; y < Height; ++y) {
                 std::memcpy(source.At(x, y), &stored, source.data->format->bytesPerPixel);
-                *rule.At(x, y) = uint8_t(value);
+                *wipe.At(x, y) = uint8_t(value);
             }
             stored = PixelAt(source, x, 0);
             texels[x] = {.color = s.kind == Index ? source.data->palette[stored] : stored,
                          .alpha = s.kind == Alpha ? alpha : -1,
-                         .strength = hasRule ? int(value) : -1,
+                         .strength = hasWipe ? int(value) : -1,
                          .key = s.kind != Alpha && stored == source.data->keyColor};
             old[x] = random() & (s.bits == 16 ? 0xFFFF : 0xFFFFFFFF);
             FillPixels(target, {x, 0, x + 1, Height}, old[x]);
         }
-        DrawOver(s.draw, target, source, MakeInk(s.mode, s.parameter, s.bright, s.trans), hasRule ? &rule : nullptr);
+        DrawOver(s.draw, target, source, MakeInk(s.mode, s.parameter, s.bright, s.trans), hasWipe ? &wipe : nullptr);
         for (int x = 0; x < Width; ++x)
             ASSERT_EQ(Hex(PixelAt(target, x, 0)), Hex(ExpectedPixel(s, texels[x], old[x])))
                 << "x " << x

@@ -1,11 +1,11 @@
 // Sounds that load in the background are those that load at once.
-#include "core/background.h"
+#include "library/core/background.h"
 
-#include "sound/soft_sound.h"
-#include "sound/sound.h"
-#include "sound/sound_handles.h"
-#include "support/media.h"
-#include "support/support.h"
+#include "library/sound/memory_sound.h"
+#include "library/sound/sound.h"
+#include "library/sound/sound_handles.h"
+#include "tests/support/media.h"
+#include "tests/support/support.h"
 
 using namespace library;
 
@@ -34,7 +34,7 @@ TEST(SoundsInBackground, AreThoseThatLoadAtOnce) {
     {
         const InBackground here;
         later = load();
-        soft = *LoadSoftSound(folder / "a.wav");
+        soft = *LoadMemorySound(folder / "a.wav");
     }
     EXPECT_EQ(CountLoads(), int(later.size()) + 1);
     HoldSounds(true);  // the window may lose the focus meanwhile
@@ -49,7 +49,7 @@ TEST(SoundsInBackground, AreThoseThatLoadAtOnce) {
         EXPECT_EQ(b.loop.start, a.loop.start);
         EXPECT_EQ(b.voices.size(), a.voices.size());
     }
-    EXPECT_EQ(GetSoftSoundLength(soft), 8000);
+    EXPECT_EQ(GetMemorySoundLength(soft), 8000);
     EXPECT_EQ(CountLoads(), 0);
     EndSound();
 }

@@ -1,11 +1,11 @@
-#include "sound/decoders/decoder.h"
+#include "library/sound/decoders/decoder.h"
 
 #include <cmath>
 #include <cstring>
 
-#include "support/media.h"
-#include "support/ogg.h"
-#include "support/support.h"
+#include "tests/support/media.h"
+#include "tests/support/ogg.h"
+#include "tests/support/support.h"
 
 namespace library {
 namespace {

@@ -1,15 +1,15 @@
-#include "sound/decoders/midi.h"
+#include "library/sound/decoders/midi.h"
 
 #include <cmath>
 #include <cstdlib>
 #include <limits>
 
-#include "library/sound/silent_output.h"
+#include "library/sound/sound_handles.h"
+#include "library/window/window.h"
 #include "platform/synth.h"
-#include "sound/sound_handles.h"
-#include "support/screen.h"
-#include "support/support.h"
-#include "window/window.h"
+#include "tests/library/sound/silent_output.h"
+#include "tests/support/screen.h"
+#include "tests/support/support.h"
 
 namespace library {
 namespace {

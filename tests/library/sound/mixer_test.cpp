@@ -1,9 +1,9 @@
-#include "sound/mixer.h"
+#include "library/sound/mixer.h"
 
 #include <cmath>
 #include <numeric>
 
-#include "support/support.h"
+#include "tests/support/support.h"
 
 namespace library {
 namespace {

@@ -4,7 +4,7 @@
 
 #include <cstdlib>
 
-#include "sound/sound.h"
+#include "library/sound/sound.h"
 
 namespace library {
 

@@ -1,18 +1,18 @@
-#include "sound/sound.h"
+#include "library/sound/sound.h"
 
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
 #include <limits>
 
-#include "core/clock.h"
-#include "sound/soft_sound.h"
-#include "sound/sound_handles.h"
-#include "support/media.h"
-#include "support/ogg.h"
-#include "support/screen.h"
-#include "support/support.h"
-#include "window/window.h"
+#include "library/core/clock.h"
+#include "library/sound/memory_sound.h"
+#include "library/sound/sound_handles.h"
+#include "library/window/window.h"
+#include "tests/support/media.h"
+#include "tests/support/ogg.h"
+#include "tests/support/screen.h"
+#include "tests/support/support.h"
 
 namespace library {
 namespace {
@@ -29,7 +29,7 @@ protected:
     }
     void TearDown() override {
         EndSound();
-        SetVolumeCurveFlag(false);
+        UseOldVolumes(false);
         unsetenv("SDL_AUDIODRIVER");
         unsetenv("SDL_DISKAUDIOFILE");
     }
@@ -104,10 +104,10 @@ TEST_F(Sounds, AreAsLoudAsAsked) {
         int volume, level, oldLevel;
     } cases[] = {{0, -10000, -10000}, {-3, -10000, -10000}, {127, -1513, -302}, {255, 0, 0}};
     for (const auto& c : cases) {
-        SetVolumeCurveFlag(false);
+        UseOldVolumes(false);
         SetSoundVolume(sound, c.volume);
         EXPECT_EQ(Record(sound).volume, c.level) << c.volume;
-        SetVolumeCurveFlag(true);
+        UseOldVolumes(true);
         SetSoundVolume(sound, c.volume);
         EXPECT_EQ(Record(sound).volume, c.oldLevel) << c.volume;
     }
@@ -362,7 +362,7 @@ TEST_F(Sounds, PlayTheirPartsAsOne) {
 
 // A tone that the program makes, in pieces of any length, with a pause.
 TEST_F(Sounds, PlayWhatTheProgramMakes) {
-    const int player = *CreateSoundPlayer(Rate, 1);
+    const int player = *MakeSoundPlayer(Rate, 1);
     std::vector<float> tone(Rate / 5);
     for (size_t i = 0; i < tone.size(); ++i) tone[i] = 0.5f * std::cos(float(i) * 0.0576f);  // 440 Hz
     const std::span<const float> first = std::span(tone).first(tone.size() / 2);
@@ -389,7 +389,7 @@ TEST_F(Sounds, PlayWhatTheProgramMakes) {
     }
     EXPECT_GT(pause, size_t(Rate) / 50);
     for (const auto& [rate, channels] : {std::pair{0, 1}, {Rate, 0}, {Rate, 3}, {400000, 1}})
-        EXPECT_FALSE(CreateSoundPlayer(rate, channels));
+        EXPECT_FALSE(MakeSoundPlayer(rate, channels));
 }
 
 TEST_F(Sounds, ReturnWithTheirEnd) {
@@ -430,12 +430,12 @@ TEST_F(Sounds, TakeAnyNumber) {
 // Sounds in plain memory take the room of what is decoded, not of what is claimed.
 TEST_F(Sounds, AreNoLongerThanMemory) {
     constexpr int64_t Ages = int64_t{1} << 50;
-    EXPECT_FALSE(CreateSoftSound({}, Ages));
-    EXPECT_FALSE(CreateSoftSound({}, std::numeric_limits<int64_t>::max()));
-    const int sound = *CreateSoftSound({8000, 1}, 8000);
+    EXPECT_FALSE(MakeMemorySound({}, Ages));
+    EXPECT_FALSE(MakeMemorySound({}, std::numeric_limits<int64_t>::max()));
+    const int sound = *MakeMemorySound({8000, 1}, 8000);
     for (const double length : {1e9, 1e300, std::numeric_limits<double>::infinity(), std::nan("")})
-        EXPECT_FALSE(MakeSoundFromSoftSound(sound, {.length = length}));
-    EXPECT_TRUE(MakeSoundFromSoftSound(sound, {.pitch = 1e-300}));
+        EXPECT_FALSE(MakeSound(sound, {.length = length}));
+    EXPECT_TRUE(MakeSound(sound, {.pitch = 1e-300}));
 
     // A FLAC file tells its length in 36 bits behind its rate, and the last page of an Opus file where it ends.
     std::string flac = support::EncodeSound(48000, 2, support::MakeMusic(48000, 2, 1), ".flac");
@@ -445,9 +445,9 @@ TEST_F(Sounds, AreNoLongerThanMemory) {
     opus[opus.rfind("OggS") + 6 + 6] = '\x10';
     support::SealOggPages(std::as_writable_bytes(std::span(opus)));
     for (const std::string& file : {flac, opus}) {
-        const auto loaded = LoadSoftSound(support::Bytes(file));
+        const auto loaded = LoadMemorySound(support::Bytes(file));
         ASSERT_TRUE(loaded);
-        EXPECT_NEAR(double(GetSoftSoundLength(*loaded)), 48000, 1000);
+        EXPECT_NEAR(double(GetMemorySoundLength(*loaded)), 48000, 1000);
         EXPECT_GT(GetSoundState(Load(file))->length, int64_t{1000} * 48000);
     }
 }

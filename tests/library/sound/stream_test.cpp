@@ -1,10 +1,10 @@
-#include "sound/stream.h"
+#include "library/sound/stream.h"
 
 #include <atomic>
 #include <thread>
 
-#include "support/media.h"
-#include "support/support.h"
+#include "tests/support/media.h"
+#include "tests/support/support.h"
 
 namespace library {
 namespace {

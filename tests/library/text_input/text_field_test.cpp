@@ -1,10 +1,10 @@
-#include "text_input/text_field.h"
+#include "library/text_input/text_field.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 
-#include "core/text.h"
+#include "library/core/text.h"
 
 using namespace library;
 

@@ -1,15 +1,15 @@
-#include "text_input/text_input.h"
+#include "library/text_input/text_input.h"
 
 #include <gtest/gtest.h>
 
-#include "font/font.h"
-#include "graphics/drawing.h"
-#include "graphics/graphs.h"
-#include "graphics/screens.h"
+#include "library/font/font.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
+#include "library/window/window.h"
 #include "platform/input.h"
 #include "platform/window.h"
-#include "support/devices.h"
-#include "window/window.h"
+#include "tests/support/devices.h"
 
 using namespace library;
 
@@ -21,7 +21,7 @@ protected:
         platform::UseHiddenDisplay();
         SetMainWindowTitle("typed text");
         ASSERT_TRUE(StartWindow());
-        SelectGraphicsApi(GraphicsApiType::Software);
+        SelectRenderer(Renderer::Software);
         ASSERT_TRUE(StartGraphics());
         StartFonts();
         StartTextInput();
@@ -36,30 +36,30 @@ protected:
         platform::UseHiddenDisplay(false);
     }
     static uint32_t Pixel(int x, int y) {
-        return *ReadGraph(BackScreen, Rect{x, y, x + 1, y + 1})->Row<uint32_t>(0) & 0xFFFFFF;
+        return *ReadTexture(BackScreen, Rect{x, y, x + 1, y + 1})->Row<uint32_t>(0) & 0xFFFFFF;
     }
     static void Draw(int field) {
         ClearScreen();
-        RenderTextInput(100, 50, field);
+        DrawTextInput(100, 50, field);
     }
 };
 
 }  // namespace
 
 TEST_F(TypedText, ComesFromTheInputMethod) {
-    const int field = CreateTextInputHandle({.maxLength = 30});
-    SetTextInputString("勇", field);
-    EXPECT_EQ(QueryTextInputState(field), TextInputState::Editing);
+    const int field = MakeTextInput({.maxLength = 30});
+    SetTextInputText("勇", field);
+    EXPECT_EQ(GetTextInputState(field), TextInputState::Editing);
     support::Commit("x");  // before the field is active
     PumpMessages();
-    ActivateTextInputHandle(field);
+    ActivateTextInput(field);
 
     // What is composed stands behind the text, its second half is being converted.
     support::Compose("しゃた", 2, 1);
     PumpMessages();
-    EXPECT_EQ(ReadTextInputString(field), "勇");
+    EXPECT_EQ(GetTextInputText(field), "勇");
     Draw(field);
-    const int width = GetTextWidthWithFont("勇", DefaultFont);
+    const int width = GetTextWidth("勇", DefaultFont);
     EXPECT_EQ(Pixel(100 + width, 69), 0xFFFF00u);
     EXPECT_EQ(Pixel(100 + 3 * width, 69), 0xFF0000u);
     EXPECT_EQ(Pixel(100 + 3 * width, 50 + 20 + 3), 0xFFFFFFu) << "the line below it";
@@ -67,28 +67,28 @@ TEST_F(TypedText, ComesFromTheInputMethod) {
 
     support::Commit("者𠮷");
     PumpMessages();
-    EXPECT_EQ(ReadTextInputString(field), "勇者𠮷");
+    EXPECT_EQ(GetTextInputText(field), "勇者𠮷");
     Draw(field);
     EXPECT_EQ(Pixel(100 + 3 * width + 1, 69), 0xFFFFFFu) << "the cursor";
     EXPECT_EQ(Pixel(100 + 3 * width + 2, 69), 0u);
 
     PushInputChar(13);
     PumpMessages();
-    EXPECT_EQ(QueryTextInputState(field), TextInputState::Entered);
-    DeleteTextInputHandle(field);
-    EXPECT_EQ(QueryTextInputState(field), TextInputState::None);
+    EXPECT_EQ(GetTextInputState(field), TextInputState::Entered);
+    DeleteTextInput(field);
+    EXPECT_EQ(GetTextInputState(field), TextInputState::None);
 }
 
 TEST_F(TypedText, IsSelectedByShiftHoweverShort) {
     constexpr int left = 0x40000050;
-    const int field = CreateTextInputHandle({.maxLength = 30});
-    SetTextInputString("abc", field);
-    ActivateTextInputHandle(field);
+    const int field = MakeTextInput({.maxLength = 30});
+    SetTextInputText("abc", field);
+    ActivateTextInput(field);
     support::Strike(left, true);
     support::Strike(left, true);
     support::Commit("x");
     PumpMessages();
-    EXPECT_EQ(ReadTextInputString(field), "ax");
+    EXPECT_EQ(GetTextInputText(field), "ax");
 }
 
 TEST_F(TypedText, ReachesTheProgramWithoutAField) {
@@ -102,9 +102,9 @@ TEST_F(TypedText, ReachesTheProgramWithoutAField) {
     EXPECT_EQ(typed(), std::pair(U'\0', U'\0'));
     SetCharInput(true);
     EXPECT_EQ(typed(), std::pair(U'é', U'\b'));
-    const int field = CreateTextInputHandle({.maxLength = 30});
-    ActivateTextInputHandle(field);
-    ActivateTextInputHandle(-1);
+    const int field = MakeTextInput({.maxLength = 30});
+    ActivateTextInput(field);
+    ActivateTextInput(-1);
     EXPECT_EQ(typed(), std::pair(U'é', U'\b')) << "still on behind a field";
     SetCharInput(false);
     EXPECT_EQ(typed(), std::pair(U'\0', U'\0'));
@@ -117,32 +117,32 @@ TEST_F(TypedText, GoesThroughTheClipboard) {
     } cases[] = {{false, "a\r\n\x1B\tb", "ab"}, {true, "a\r\nb", "a\n\nb"}};
     constexpr char32_t SelectAll = 1, Cut = 24, Paste = 22;
     for (const auto& c : cases) {
-        const int field = CreateTextInputHandle({.maxLength = 30, .cancelAllowed = true, .multiLine = c.multiLine});
-        ActivateTextInputHandle(field);
+        const int field = MakeTextInput({.maxLength = 30, .cancelAllowed = true, .multiLine = c.multiLine});
+        ActivateTextInput(field);
         WriteClipboardText(c.clipboard);
         PushInputChar(Paste);
         UpdateTextInput();
-        EXPECT_EQ(ReadTextInputString(field), c.text);
+        EXPECT_EQ(GetTextInputText(field), c.text);
         for (const char32_t code : {SelectAll, Cut}) PushInputChar(code);
         UpdateTextInput();
-        EXPECT_EQ(ReadTextInputString(field), "");
+        EXPECT_EQ(GetTextInputText(field), "");
         EXPECT_EQ(ReadClipboardText(), c.text);
-        DeleteTextInputHandle(field);
+        DeleteTextInput(field);
     }
 }
 
 TEST_F(TypedText, ScrollsToItsCursor) {
-    const int field = CreateTextInputHandle({.maxLength = 99, .multiLine = true});
-    ActivateTextInputHandle(field);
-    SetTextInputString("1\n2\n3\n4\n5", field);
+    const int field = MakeTextInput({.maxLength = 99, .multiLine = true});
+    ActivateTextInput(field);
+    SetTextInputText("1\n2\n3\n4\n5", field);
     SetDrawArea({0, 0, 640, 50 + 3 * 26});  // three lines
     Draw(field);
-    const int width = GetTextWidthWithFont("5", DefaultFont);
+    const int width = GetTextWidth("5", DefaultFont);
     EXPECT_EQ(Pixel(100 + width, 50 + 2 * 26 + 19), 0xFFFFFFu) << "the cursor on the last line";
     constexpr char32_t Home = 26, Up = 30;
     for (const char32_t code : {Home, Up, Up, Up}) PushInputChar(code);
     UpdateTextInput();
     Draw(field);
     EXPECT_EQ(Pixel(100, 50 + 19), 0xFFFFFFu) << "and on the second, which is the first one shown now";
-    DeleteTextInputHandle(field);
+    DeleteTextInput(field);
 }

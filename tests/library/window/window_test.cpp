@@ -1,13 +1,13 @@
-#include "window/window.h"
+#include "library/window/window.h"
 
 #include <gtest/gtest.h>
 
 #include <cstdlib>
 
-#include "core/clock.h"
+#include "library/core/clock.h"
+#include "library/window/layout.h"
 #include "platform/window.h"
-#include "support/screen.h"
-#include "window/layout.h"
+#include "tests/support/screen.h"
 
 using namespace library;
 using support::Eventually;
@@ -85,7 +85,7 @@ protected:
         SetWindowResizable(true, true);
         SetWindowScreenSize({320, 240});
         SetWindowScaleRate(1, -1);
-        SetRunInBackgroundFlag(false);
+        SetRunsInBackground(false);
         ASSERT_TRUE(StartWindow());
         ASSERT_TRUE(Until([] { return Inside() == Size{320, 240}; }));
     }
@@ -227,7 +227,7 @@ TEST_F(MainWindow, RestsWhileItIsInactive) {
     wakes = GetMicrosecondTime() + 1000000;
     AddPumpStep([] {
         ++passes;
-        if (GetMicrosecondTime() > wakes) SetRunInBackgroundFlag(true);
+        if (GetMicrosecondTime() > wakes) SetRunsInBackground(true);
     });
     EXPECT_TRUE(WaitWhileInactive());
     EXPECT_GE(GetMicrosecondTime(), wakes);

@@ -1,15 +1,15 @@
 // Commands that move, dress and change the characters of the map.
-#include "play/commands/characters.h"
+#include "game/play/commands/characters.h"
 
 #include <algorithm>
 #include <array>
 #include <string>
 #include <utility>
 
-#include "data/limits.h"
-#include "play/map/people.h"
-#include "play/scripts/character_fields.h"
-#include "presentation/images.h"
+#include "game/data/limits.h"
+#include "game/play/map/people.h"
+#include "game/play/scripts/character_fields.h"
+#include "game/presentation/images.h"
 
 namespace varn {
 namespace {

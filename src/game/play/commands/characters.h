@@ -1,7 +1,7 @@
 // The characters that event commands name.
 #pragma once
-#include "play/map/people.h"
-#include "play/scripts/command_run.h"
+#include "game/play/map/people.h"
+#include "game/play/scripts/command_run.h"
 
 namespace varn {
 

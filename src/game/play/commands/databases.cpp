@@ -1,16 +1,16 @@
 #include <algorithm>
 #include <optional>
 
-#include "data/error_report.h"
-#include "data/limits.h"
-#include "data/paths.h"
-#include "data/text.h"
-#include "play/commands/files.h"
-#include "play/commands/values.h"
-#include "play/map/people.h"
-#include "play/scripts/command_run.h"
-#include "play/scripts/text_room.h"
-#include "presentation/pictures.h"
+#include "game/data/error_report.h"
+#include "game/data/limits.h"
+#include "game/data/paths.h"
+#include "game/data/text.h"
+#include "game/play/commands/files.h"
+#include "game/play/commands/values.h"
+#include "game/play/map/people.h"
+#include "game/play/scripts/command_run.h"
+#include "game/play/scripts/text_room.h"
+#include "game/presentation/pictures.h"
 
 namespace varn {
 namespace {
@@ -18,7 +18,7 @@ namespace {
 // What a command names by numbers and, in front of them, by names. -1 and reported when a name is unknown.
 int FindType(Game& game, const Database& database, int number, const std::string& name) {
     if (name.empty()) return number;
-    const int found = FindDBType(database, name);
+    const int found = FindType(database, name);
     if (found < 0) ReportLines(game, Say("【DB操作】 以下のタイプ名は存在しません"), name);
     return found;
 }
@@ -41,7 +41,7 @@ int FindExistingType(Game& game, const Database& database, int number, const std
 }
 
 void TellMissingEntry(Game& game, const Database& database, int type, int64_t data) {
-    if (data >= GetDBDataCount(database, type)) ReportMissingCell(game, database, {type, Saturate(data), 0});
+    if (data >= CountEntries(database, type)) ReportMissingCell(game, database, {type, Saturate(data), 0});
 }
 
 struct FoundCell : Cell {
@@ -49,7 +49,7 @@ struct FoundCell : Cell {
     int kind;  // of the database
 
     VariableId Id() const { return CellId(kind, type, entry, field); }
-    bool IsText() const { return IsDBTextField(database, type, field); }
+    bool IsText() const { return IsTextField(database, type, field); }
 };
 
 // The cell that the first four ints and three texts name; what is wrong with it has been reported when there is none.
@@ -61,12 +61,12 @@ std::optional<FoundCell> FindCell(const CommandRun& run) {
     if (!database) return {};
     type = FindType(game, *database, type, typeName);
     if (type < 0 && !typeName.empty()) return {};
-    if (!dataName.empty()) data = FindDBData(NameDatabases(game), *database, type, dataName);
+    if (!dataName.empty()) data = FindEntry(NameDatabases(game), *database, type, dataName);
     if (!dataName.empty() && data < 0) {
         ReportLines(game, Say("【DB操作】 タイプ%d  には以下のデータ名は存在しません", type), dataName);
         return {};
     }
-    if (!fieldName.empty()) field = FindDBField(*database, type, fieldName);
+    if (!fieldName.empty()) field = FindField(*database, type, fieldName);
     if (!fieldName.empty() && field < 0) {
         ReportLines(game, Say("【DB操作】 タイプ%d データ%d には以下の項目名は存在しません", type, data), fieldName);
         return {};
@@ -88,11 +88,11 @@ int AskForNumber(const CommandRun& run, int level) {
     const std::string typeName = run.Text(0), dataName = run.Text(1), fieldName = run.Text(2);
     const Database* database = FindDatabase(run.game, number);
     if (!database) return -1;
-    const int ofType = typeName.empty() ? std::max(type, -1) : FindDBType(*database, typeName);
+    const int ofType = typeName.empty() ? std::max(type, -1) : FindType(*database, typeName);
     if (level == Type || ofType < 0) return ofType;
     if (level == Data)
-        return dataName.empty() ? std::max(data, -1) : FindDBData(NameDatabases(run.game), *database, ofType, dataName);
-    return fieldName.empty() ? std::max(field, -1) : FindDBField(*database, ofType, fieldName);
+        return dataName.empty() ? std::max(data, -1) : FindEntry(NameDatabases(run.game), *database, ofType, dataName);
+    return fieldName.empty() ? std::max(field, -1) : FindField(*database, ofType, fieldName);
 }
 
 void WrongKind(Game& game, const FoundCell& cell, Text report) {
@@ -121,7 +121,7 @@ static void DbGet(CommandRun& run) {
     const bool text = Variables(game).HoldsText(to);
     if (cell->IsText() && !text)
         Report(game, "DB読込 ERROR7：変数を格納すべき場所に文字列を代入しようとしました (%dを%dに)", cell->Id(), to);
-    else if (!cell->IsText() && text && IsDBNumberField(cell->database, cell->type, cell->field))
+    else if (!cell->IsText() && text && IsNumberField(cell->database, cell->type, cell->field))
         ReportLines(game, Say("DB読込 ERROR6：文字列を格納すべき場所に変数を代入しようとしました"),
                     Say("代入先 %d 代入元 %d", to, cell->Id()));
     else if (text)
@@ -145,7 +145,7 @@ static void DbSetText(CommandRun& run) {
     const int assign = run.Int(4);
     const std::string text = run.Text(3);
     if (!cell) return;
-    if (IsDBNumberField(cell->database, cell->type, cell->field))
+    if (IsNumberField(cell->database, cell->type, cell->field))
         WrongKind(run.game, *cell, "DB書込 ERROR1：変数を格納すべき場所に文字列を代入しようとしました");
     else
         AssignText(run.game, cell->Id(), assign, text);
@@ -171,17 +171,17 @@ static void DbInfo(CommandRun& run) {
         if (to && !Variables(game).HoldsText(to))
             Report(game, wrong[what], to);
         else if (to)
-            Variables(game).Put(to, what == TypeName ? GetDBTypeName(database, cell->type)
+            Variables(game).Put(to, what == TypeName ? GetTypeName(database, cell->type)
                                     : what == DataName
-                                        ? GetDBDataName(NameDatabases(game), database, cell->type, cell->entry)
-                                        : GetDBFieldName(database, cell->type, cell->field));
+                                        ? GetEntryName(NameDatabases(game), database, cell->type, cell->entry)
+                                        : GetFieldName(database, cell->type, cell->field));
         return;
     }
     const auto answer = [&] {
         switch (what) {
             case Types: return int(database.types.size());
-            case DataCount: return GetDBDataCount(database, cell->type);
-            case Fields: return GetDBFieldCount(database, cell->type);
+            case DataCount: return CountEntries(database, cell->type);
+            case Fields: return CountFields(database, cell->type);
             case IsText: return int(cell->IsText());
             default: return 0;
         }
@@ -191,7 +191,7 @@ static void DbInfo(CommandRun& run) {
 
 static void DbResize(CommandRun& run) {
     const int type = FindChangeableType(run), count = run.Int(2);
-    if (type >= 0) ResizeDBData(run.game.state.changeable, type, std::clamp(count, 0, Database::MaxData));
+    if (type >= 0) ResizeEntries(run.game.state.changeable, type, std::clamp(count, 0, Database::MaxData));
     run.game.state.people->refreshRequested = true;
 }
 
@@ -203,8 +203,8 @@ static void MoveEntries(CommandRun& run, bool (*move)(Database&, int type, int d
         TellMissingEntry(run.game, database, type, at);
     run.game.state.people->refreshRequested = true;
 }
-static void DbInsert(CommandRun& run) { MoveEntries(run, InsertDBData); }
-static void DbExtract(CommandRun& run) { MoveEntries(run, ExtractDBData); }
+static void DbInsert(CommandRun& run) { MoveEntries(run, InsertEntries); }
+static void DbExtract(CommandRun& run) { MoveEntries(run, ExtractEntries); }
 
 static void DbCopy(CommandRun& run) {
     Game& game = run.game;
@@ -218,16 +218,16 @@ static void DbCopy(CommandRun& run) {
         IsNegative(game, toData, NegativeData))
         return;
     if (count > 0) {
-        const int left = GetDBDataCount(*source, sourceType) - fromData;
+        const int left = CountEntries(*source, sourceType) - fromData;
         TellMissingEntry(game, *source, sourceType, fromData);
         TellMissingEntry(game, *target, targetType, int64_t{toData} + std::clamp(left, 1, count) - 1);
     }
     size_t bytes = 0;
-    const auto& entries = source->types[size_t(sourceType)]->data;
+    const auto& entries = source->types[size_t(sourceType)]->entries;
     for (size_t i = size_t(fromData); i < entries.size() && int64_t(i) < int64_t{fromData} + count; ++i)
         for (const std::string& text : entries[i].texts) bytes += text.size();
     if (!FindRoomForText(game, bytes)) return;
-    CopyDBData(*source, sourceType, fromData, *target, targetType, toData, count);
+    CopyEntries(*source, sourceType, fromData, *target, targetType, toData, count);
     game.state.people->refreshRequested = true;
 }
 
@@ -248,7 +248,7 @@ static void DbReset(CommandRun& run) {
         return;
     }
     const auto& loaded = game.data.databases[size_t(database->kind)];
-    if (loaded) ResetDBData(*database, *loaded, type, data, count);
+    if (loaded) ResetEntries(*database, *loaded, type, data, count);
     game.state.people->refreshRequested = true;
 }
 
@@ -300,16 +300,15 @@ static void DbCsv(CommandRun& run) {
     }
     const int type = FindExistingType(game, *database, typeNumber, run.Text(1));
     if (type < 0 || IsNegative(game, first, NegativeData) || !MayUseFile(game, file, write)) return;
-    const int fields = GetDBFieldCount(*database, type);
+    const int fields = CountFields(*database, type);
     if (write) {
         std::string text;
-        const int have = GetDBDataCount(*database, type);
+        const int have = CountEntries(*database, type);
         const int end = count < 0 ? have : int(std::min<int64_t>(have, int64_t{first} + count));
         for (int data = first; data < end; ++data)
             for (int field = 0; field < fields; ++field) {
-                text += IsDBTextField(*database, type, field)
-                            ? QuoteCsv(GetText(*database, {type, data, field}))
-                            : std::to_string(GetNumber(*database, {type, data, field}));
+                text += IsTextField(*database, type, field) ? QuoteCsv(GetText(*database, {type, data, field}))
+                                                            : std::to_string(GetNumber(*database, {type, data, field}));
                 text += field + 1 < fields ? ',' : '\n';
             }
         if (const auto written = WriteTextFile(file, text); written)
@@ -322,13 +321,13 @@ static void DbCsv(CommandRun& run) {
     if (!ReadOrReport(text, "読み込みエラー") || !FindRoomForText(game, text->size())) return;
     const auto lines = ReadCsv(*text);
     const int wanted = count < 0 ? int(lines.size()) : std::min(count, int(lines.size()));
-    if (number == Database::Changeable && first + int64_t{wanted} > GetDBDataCount(*database, type))
-        ResizeDBData(*database, type, int(std::min<int64_t>(first + int64_t{wanted}, Database::MaxData)));
-    const int end = std::min(wanted, GetDBDataCount(*database, type) - first);
+    if (number == Database::Changeable && first + int64_t{wanted} > CountEntries(*database, type))
+        ResizeEntries(*database, type, int(std::min<int64_t>(first + int64_t{wanted}, Database::MaxData)));
+    const int end = std::min(wanted, CountEntries(*database, type) - first);
     for (int i = 0; i < end; ++i)
         for (int field = 0; field < std::min(fields, int(lines[size_t(i)].size())); ++field) {
             const std::string& value = lines[size_t(i)][size_t(field)];
-            if (IsDBTextField(*database, type, field))
+            if (IsTextField(*database, type, field))
                 Put(*database, {type, first + i, field}, value);
             else
                 Put(*database, {type, first + i, field}, ReadNumber(value));

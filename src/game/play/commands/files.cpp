@@ -1,24 +1,24 @@
-#include "play/commands/files.h"
+#include "game/play/commands/files.h"
 
 #include <algorithm>
 #include <ctime>
 #include <optional>
 #include <span>
 
-#include "data/error_report.h"
-#include "data/limits.h"
-#include "data/paths.h"
-#include "data/text.h"
-#include "files/streams.h"
-#include "graphics/graphs.h"
-#include "graphics/screens.h"
-#include "image/readers.h"
+#include "game/data/error_report.h"
+#include "game/data/limits.h"
+#include "game/data/paths.h"
+#include "game/data/text.h"
+#include "game/play/commands/values.h"
+#include "game/play/saves.h"
+#include "game/play/scripts/command_run.h"
+#include "game/play/scripts/script_text.h"
+#include "game/presentation/pictures.h"
+#include "library/files/streams.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
+#include "library/image/readers.h"
 #include "platform/clock.h"
-#include "play/commands/values.h"
-#include "play/saves.h"
-#include "play/scripts/command_run.h"
-#include "play/scripts/script_text.h"
-#include "presentation/pictures.h"
 
 namespace varn {
 namespace {
@@ -100,11 +100,11 @@ bool MayUseFile(Game& game, std::string_view name, bool write) {
     }
 }
 
-std::string GameFile(std::string_view name) { return GetExeFolderUtf8() + std::string(name); }
+std::string GameFile(std::string_view name) { return GamePath() + std::string(name); }
 
 platform::Result<void> SaveScreen(const library::Rect& area, std::string_view name) {
     constexpr int compression = 6;
-    const auto image = library::ReadGraph(library::GetDrawSettings().screen, area);
+    const auto image = library::ReadTexture(library::GetDrawSettings().screen, area);
     if (!image) return image.Why();
     const std::vector<uint8_t> file = library::EncodePNG(*image, compression);
     if (file.empty()) return platform::Fault{"The picture can't be made"};

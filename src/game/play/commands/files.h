@@ -3,7 +3,7 @@
 #include <string>
 #include <string_view>
 
-#include "core/geometry.h"
+#include "library/core/geometry.h"
 #include "platform/result.h"
 
 namespace varn {

@@ -1,15 +1,15 @@
 #include <algorithm>
 
-#include "data/error_report.h"
-#include "data/limits.h"
-#include "data/places.h"
-#include "play/commands/characters.h"
-#include "play/commands/files.h"
-#include "play/map/people.h"
-#include "play/scripts/command_run.h"
-#include "play/scripts/script_text.h"
-#include "play/scripts/scripts.h"
-#include "play/scripts/text_room.h"
+#include "game/data/error_report.h"
+#include "game/data/limits.h"
+#include "game/data/places.h"
+#include "game/play/commands/characters.h"
+#include "game/play/commands/files.h"
+#include "game/play/map/people.h"
+#include "game/play/scripts/command_run.h"
+#include "game/play/scripts/script_text.h"
+#include "game/play/scripts/scripts.h"
+#include "game/play/scripts/text_room.h"
 
 namespace varn {
 

@@ -1,8 +1,8 @@
 #include <algorithm>
 
-#include "data/limits.h"
-#include "play/commands/values.h"
-#include "play/scripts/command_run.h"
+#include "game/data/limits.h"
+#include "game/play/commands/values.h"
+#include "game/play/scripts/command_run.h"
 
 namespace varn {
 

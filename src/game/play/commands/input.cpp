@@ -1,15 +1,15 @@
-#include "play/commands/input.h"
+#include "game/play/commands/input.h"
 
 #include <algorithm>
 #include <array>
 
-#include "data/limits.h"
-#include "font/font.h"
-#include "input/input.h"
-#include "play/commands/values.h"
-#include "play/scripts/command_run.h"
-#include "play/scripts/scripts.h"
-#include "text_input/text_input.h"
+#include "game/data/limits.h"
+#include "game/play/commands/values.h"
+#include "game/play/scripts/command_run.h"
+#include "game/play/scripts/scripts.h"
+#include "library/font/font.h"
+#include "library/input/input.h"
+#include "library/text_input/text_input.h"
 
 namespace varn {
 namespace {
@@ -184,15 +184,15 @@ static void InputText(CommandRun& run) {
     const auto [to, bytes, options] = run.Ints<3>();
     const std::string start = run.Text(0);
     CloseTextField(run.game, run.interpreter);
-    const int field = library::CreateTextInputHandle({.maxLength = bytes,
-                                                      .cancelAllowed = (options & EscCancels) != 0,
-                                                      .singleByteOnly = (options & OneByteOnly) != 0,
-                                                      .numericOnly = (options & DigitsOnly) != 0,
-                                                      .multiByteOnly = (options & NoOneByte) != 0,
-                                                      .multiLine = (options & SeveralLines) != 0});
+    const int field = library::MakeTextInput({.maxLength = bytes,
+                                              .cancelAllowed = (options & EscCancels) != 0,
+                                              .singleByteOnly = (options & OneByteOnly) != 0,
+                                              .numericOnly = (options & DigitsOnly) != 0,
+                                              .multiByteOnly = (options & NoOneByte) != 0,
+                                              .multiLine = (options & SeveralLines) != 0});
     if (field < 0) return;
-    library::SetTextInputString(start, field);
-    library::ActivateTextInputHandle(field);
+    library::SetTextInputText(start, field);
+    library::ActivateTextInput(field);
     run.interpreter.textInput = run.game.now.scripts->lastTextField = field;
     run.game.now.scripts->textFields.push_back(field);
     run.game.state.system.textInputState = 1;
@@ -201,9 +201,9 @@ static void InputText(CommandRun& run) {
 
 bool TakeTypedText(Game& game, Interpreter& interpreter, VariableId to) {
     using enum library::TextInputState;
-    const auto state = game.input.simulatedEnter ? Entered : library::QueryTextInputState(interpreter.textInput);
+    const auto state = game.input.simulatedEnter ? Entered : library::GetTextInputState(interpreter.textInput);
     if (state == Editing) return false;
-    const std::string text = library::ReadTextInputString(interpreter.textInput);
+    const std::string text = library::GetTextInputText(interpreter.textInput);
     CloseTextField(game, interpreter);
     game.state.system.textInputState = state == Entered ? 0 : -1;
     if (state == Entered && to) StoreText(game, to, text);
@@ -213,7 +213,7 @@ bool TakeTypedText(Game& game, Interpreter& interpreter, VariableId to) {
 void CloseTextField(Game& game, Interpreter& interpreter) {
     if (interpreter.textInput < 0) return;
     std::erase(game.now.scripts->textFields, interpreter.textInput);
-    library::DeleteTextInputHandle(std::exchange(interpreter.textInput, -1));
+    library::DeleteTextInput(std::exchange(interpreter.textInput, -1));
     game.state.system.textInputState = -1;
 }
 
@@ -229,7 +229,7 @@ void Interpreter::DrawTextField(Game& game) const {
     font.size = std::clamp(system.messageFontSize, 4, 128 / scale) * scale;
     font.type = (system.textInputSmoothing & Smooth ? smoothType : 0) + (system.textInputSmoothing & Edged ? 1 : 0);
     library::SetDefaultFont(font);
-    library::RenderTextInput(system.textInputX * scale, system.textInputY * scale, textInput);
+    library::DrawTextInput(system.textInputX * scale, system.textInputY * scale, textInput);
     library::SetDefaultFont(usual);
 }
 

@@ -1,6 +1,6 @@
 // What the waits of input commands ask.
 #pragma once
-#include "play/scripts/interpreter.h"
+#include "game/play/scripts/interpreter.h"
 
 namespace varn {
 

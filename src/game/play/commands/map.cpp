@@ -1,16 +1,16 @@
 // Commands that change the map, and the part of it that the screen shows.
 #include <algorithm>
 
-#include "data/error_report.h"
-#include "data/limits.h"
-#include "data/paths.h"
-#include "data/text.h"
-#include "files/streams.h"
-#include "play/commands/files.h"
-#include "play/map/map_view.h"
-#include "play/map/people.h"
-#include "play/scripts/command_run.h"
-#include "presentation/screen_effects.h"
+#include "game/data/error_report.h"
+#include "game/data/limits.h"
+#include "game/data/paths.h"
+#include "game/data/text.h"
+#include "game/play/commands/files.h"
+#include "game/play/map/map_view.h"
+#include "game/play/map/people.h"
+#include "game/play/scripts/command_run.h"
+#include "game/presentation/screen_effects.h"
+#include "library/files/streams.h"
 
 namespace varn {
 
@@ -109,13 +109,13 @@ static void TileFlags(CommandRun& run) {
 }
 
 static void TileSet(CommandRun& run) {
-    enum What { WholeSet, BaseImage, AutotileImage };
+    enum What { WholeSet, Image, AutotileImage };
     const auto [what, number] = run.Ints<2>();
     const std::string image = run.Text(0);
     Map& map = run.game.state.map;
     if (what == WholeSet)
         map.UseTileSet(run.game.data, number);
-    else if (what == BaseImage)
+    else if (what == Image)
         map.tileImages[0] = image;
     else if (what == AutotileImage && number > 0 && size_t(number) < map.tileImages.size())
         map.tileImages[size_t(number)] = image;

@@ -1,8 +1,8 @@
-#include "data/text.h"
-#include "data/tokens.h"
-#include "play/scripts/command_run.h"
-#include "play/scripts/script_text.h"
-#include "play/scripts/system_variables.h"
+#include "game/data/text.h"
+#include "game/data/tokens.h"
+#include "game/play/scripts/command_run.h"
+#include "game/play/scripts/script_text.h"
+#include "game/play/scripts/system_variables.h"
 
 namespace varn {
 namespace {

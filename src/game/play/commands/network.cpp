@@ -1,12 +1,12 @@
 // Commands that reach beyond the game: downloads and the programs of the desktop.
 #include <algorithm>
 
-#include "data/text.h"
+#include "game/data/text.h"
+#include "game/play/commands/files.h"
+#include "game/play/download.h"
+#include "game/play/scripts/command_run.h"
 #include "platform/files.h"
 #include "platform/system.h"
-#include "play/commands/files.h"
-#include "play/download.h"
-#include "play/scripts/command_run.h"
 
 namespace varn {
 

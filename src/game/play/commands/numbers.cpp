@@ -1,7 +1,7 @@
-#include "data/limits.h"
-#include "play/commands/values.h"
-#include "play/scripts/arithmetic.h"
-#include "play/scripts/command_run.h"
+#include "game/data/limits.h"
+#include "game/play/commands/values.h"
+#include "game/play/scripts/arithmetic.h"
+#include "game/play/scripts/command_run.h"
 
 namespace varn {
 
@@ -65,7 +65,7 @@ static void CopyRange(CommandRun& run) {
 static void SetSelf(CommandRun& run) {
     const auto [map, event, number, value, assign] = run.Ints<5>();
     Game& game = run.game;
-    const bool mapExists = map < 0 || map == game.state.map.id || map < GetDBDataCount(game.now.system, sys::Maps);
+    const bool mapExists = map < 0 || map == game.state.map.id || map < CountEntries(game.now.system, sys::Maps);
     if (!mapExists || event < 0 || event > MapEvent::MaxId || number < 0 || number >= EventSelfNumbers) {
         Report(game, "格納先 %d 代入値 %d  変数処理:エラー、代入できません",
                Saturate(EventSelfIds + int64_t{event} * EventSelfNumbers + number), value);

@@ -2,11 +2,11 @@
 #include <algorithm>
 #include <optional>
 
-#include "data/limits.h"
-#include "play/scripts/command_run.h"
-#include "play/scripts/scripts.h"
-#include "play/scripts/text_room.h"
-#include "presentation/pictures.h"
+#include "game/data/limits.h"
+#include "game/play/scripts/command_run.h"
+#include "game/play/scripts/scripts.h"
+#include "game/play/scripts/text_room.h"
+#include "game/presentation/pictures.h"
 
 namespace varn {
 namespace {

@@ -3,19 +3,19 @@
 #include <limits>
 #include <optional>
 
-#include "core/clock.h"
+#include "game/play/commands/characters.h"
+#include "game/play/commands/values.h"
+#include "game/play/map/map_view.h"
+#include "game/play/map/people.h"
+#include "game/play/scripts/character_fields.h"
+#include "game/play/scripts/command_run.h"
+#include "game/play/scripts/script_text.h"
+#include "game/play/scripts/scripts.h"
+#include "game/presentation/pictures.h"
+#include "game/presentation/sound.h"
+#include "game/state/grid.h"
+#include "library/core/clock.h"
 #include "platform/system.h"
-#include "play/commands/characters.h"
-#include "play/commands/values.h"
-#include "play/map/map_view.h"
-#include "play/map/people.h"
-#include "play/scripts/character_fields.h"
-#include "play/scripts/command_run.h"
-#include "play/scripts/script_text.h"
-#include "play/scripts/scripts.h"
-#include "presentation/pictures.h"
-#include "presentation/sound.h"
-#include "state/grid.h"
 
 namespace varn {
 namespace {
@@ -180,8 +180,8 @@ int AskSound(const Question& ask) {
     const SystemState& system = ask.game.state.system;
     const SoundManager& sound = *ask.game.sound;
     switch (ask.what) {
-        case MusicEntry: return system.bgm.entry;
-        case AmbienceEntry: return system.bgs.entry;
+        case MusicEntry: return system.music.entry;
+        case AmbienceEntry: return system.ambience.entry;
         case MusicPosition: return sound.GetPositionMs(SoundManager::Music);
         case MusicLength: return sound.GetLengthMs(SoundManager::Music);
         case AmbiencePosition: return sound.GetPositionMs(SoundManager::Ambience);

@@ -1,8 +1,8 @@
 // Commands for saved games.
-#include "play/saves.h"
-#include "play/commands/files.h"
-#include "play/commands/values.h"
-#include "play/scripts/command_run.h"
+#include "game/play/saves.h"
+#include "game/play/commands/files.h"
+#include "game/play/commands/values.h"
+#include "game/play/scripts/command_run.h"
 
 namespace varn {
 namespace {

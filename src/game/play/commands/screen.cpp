@@ -1,10 +1,10 @@
 // Commands for what lies over the whole screen.
 #include <algorithm>
 
-#include "data/limits.h"
-#include "play/scripts/command_run.h"
-#include "presentation/screen_effects.h"
-#include "presentation/screen_mask.h"
+#include "game/data/limits.h"
+#include "game/play/scripts/command_run.h"
+#include "game/presentation/screen_effects.h"
+#include "game/presentation/screen_mask.h"
 
 namespace varn {
 namespace {
@@ -42,9 +42,9 @@ static void Filter(CommandRun& run) {
 }
 
 static void Transition(CommandRun& run) {
-    const auto [rule, frames, wait] = run.Ints<3>();
+    const auto [wipe, frames, wait] = run.Ints<3>();
     SystemState& system = run.game.state.system;
-    system.transitionRule = std::max(rule, -1);
+    system.transitionWipe = std::max(wipe, -1);
     constexpr int most = 1000000;  // five hours
     system.transitionFrames = std::clamp(frames, 0, most);
     system.transitionWaits = wait;
@@ -87,7 +87,7 @@ constinit const CommandInfo ScreenRows[] = {
     {Code::Tone, "Tone", "v red=100, v green=100, v blue=100, v frames=0, n wait=0", "", 'W', Tone},
     {Code::Flash, "Flash", "v red=100, v green=100, v blue=100, v frames=8, n wait=0", "", 'W', Flash},
     {Code::Filter, "Filter", "n kind=-1, v a=0, v b=0, v c=0, v frames=0", "", '-', Filter},
-    {Code::Transition, "Transition", "v rule=-1, v frames=20, n wait=1", "", '-', Transition},
+    {Code::Transition, "Transition", "v wipe=-1, v frames=20, n wait=1", "", '-', Transition},
     {Code::HoldScreen, "HoldScreen", "", "", 'F', HoldScreen},
     {Code::ShowScreen, "ShowScreen", "n wait=1", "", 'W', ShowScreen},
     {Code::Mask, "Mask", "n what, v a=0, v b=0, n mode=0, n centred=0", "P file", '-', Mask},

@@ -1,6 +1,6 @@
 // Commands for music, ambient sound and sound effects.
-#include "presentation/sound.h"
-#include "play/scripts/command_run.h"
+#include "game/presentation/sound.h"
+#include "game/play/scripts/command_run.h"
 
 namespace varn {
 namespace {

@@ -1,11 +1,11 @@
 #include <algorithm>
 #include <charconv>
 
-#include "data/text.h"
-#include "data/tokens.h"
-#include "play/commands/values.h"
-#include "play/scripts/command_run.h"
-#include "play/scripts/script_text.h"
+#include "game/data/text.h"
+#include "game/data/tokens.h"
+#include "game/play/commands/values.h"
+#include "game/play/scripts/command_run.h"
+#include "game/play/scripts/script_text.h"
 
 namespace varn {
 namespace {

@@ -1,10 +1,10 @@
-#include "play/commands/values.h"
+#include "game/play/commands/values.h"
 
-#include "data/text.h"
-#include "play/scripts/arithmetic.h"
-#include "play/scripts/script_text.h"
-#include "play/scripts/variables.h"
-#include "state/report.h"
+#include "game/data/text.h"
+#include "game/play/scripts/arithmetic.h"
+#include "game/play/scripts/script_text.h"
+#include "game/play/scripts/variables.h"
+#include "game/state/report.h"
 
 namespace varn {
 

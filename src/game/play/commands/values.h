@@ -4,9 +4,9 @@
 #include <string>
 #include <string_view>
 
-#include "data/limits.h"
-#include "play/scripts/scripts.h"
-#include "state/game.h"
+#include "game/data/limits.h"
+#include "game/play/scripts/scripts.h"
+#include "game/state/game.h"
 
 namespace varn {
 

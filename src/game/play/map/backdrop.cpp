@@ -1,13 +1,13 @@
-#include "play/map/backdrop.h"
+#include "game/play/map/backdrop.h"
 
-#include "core/log.h"
-#include "data/error_report.h"
-#include "data/text.h"
-#include "graphics/drawing.h"
-#include "messages/messages.h"
-#include "play/map/map_view.h"
-#include "presentation/images.h"
-#include "state/game.h"
+#include "game/data/error_report.h"
+#include "game/data/text.h"
+#include "game/messages/messages.h"
+#include "game/play/map/map_view.h"
+#include "game/presentation/images.h"
+#include "game/state/game.h"
+#include "library/core/log.h"
+#include "library/graphics/drawing.h"
 
 namespace varn {
 
@@ -20,7 +20,7 @@ void ChooseBackdrop(const Game& game, BackdropSettings& backdrop, int number) {
     backdrop.image = GetText(system, {sys::Backdrops, number, 0});
     backdrop.x = GetNumber(system, {sys::Backdrops, number, 1});
     backdrop.y = GetNumber(system, {sys::Backdrops, number, 2});
-    if (GetDBFieldCount(system, sys::Backdrops) > 3) backdrop.follow = GetNumber(system, {sys::Backdrops, number, 3});
+    if (CountFields(system, sys::Backdrops) > 3) backdrop.follow = GetNumber(system, {sys::Backdrops, number, 3});
 }
 
 void DescribeBackdrop(BackdropSettings& backdrop, std::string_view text) {
@@ -45,7 +45,7 @@ void Backdrop::LoadImage(Game& game) {
     Reset();
     name = wanted;
     if (name.empty()) return;
-    image = LoadGraphic(game, name);
+    image = LoadTexture(game, name);
     if (!image) {
         if (settings.number == -2)
             ShowErrorBox(Say(fog ? Text("フォグ画像が変更されましたが、以下の画像はありません！")
@@ -72,8 +72,8 @@ void Backdrop::LoadImage(Game& game) {
 }
 
 void Backdrop::Reload(Game& game) {
-    if (!name.empty()) image = LoadGraphic(game, name);
-    if (missing.empty() || !LoadGraphic(game, missing)) return;
+    if (!name.empty()) image = LoadTexture(game, name);
+    if (missing.empty() || !LoadTexture(game, missing)) return;
     if (BackdropSettings& settings = Settings(game); settings.number == missingNumber && settings.image.empty())
         settings.image = missing;
     missing.clear();

@@ -2,8 +2,8 @@
 #pragma once
 #include <string>
 
-#include "play/map/view_scale.h"
-#include "presentation/images.h"
+#include "game/play/map/view_scale.h"
+#include "game/presentation/images.h"
 
 namespace varn {
 
@@ -22,7 +22,7 @@ private:
     std::string name;
     std::string missing;           // the image that was wanted and is not there
     int missingNumber = 0;         // of its entry
-    GraphicPtr image;              // null: nothing shows
+    TexturePtr image;              // null: nothing shows
     library::Point drift, offset;  // 1/8 pixel; the offset is where the image begins on the screen
 
     BackdropSettings& Settings(Game& game) const;

@@ -1,8 +1,8 @@
-#include "play/map/character.h"
+#include "game/play/map/character.h"
 
-#include "play/map/map_view.h"
-#include "play/map/people.h"
-#include "state/game.h"
+#include "game/play/map/map_view.h"
+#include "game/play/map/people.h"
+#include "game/state/game.h"
 
 namespace varn {
 
@@ -85,7 +85,7 @@ static void KeepInRange(SavedCharacter& c) {
     keep(c.jumpLeft, 0, 2 * c.jumpHalf);
     keep(c.direction, 1, 9);
     keep(c.stepLength, 1, 2);
-    keep(c.underChip, 0, 0xFF);
+    keep(c.shadow, 0, 0xFF);
 }
 
 template <class Archive>
@@ -95,7 +95,7 @@ static void CharacterFields(Archive& a, SavedCharacter& c) {
     a(c.opacity, c.blend, c.direction, c.pattern, c.forcedRoute, c.through, c.route, c.savedRoute);
     a(c.moveKind, c.speed, c.frequency, c.animationSpeed, c.routeIndex, c.savedRouteIndex);
     a(c.directionFixed, c.topPriority, c.turnedAtStart);
-    if (!a.SinceThen(c.restPattern, c.hidden, c.tall, c.underChip, c.facingBefore, c.fineX, c.fineY, c.jumpLeft,
+    if (!a.SinceThen(c.restPattern, c.hidden, c.tall, c.shadow, c.facingBefore, c.fineX, c.fineY, c.jumpLeft,
                      c.jumpHalf, c.routeWait))
         c.fineX = c.fineY = NotDrawn;
     a.Since(112, c.walks, c.steps);

@@ -9,10 +9,10 @@
 #include <string_view>
 #include <vector>
 
-#include "core/geometry.h"
-#include "data/records.h"
-#include "state/grid.h"
-#include "state/tween.h"
+#include "game/data/records.h"
+#include "game/state/grid.h"
+#include "game/state/tween.h"
+#include "library/core/geometry.h"
 
 namespace varn {
 
@@ -56,7 +56,7 @@ struct SavedCharacter {
     bool steps = false;                    // and while it stands
     bool topPriority = false;              // drawn over the others
     bool hidden = false;
-    int underChip = 0;                  // entry of system database type 9, 0xFF none
+    int shadow = 0;                     // entry of system database type 9, 0xFF none
     std::vector<std::string> overlays;  // up to 5 images over its own
 
     SharedRoute route, savedRoute;

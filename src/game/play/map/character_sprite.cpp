@@ -1,14 +1,14 @@
-#include "play/map/character_sprite.h"
+#include "game/play/map/character_sprite.h"
 
-#include "core/log.h"
-#include "data/error_report.h"
-#include "graphics/drawing.h"
-#include "graphics/masks.h"
-#include "messages/messages.h"
-#include "play/map/character.h"
-#include "play/map/map_view.h"
-#include "presentation/images.h"
-#include "state/game.h"
+#include "game/data/error_report.h"
+#include "game/messages/messages.h"
+#include "game/play/map/character.h"
+#include "game/play/map/map_view.h"
+#include "game/presentation/images.h"
+#include "game/state/game.h"
+#include "library/core/log.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/masks.h"
 
 namespace varn {
 
@@ -29,7 +29,7 @@ CharacterSheet::Layout CharacterSheet::LayoutOf(std::string_view file) {
 
 void CharacterSheet::Load(Game& game, std::string_view file, Layout form) {
     name = file;
-    image = LoadGraphic(game, file);
+    image = LoadTexture(game, file);
     layout = form;
     const auto& settings = game.data.basic.settings;
     const int patterns = settings[BasicInfo::Patterns];
@@ -52,14 +52,14 @@ Point CharacterSheet::FindFrame(const Character& character, bool moves) const {
 void CharacterSprite::LoadImages(Game& game, Character& character) {
     if (sheet.name != character.graphic) {
         sheet.Load(game, character.graphic, CharacterSheet::LayoutOf(character.graphic));
-        underChipNumber = Unknown;
+        shadowNumber = Unknown;
     }
-    if (underChipNumber != character.underChip) {
-        underChipNumber = character.underChip;
-        const bool drawn = game.data.basic.settings[BasicInfo::UnderChips] == 1 && !character.graphic.empty() &&
-                           underChipNumber != 0xFF && GetDBDataCount(game.now.system, sys::UnderChips) > 0;
-        underChip.Load(game, drawn ? GetText(game.now.system, {sys::UnderChips, underChipNumber, 0}) : "",
-                       CharacterSheet::Walks);
+    if (shadowNumber != character.shadow) {
+        shadowNumber = character.shadow;
+        const bool drawn = game.data.basic.settings[BasicInfo::Shadows] == 1 && !character.graphic.empty() &&
+                           shadowNumber != 0xFF && CountEntries(game.now.system, sys::Shadows) > 0;
+        shadow.Load(game, drawn ? GetText(game.now.system, {sys::Shadows, shadowNumber, 0}) : "",
+                    CharacterSheet::Walks);
     }
     overlays.resize(character.overlays.size());
     for (size_t i = 0; i < overlays.size(); ++i) {
@@ -123,7 +123,7 @@ void CharacterSprite::FindLayers(Game& game, const Character& character, bool mo
     };
     if (character.tile < 0) {
         add(sheet);
-    } else if (const GraphicPtr tiles = LoadGraphic(game, game.state.map.tileImages[0])) {
+    } else if (const TexturePtr tiles = LoadTexture(game, game.state.map.tileImages[0])) {
         constexpr int columns = 8;
         const int size = game.run.start.tileSize, row = character.tile / columns;
         if (row <= (tiles->size.height - 1) / size)
@@ -133,14 +133,14 @@ void CharacterSprite::FindLayers(Game& game, const Character& character, bool mo
 }
 
 // Smaller and higher, the further the character is above it.
-void CharacterSprite::DrawUnderChip(const Character& character, const ViewScale& scale, Point ground, bool moves,
-                                    library::Ink ink) const {
-    if (!underChip.image) return;
-    const int half = underChip.frame.width / 2, lift = std::max(0, character.height);
-    const int higher = std::min({half / 2, lift / 8, (underChip.frame.height - 1) / 2}),
+void CharacterSprite::DrawShadow(const Character& character, const ViewScale& scale, Point ground, bool moves,
+                                 library::Ink ink) const {
+    if (!shadow.image) return;
+    const int half = shadow.frame.width / 2, lift = std::max(0, character.height);
+    const int higher = std::min({half / 2, lift / 8, (shadow.frame.height - 1) / 2}),
               narrower = std::min(4 * half / 5, lift / 4);
-    scale.Draw(*underChip.image, underChip.FindFrame(character, moves), underChip.frame,
-               {ground.x - half + narrower, ground.y - underChip.frame.height + higher, ground.x + half - narrower,
+    scale.Draw(*shadow.image, shadow.FindFrame(character, moves), shadow.frame,
+               {ground.x - half + narrower, ground.y - shadow.frame.height + higher, ground.x + half - narrower,
                 ground.y - higher},
                ink);
 }
@@ -184,7 +184,7 @@ void CharacterSprite::Draw(Game& game, const Character& character, const ViewSca
         character.height < 1 && !character.IsJumping() && game.state.map.IsBushAt(character.x, character.y);
     library::Ink shimmer = ink;
     shimmer.strength = strength / 3;
-    DrawUnderChip(character, scale, {feet.x, character.DrawOrderY(game) + LowerBy(game)}, moves, sinks ? shimmer : ink);
+    DrawShadow(character, scale, {feet.x, character.DrawOrderY(game) + LowerBy(game)}, moves, sinks ? shimmer : ink);
 
     const int tileSize = game.run.start.tileSize;
     const std::array<int, 3> tint = TintOf(character);

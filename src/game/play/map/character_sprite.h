@@ -1,11 +1,11 @@
-// Draws one character: the part of its image that shows how it stands and walks, the under-chip below it and the images
+// Draws one character: the part of its image that shows how it stands and walks, the shadow below it and the images
 // over it.
 #pragma once
 #include <string>
 #include <vector>
 
-#include "play/map/view_scale.h"
-#include "presentation/images.h"
+#include "game/play/map/view_scale.h"
+#include "game/presentation/images.h"
 
 namespace varn {
 
@@ -22,7 +22,7 @@ struct CharacterSheet {
         Whole          // "$": one picture in all
     };
     std::string name;
-    GraphicPtr image;  // null: nothing to draw
+    TexturePtr image;  // null: nothing to draw
     Layout layout = Walks;
     int half = 1, columns = 1, rows = 1;
     library::Size frame;
@@ -44,7 +44,7 @@ public:
 
 private:
     struct Layer {
-        GraphicPtr image;
+        TexturePtr image;
         library::Point from;
         library::Size size;
     };
@@ -52,16 +52,16 @@ private:
     CharacterSheet sheet;
     std::vector<CharacterSheet> overlays;
     static constexpr int Unknown = -1;
-    int underChipNumber = Unknown;  // that `underChip` was loaded for
-    CharacterSheet underChip;
+    int shadowNumber = Unknown;  // that `shadow` was loaded for
+    CharacterSheet shadow;
     std::vector<Layer> layers;  // that show now, from the bottom up
     library::Point feet;        // on the screen, before zooms
 
     void LoadImages(Game& game, Character& character);
     library::Size FindSize(const Game& game, const Character& character) const;  // 0 x 0: there is nothing to draw
     void FindLayers(Game& game, const Character& character, bool moves);
-    void DrawUnderChip(const Character& character, const ViewScale& scale, library::Point ground, bool moves,
-                       library::Ink ink) const;
+    void DrawShadow(const Character& character, const ViewScale& scale, library::Point ground, bool moves,
+                    library::Ink ink) const;
 };
 
 }  // namespace varn

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "state/grid.h"
+#include "game/state/grid.h"
 
 namespace varn {
 

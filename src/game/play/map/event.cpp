@@ -1,9 +1,9 @@
-#include "play/map/event.h"
+#include "game/play/map/event.h"
 
-#include "play/map/people.h"
-#include "play/scripts/parallel.h"
-#include "play/scripts/scripts.h"
-#include "state/game.h"
+#include "game/play/map/people.h"
+#include "game/play/scripts/parallel.h"
+#include "game/play/scripts/scripts.h"
+#include "game/state/game.h"
 
 namespace varn {
 
@@ -64,7 +64,7 @@ void Event::Refresh(Game& game) {
     through = way.options & MoveRoute::Through;
     topPriority = way.options & MoveRoute::TopPriority;
     stepLength = game.data.basic.settings[BasicInfo::WholeTileSteps] == 1 ? 2 : 1;
-    underChip = from.underChip;
+    shadow = from.shadow;
     hitX = from.hitX;
     hitY = from.hitY;
     if (from.direction != pageDirection) {  // else it goes on facing where it faces
@@ -91,9 +91,9 @@ void Event::Refresh(Game& game) {
 
 // A save holds how an event looked and what it did; what it is comes from its page.
 void Event::TakeSaved(const Game& game, const Event& saved) {
-    const auto ofPage = std::tuple(restPattern, hidden, tall, underChip);
+    const auto ofPage = std::tuple(restPattern, hidden, tall, shadow);
     SavedCharacter::operator=(saved);
-    if (saved.page == UnknownPage) std::tie(restPattern, hidden, tall, underChip) = ofPage;  // older saves have none
+    if (saved.page == UnknownPage) std::tie(restPattern, hidden, tall, shadow) = ofPage;  // older saves have none
     Resume(game);
     // The script for which it turned toward the hero does not go on.
     const int before = std::exchange(facingBefore, 0);

@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <optional>
 
-#include "play/map/character.h"
-#include "play/scripts/interpreter.h"
+#include "game/play/map/character.h"
+#include "game/play/scripts/interpreter.h"
 
 namespace varn {
 

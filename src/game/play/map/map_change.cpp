@@ -1,16 +1,16 @@
-#include "play/map/map_change.h"
+#include "game/play/map/map_change.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "data/paths.h"
-#include "play/map/map_view.h"
-#include "play/map/people.h"
-#include "play/scripts/parallel.h"
-#include "play/scripts/scripts.h"
-#include "presentation/sound.h"
-#include "state/game.h"
-#include "state/report.h"
+#include "game/data/paths.h"
+#include "game/play/map/map_view.h"
+#include "game/play/map/people.h"
+#include "game/play/scripts/parallel.h"
+#include "game/play/scripts/scripts.h"
+#include "game/presentation/sound.h"
+#include "game/state/game.h"
+#include "game/state/report.h"
 
 namespace varn {
 
@@ -18,11 +18,11 @@ namespace varn {
 static void ChoosePanorama(const Game& game, int map, BackdropSettings& panorama) {
     const Database& system = game.now.system;
     constexpr int number = 4, description = 7;
-    if (GetDBFieldCount(system, sys::Maps) <= number) return;
+    if (CountFields(system, sys::Maps) <= number) return;
     const int chosen = GetNumber(system, {sys::Maps, map, number});
     if (chosen >= -1) {
         ChooseBackdrop(game, panorama, chosen);
-    } else if (chosen == -3 && GetDBFieldCount(system, sys::Maps) > description) {
+    } else if (chosen == -3 && CountFields(system, sys::Maps) > description) {
         panorama.x = panorama.y = panorama.follow = 0;
         DescribeBackdrop(panorama, GetText(system, {sys::Maps, map, description}));
     }
@@ -68,7 +68,7 @@ void PlayMapSound(Game& game) {
     } sounds[] = {{SoundManager::Music, 1, 5}, {SoundManager::Ambience, 2, 6}};
     for (const auto& [kind, entryField, fileField] : sounds) {
         int entry = GetNumber(system, {sys::Maps, game.state.map.id, entryField});
-        if (entry == byFile && GetDBFieldCount(system, sys::Maps) > fileField) {
+        if (entry == byFile && CountFields(system, sys::Maps) > fileField) {
             const std::string file = GetText(system, {sys::Maps, game.state.map.id, fileField});
             entry = game.sound->PlayFile(game, {.kind = kind, .text = file, .frames = fadeFrames});
         }

@@ -2,7 +2,7 @@
 #pragma once
 #include <optional>
 
-#include "data/records.h"
+#include "game/data/records.h"
 
 namespace varn {
 

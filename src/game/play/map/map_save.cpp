@@ -4,12 +4,12 @@
 #include <tuple>
 #include <utility>
 
-#include "data/error_report.h"
-#include "data/limits.h"
-#include "messages/messages.h"
-#include "play/map/map_change.h"
-#include "play/map/people.h"
-#include "state/game.h"
+#include "game/data/error_report.h"
+#include "game/data/limits.h"
+#include "game/messages/messages.h"
+#include "game/play/map/map_change.h"
+#include "game/play/map/people.h"
+#include "game/state/game.h"
 
 namespace varn {
 

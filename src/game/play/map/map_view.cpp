@@ -1,15 +1,15 @@
-#include "play/map/map_view.h"
+#include "game/play/map/map_view.h"
 
 #include <algorithm>
 #include <vector>
 
-#include "graphics/drawing.h"
-#include "graphics/masks.h"
-#include "play/map/backdrop.h"
-#include "play/map/character_sprite.h"
-#include "play/map/people.h"
-#include "play/map/tile_renderer.h"
-#include "state/game.h"
+#include "game/play/map/backdrop.h"
+#include "game/play/map/character_sprite.h"
+#include "game/play/map/people.h"
+#include "game/play/map/tile_renderer.h"
+#include "game/state/game.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/masks.h"
 
 namespace varn {
 

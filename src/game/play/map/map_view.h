@@ -4,8 +4,8 @@
 #include <memory>
 #include <string_view>
 
-#include "core/geometry.h"
-#include "core/ink.h"
+#include "library/core/geometry.h"
+#include "library/core/ink.h"
 
 namespace varn {
 

@@ -1,6 +1,6 @@
 // What happens to every character in every frame: it glides to its place, moves its legs, shows its effects.
-#include "play/map/people.h"
-#include "state/game.h"
+#include "game/play/map/people.h"
+#include "game/state/game.h"
 
 namespace varn {
 

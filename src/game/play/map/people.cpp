@@ -1,10 +1,10 @@
-#include "play/map/people.h"
+#include "game/play/map/people.h"
 
 #include <algorithm>
 
-#include "play/scripts/parallel.h"
-#include "play/scripts/scripts.h"
-#include "state/game.h"
+#include "game/play/scripts/parallel.h"
+#include "game/play/scripts/scripts.h"
+#include "game/state/game.h"
 
 namespace varn {
 

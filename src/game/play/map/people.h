@@ -3,9 +3,9 @@
 #include <string_view>
 #include <vector>
 
-#include "play/map/crowd.h"
-#include "play/map/event.h"
-#include "play/map/player.h"
+#include "game/play/map/crowd.h"
+#include "game/play/map/event.h"
+#include "game/play/map/player.h"
 
 namespace varn {
 

@@ -1,8 +1,8 @@
-#include "play/map/player.h"
+#include "game/play/map/player.h"
 
-#include "play/map/people.h"
-#include "play/scripts/scripts.h"
-#include "state/game.h"
+#include "game/play/map/people.h"
+#include "game/play/scripts/scripts.h"
+#include "game/state/game.h"
 
 namespace varn {
 namespace {
@@ -63,7 +63,7 @@ void Player::UpdateMovement(Game& game) {
     const SystemState& system = game.state.system;
     const bool wasMoving = IsMoving(game);
     const library::Point before = {fineX, fineY};
-    underChip = uint8_t(system.heroUnderChip);
+    shadow = uint8_t(system.heroShadow);
     Update(game);
     slideRecorded = slide.doneX || slide.doneY;
     if (slideRecorded) slideHistory.insert(slideHistory.begin(), Slid{slide.doneX, slide.doneY});
@@ -160,8 +160,8 @@ void Player::UpdateFollowers(Game& game) {
     };
     for (size_t i = 0; i < followers.size(); ++i) {
         Character& follower = followers[i];
-        const int chip = system.followerUnderChips[i];
-        follower.underChip = chip == -1 ? underChip : chip < 0 ? 0xFF : chip;
+        const int own = system.followerShadows[i];
+        follower.shadow = own == -1 ? shadow : own < 0 ? 0xFF : own;
         if (system.followersFollow) {
             follower.speed = speed;
             if (stepRecorded)

@@ -4,7 +4,7 @@
 #include <array>
 #include <vector>
 
-#include "play/map/character.h"
+#include "game/play/map/character.h"
 
 namespace varn {
 

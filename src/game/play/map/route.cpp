@@ -1,12 +1,12 @@
-#include "play/map/route.h"
+#include "game/play/map/route.h"
 
-#include "data/limits.h"
-#include "play/map/people.h"
-#include "play/scripts/variables.h"
-#include "presentation/images.h"
-#include "presentation/sound.h"
-#include "state/game.h"
-#include "state/report.h"
+#include "game/data/limits.h"
+#include "game/play/map/people.h"
+#include "game/play/scripts/variables.h"
+#include "game/presentation/images.h"
+#include "game/presentation/sound.h"
+#include "game/state/game.h"
+#include "game/state/report.h"
 
 namespace varn {
 namespace {

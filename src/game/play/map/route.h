@@ -3,7 +3,7 @@
 #include <span>
 #include <string_view>
 
-#include "play/scripts/command_table.h"
+#include "game/play/scripts/command_table.h"
 
 namespace varn {
 

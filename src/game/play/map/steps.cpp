@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "play/map/people.h"
-#include "state/game.h"
-#include "state/report.h"
+#include "game/play/map/people.h"
+#include "game/state/game.h"
+#include "game/state/report.h"
 
 namespace varn {
 

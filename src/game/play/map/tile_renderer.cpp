@@ -1,12 +1,12 @@
-#include "play/map/tile_renderer.h"
+#include "game/play/map/tile_renderer.h"
 
-#include "core/log.h"
-#include "data/error_report.h"
-#include "graphics/drawing.h"
-#include "messages/messages.h"
-#include "play/map/map_view.h"
-#include "presentation/images.h"
-#include "state/game.h"
+#include "game/data/error_report.h"
+#include "game/messages/messages.h"
+#include "game/play/map/map_view.h"
+#include "game/presentation/images.h"
+#include "game/state/game.h"
+#include "library/core/log.h"
+#include "library/graphics/drawing.h"
 
 namespace varn {
 
@@ -16,7 +16,7 @@ using library::Size;
 
 constexpr int BaseColumns = 8, AutoTilePatterns = 5, AnimationPeriod = 20;
 
-static int Frames(const GraphicPtr& image, int tileSize) {  // of an autotile, side by side
+static int Frames(const TexturePtr& image, int tileSize) {  // of an autotile, side by side
     return image ? std::max(1, image->size.width / tileSize) : 1;
 }
 
@@ -25,8 +25,8 @@ void TileRenderer::Begin(Game& game) {
     if (names != map.tileImages) LoadImages(game);
     const int tileSize = game.run.start.tileSize;
     display = {map.x.display / 4 - map.x.shakePixels, map.y.display / 4 - map.y.shakePixels};
-    if (game.state.system.tilesetImageMode) LoadWholes(game);
-    const Rect area = VisibleArea(game), around = game.state.system.tilesetImageMode ? reach : Rect{};
+    if (game.state.system.mapFromImages) LoadWholes(game);
+    const Rect area = VisibleArea(game), around = game.state.system.mapFromImages ? reach : Rect{};
     const auto range = [tileSize](int first, int last, int before, int after, int& from, int& to) {
         constexpr int most = 150;
         const auto cell = [tileSize](int pixel) { return (pixel - Wrap(pixel, tileSize)) / tileSize; };
@@ -44,7 +44,7 @@ void TileRenderer::Begin(Game& game) {
     if (!map.x.loops) firstColumn = std::max(0, firstColumn), lastColumn = std::min(map.x.cells - 1, lastColumn);
     if (!map.y.loops) firstRow = std::max(0, firstRow), lastRow = std::min(map.y.cells - 1, lastRow);
     if (map.zoom.current[2] <= 0) lastRow = firstRow - 1;
-    if (!game.state.system.tilesetImageMode) FindTiles(game);
+    if (!game.state.system.mapFromImages) FindTiles(game);
 }
 
 void TileRenderer::LoadImages(Game& game) {
@@ -55,7 +55,7 @@ void TileRenderer::LoadImages(Game& game) {
                      Say("このままでは強制終了の可能性があります。"));
     };
     for (size_t i = 0; i < names.size(); ++i) {
-        images[i] = LoadGraphic(game, names[i]);
+        images[i] = LoadTexture(game, names[i]);
         if (!images[i]) continue;
         const auto [width, height] = images[i]->size;
         if (i == 0 && width != BaseColumns * tileSize)
@@ -110,7 +110,7 @@ void TileRenderer::Draw(Game& game, int pass, int row, library::Ink ink) {
     const ViewScale scale(game);
     const bool isRow = pass == 1;
     if (isRow && (row < firstRow || row > lastRow)) return;
-    if (game.state.system.tilesetImageMode)
+    if (game.state.system.mapFromImages)
         return DrawWholes(game, scale, pass, isRow ? row : firstRow, isRow ? row : lastRow, ink);
     for (const Layer& layer : StepOf(pass, row)) {
         if (!layer.baseTiles.empty()) scale.Draw(*images[0], layer.baseTiles, ink);
@@ -122,7 +122,7 @@ void TileRenderer::DrawAutoTile(const Game& game, const ViewScale& scale, const 
                                 library::Ink ink) const {
     const auto& [tile, place] = what;
     const int size = game.run.start.tileSize, half = size / 2;
-    const GraphicPtr& image = images[size_t(TileIndex(tile))];
+    const TexturePtr& image = images[size_t(TileIndex(tile))];
     const int left = game.state.map.frames / AnimationPeriod % Frames(image, size) * size;
     const int patterns = tile % MapData::EmptyCell;
     if (const int first = patterns / 1000; patterns == first * 1111)
@@ -150,7 +150,7 @@ void TileRenderer::LoadWholes(Game& game) {
         wholes.clear();
         reach = {};
         for (const TileImage& from : list) {
-            auto& [image, place] = wholes.emplace_back(LoadGraphic(game, from.file));
+            auto& [image, place] = wholes.emplace_back(LoadTexture(game, from.file));
             if (!image) continue;
             const auto [width, height] = image->size;
             place = {from.x, from.y, from.x + width / std::max(1, from.frames), from.y + height};
@@ -218,7 +218,7 @@ int DecodeTileParts(Game& game, int kind, int x, int y, int layer, bool quarter)
     const int pattern = tile % MapData::EmptyCell / units[right + 2 * lower] % 10;
     const size_t autoTile = size_t(TileIndex(tile));
     const bool isAuto = autoTile > 0 && autoTile < map.tileImages.size();
-    const int frames = isAuto ? Frames(LoadGraphic(game, map.tileImages[autoTile]), game.run.start.tileSize) : 1;
+    const int frames = isAuto ? Frames(LoadTexture(game, map.tileImages[autoTile]), game.run.start.tileSize) : 1;
     const int frame = map.frames / AnimationPeriod % frames;
     switch (kind) {
         case 0: return quarter ? pattern + 1 : tile % 10000 + 1111;

@@ -9,9 +9,9 @@
 #include <string>
 #include <vector>
 
-#include "play/map/view_scale.h"
-#include "presentation/images.h"
-#include "state/map.h"
+#include "game/play/map/view_scale.h"
+#include "game/presentation/images.h"
+#include "game/state/map.h"
 
 namespace varn {
 
@@ -25,10 +25,10 @@ private:
     int firstColumn = 0, lastColumn = -1;
     library::Point display;  // pixels
     std::array<std::string, 32> names;
-    std::array<GraphicPtr, 32> images;
+    std::array<TexturePtr, 32> images;
 
     struct Whole {  // where one of a map's images lies, in pixels from its cell's corner
-        GraphicPtr image;
+        TexturePtr image;
         library::Rect place;
     };
     std::vector<Whole> wholes;
@@ -43,7 +43,7 @@ private:
         library::Point place;
     };
     struct Layer {
-        std::vector<library::GraphPart> baseTiles;
+        std::vector<library::TexturePart> baseTiles;
         std::vector<AutoTile> autoTiles;
     };
     using Step = std::array<Layer, 3>;

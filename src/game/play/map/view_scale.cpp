@@ -1,10 +1,10 @@
-#include "play/map/view_scale.h"
+#include "game/play/map/view_scale.h"
 
-#include "graphics/drawing.h"
-#include "graphics/screens.h"
-#include "play/map/map_view.h"
-#include "presentation/images.h"
-#include "state/game.h"
+#include "game/play/map/map_view.h"
+#include "game/presentation/images.h"
+#include "game/state/game.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/screens.h"
 
 namespace varn {
 
@@ -24,26 +24,26 @@ Point ViewScale::operator()(Point place) const {
     return {move(place.x, centre.x), move(place.y, centre.y)};
 }
 
-void ViewScale::Draw(const Graphic& image, Point from, library::Size size, Rect place, library::Ink ink) const {
+void ViewScale::Draw(const Texture& image, Point from, library::Size size, Rect place, library::Ink ink) const {
     const Rect part = library::AreaAt(from, size);
     if (IsPlain() && part.Width() == place.Width() && part.Height() == place.Height()) {
         library::DrawPart(image.handle, part, {place.left, place.top}, ink);
         return;
     }
     const Point first = (*this)({place.left, place.top}), last = (*this)({place.right, place.bottom});
-    if (!ink.smooth || !library::IsGpuRenderingActive()) {
+    if (!ink.smooth || !library::DrawsOnDevice()) {
         library::DrawPartStretched(image.handle, part, {first.x, first.y, last.x, last.y}, ink);
         return;
     }
     // Half a pixel less on each side, or what lies beside the part in its image would shine in.
     const float left = float(part.left) + .5f, top = float(part.top) + .5f;
     const float right = float(part.right) - .5f, bottom = float(part.bottom) - .5f;
-    const library::GraphQuad quad = {{{{first.x, first.y}, {last.x, first.y}, {last.x, last.y}, {first.x, last.y}}},
-                                     {{{left, top}, {right, top}, {right, bottom}, {left, bottom}}}};
+    const library::TextureQuad quad = {{{{first.x, first.y}, {last.x, first.y}, {last.x, last.y}, {first.x, last.y}}},
+                                       {{{left, top}, {right, top}, {right, bottom}, {left, bottom}}}};
     library::DrawQuads(image.handle, {&quad, 1}, ink);
 }
 
-void ViewScale::Draw(const Graphic& image, std::span<const library::GraphPart> parts, library::Ink ink) const {
+void ViewScale::Draw(const Texture& image, std::span<const library::TexturePart> parts, library::Ink ink) const {
     if (IsPlain()) return library::DrawParts(image.handle, parts, ink);
     for (const auto& [part, at] : parts) {
         const library::Size size = {part.Width(), part.Height()};

@@ -2,10 +2,10 @@
 #pragma once
 #include <span>
 
-#include "core/geometry.h"
-#include "core/ink.h"
-#include "graphics/drawing.h"
-#include "presentation/images.h"
+#include "game/presentation/images.h"
+#include "library/core/geometry.h"
+#include "library/core/ink.h"
+#include "library/graphics/drawing.h"
 
 namespace varn {
 
@@ -21,9 +21,9 @@ struct ViewScale {
     library::Point operator()(library::Point place) const;
 
     // A part of an image, stretched into the place.
-    void Draw(const Graphic& image, library::Point from, library::Size size, library::Rect place,
+    void Draw(const Texture& image, library::Point from, library::Size size, library::Rect place,
               library::Ink ink) const;
-    void Draw(const Graphic& image, std::span<const library::GraphPart> parts, library::Ink ink) const;
+    void Draw(const Texture& image, std::span<const library::TexturePart> parts, library::Ink ink) const;
 };
 
 }  // namespace varn

@@ -1,4 +1,4 @@
-#include "play/scripts/arithmetic.h"
+#include "game/play/scripts/arithmetic.h"
 
 #include <algorithm>
 #include <cmath>

@@ -3,8 +3,8 @@
 #pragma once
 #include <cstdint>
 
-#include "data/limits.h"
-#include "data/mix.h"
+#include "game/data/limits.h"
+#include "game/data/mix.h"
 
 namespace varn {
 

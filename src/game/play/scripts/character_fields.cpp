@@ -1,35 +1,35 @@
-#include "play/scripts/character_fields.h"
+#include "game/play/scripts/character_fields.h"
 
 #include <algorithm>
 
-#include "data/places.h"
-#include "play/map/people.h"
-#include "play/scripts/scripts.h"
-#include "state/game.h"
-#include "state/report.h"
+#include "game/data/places.h"
+#include "game/play/map/people.h"
+#include "game/play/scripts/scripts.h"
+#include "game/state/game.h"
+#include "game/state/report.h"
 
 namespace varn {
 namespace {
 
-enum Field { CellX, CellY, HalfTileX, HalfTileY, Height, UnderChip, Facing, Image, ShiftX, ShiftY };
+enum Field { CellX, CellY, HalfTileX, HalfTileY, Height, Shadow, Facing, Image, ShiftX, ShiftY };
 static_assert(Image == CharacterImageField);
 
-constexpr int NoUnderChip = 0xFF;
+constexpr int NoShadow = 0xFF;
 
-// Events have their under-chip from their page; those of the party are settings that travel with it.
-int ReadUnderChip(const SystemState& system, const Character& character) {
-    if (character.id == Hero) return system.heroUnderChip;
-    if (character.id < Hero) return system.followerUnderChips[size_t(FirstFollower - character.id)];
-    return character.underChip == NoUnderChip ? -1 : character.underChip;
+// Events have their shadow from their page; those of the party are settings that travel with it.
+int ReadShadow(const SystemState& system, const Character& character) {
+    if (character.id == Hero) return system.heroShadow;
+    if (character.id < Hero) return system.followerShadows[size_t(FirstFollower - character.id)];
+    return character.shadow == NoShadow ? -1 : character.shadow;
 }
 
-void WriteUnderChip(SystemState& system, Character& character, int value) {
+void WriteShadow(SystemState& system, Character& character, int value) {
     if (character.id == Hero)
-        system.heroUnderChip = int16_t(std::clamp(value, -1, NoUnderChip));
+        system.heroShadow = int16_t(std::clamp(value, -1, NoShadow));
     else if (character.id < Hero)
-        system.followerUnderChips[size_t(FirstFollower - character.id)] = value;
+        system.followerShadows[size_t(FirstFollower - character.id)] = value;
     else
-        character.underChip = value < 0 ? NoUnderChip : std::min(value, NoUnderChip);
+        character.shadow = value < 0 ? NoShadow : std::min(value, NoShadow);
 }
 
 }  // namespace
@@ -63,7 +63,7 @@ std::optional<int> ReadCharacterField(Game&, SavedGame& state, int id, int field
         case HalfTileX: return character->x;
         case HalfTileY: return character->y;
         case Height: return character->height;
-        case UnderChip: return ReadUnderChip(state.system, *character);
+        case Shadow: return ReadShadow(state.system, *character);
         case Facing: return character->direction;
         case ShiftX: return character->shiftX;
         case ShiftY: return character->shiftY;
@@ -94,7 +94,7 @@ bool WriteCharacterField(Game& game, SavedGame& state, int id, int field, int va
         case HalfTileX: moveTo(place, character->y); break;
         case HalfTileY: moveTo(character->x, place); break;
         case Height: character->height = std::clamp(value, -BeyondAnyMap, BeyondAnyMap); break;
-        case UnderChip: WriteUnderChip(state.system, *character, value); break;
+        case Shadow: WriteShadow(state.system, *character, value); break;
         case Facing:
             if (value >= 1 && value <= 9 && value != 5) character->Face(value);
             break;

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "play/map/character.h"
+#include "game/play/map/character.h"
 
 namespace varn {
 

@@ -1,7 +1,7 @@
-#include "play/scripts/command_run.h"
+#include "game/play/scripts/command_run.h"
 
-#include "data/tokens.h"
-#include "play/scripts/script_text.h"
+#include "game/data/tokens.h"
+#include "game/play/scripts/script_text.h"
 
 namespace varn {
 

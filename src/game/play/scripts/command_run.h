@@ -4,12 +4,12 @@
 #include <string>
 #include <string_view>
 
-#include "play/scripts/command_table.h"
-#include "play/scripts/interpreter.h"
-#include "play/scripts/script.h"
-#include "play/scripts/variables.h"
-#include "state/game.h"
-#include "state/report.h"
+#include "game/play/scripts/command_table.h"
+#include "game/play/scripts/interpreter.h"
+#include "game/play/scripts/script.h"
+#include "game/play/scripts/variables.h"
+#include "game/state/game.h"
+#include "game/state/report.h"
 
 namespace varn {
 

@@ -1,4 +1,4 @@
-#include "play/scripts/command_table.h"
+#include "game/play/scripts/command_table.h"
 
 namespace varn {
 

@@ -7,7 +7,7 @@
 #include <span>
 #include <string_view>
 
-#include "data/codes.h"
+#include "game/data/codes.h"
 
 namespace varn {
 

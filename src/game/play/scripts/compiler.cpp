@@ -3,14 +3,14 @@
 #include <optional>
 #include <span>
 
-#include "data/places.h"
-#include "play/scripts/arithmetic.h"
-#include "play/scripts/command_table.h"
-#include "play/scripts/script.h"
-#include "play/scripts/script_text.h"
-#include "play/scripts/scripts.h"
-#include "state/game.h"
-#include "state/report.h"
+#include "game/data/places.h"
+#include "game/play/scripts/arithmetic.h"
+#include "game/play/scripts/command_table.h"
+#include "game/play/scripts/script.h"
+#include "game/play/scripts/script_text.h"
+#include "game/play/scripts/scripts.h"
+#include "game/state/game.h"
+#include "game/state/report.h"
 
 namespace varn {
 namespace {

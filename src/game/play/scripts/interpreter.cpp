@@ -1,11 +1,11 @@
-#include "play/scripts/interpreter.h"
+#include "game/play/scripts/interpreter.h"
 
-#include "data/limits.h"
-#include "play/commands/input.h"
-#include "play/scripts/scripts.h"
-#include "play/scripts/variables.h"
-#include "state/game.h"
-#include "state/report.h"
+#include "game/data/limits.h"
+#include "game/play/commands/input.h"
+#include "game/play/scripts/scripts.h"
+#include "game/play/scripts/variables.h"
+#include "game/state/game.h"
+#include "game/state/report.h"
 
 namespace varn {
 

@@ -11,9 +11,9 @@
 #include <string_view>
 #include <vector>
 
-#include "data/records.h"
-#include "play/scripts/script.h"
-#include "state/script_place.h"
+#include "game/data/records.h"
+#include "game/play/scripts/script.h"
+#include "game/state/script_place.h"
 
 namespace varn {
 

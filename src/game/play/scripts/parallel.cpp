@@ -1,8 +1,8 @@
-#include "play/scripts/parallel.h"
+#include "game/play/scripts/parallel.h"
 
-#include "play/scripts/scripts.h"
-#include "play/scripts/variables.h"
-#include "state/game.h"
+#include "game/play/scripts/scripts.h"
+#include "game/play/scripts/variables.h"
+#include "game/state/game.h"
 
 namespace varn {
 

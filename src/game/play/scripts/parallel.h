@@ -3,7 +3,7 @@
 #pragma once
 #include <optional>
 
-#include "play/scripts/interpreter.h"
+#include "game/play/scripts/interpreter.h"
 
 namespace varn {
 

@@ -2,19 +2,19 @@
 // that no script keeps the others or the window waiting.
 #include <utility>
 
-#include "core/clock.h"
-#include "data/error_report.h"
-#include "data/limits.h"
-#include "play/map/people.h"
-#include "play/scripts/arithmetic.h"
-#include "play/scripts/command_run.h"
-#include "play/scripts/interpreter.h"
-#include "play/scripts/script_text.h"
-#include "play/scripts/scripts.h"
-#include "play/scripts/text_room.h"
-#include "state/game.h"
-#include "state/report.h"
-#include "window/window.h"
+#include "game/data/error_report.h"
+#include "game/data/limits.h"
+#include "game/play/map/people.h"
+#include "game/play/scripts/arithmetic.h"
+#include "game/play/scripts/command_run.h"
+#include "game/play/scripts/interpreter.h"
+#include "game/play/scripts/script_text.h"
+#include "game/play/scripts/scripts.h"
+#include "game/play/scripts/text_room.h"
+#include "game/state/game.h"
+#include "game/state/report.h"
+#include "library/core/clock.h"
+#include "library/window/window.h"
 
 namespace varn {
 namespace {

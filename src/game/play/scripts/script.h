@@ -9,8 +9,8 @@
 #include <utility>
 #include <vector>
 
-#include "data/records.h"
-#include "play/scripts/text_codes.h"
+#include "game/data/records.h"
+#include "game/play/scripts/text_codes.h"
 
 namespace varn {
 

@@ -1,9 +1,9 @@
-#include "play/scripts/script_text.h"
+#include "game/play/scripts/script_text.h"
 
-#include "core/text.h"
-#include "data/tokens.h"
-#include "play/scripts/text_codes.h"
-#include "state/game.h"
+#include "game/data/tokens.h"
+#include "game/play/scripts/text_codes.h"
+#include "game/state/game.h"
+#include "library/core/text.h"
 
 namespace varn {
 

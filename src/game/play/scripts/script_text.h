@@ -4,9 +4,9 @@
 #include <string>
 #include <string_view>
 
-#include "data/limits.h"
-#include "play/scripts/interpreter.h"
-#include "play/scripts/script.h"
+#include "game/data/limits.h"
+#include "game/play/scripts/interpreter.h"
+#include "game/play/scripts/script.h"
 
 namespace varn {
 

@@ -1,12 +1,12 @@
-#include "play/scripts/scripts.h"
+#include "game/play/scripts/scripts.h"
 
-#include "data/error_report.h"
-#include "play/scripts/parallel.h"
-#include "play/scripts/script.h"
-#include "play/scripts/variables.h"
-#include "state/game.h"
-#include "state/report.h"
-#include "text_input/text_input.h"
+#include "game/data/error_report.h"
+#include "game/play/scripts/parallel.h"
+#include "game/play/scripts/script.h"
+#include "game/play/scripts/variables.h"
+#include "game/state/game.h"
+#include "game/state/report.h"
+#include "library/text_input/text_input.h"
 
 namespace varn {
 namespace {
@@ -44,7 +44,7 @@ std::shared_ptr<const Script> CompileAndReport(Game& game, const CommandList& co
 }  // namespace
 
 Scripts::~Scripts() {
-    for (const int field : textFields) library::DeleteTextInputHandle(field);
+    for (const int field : textFields) library::DeleteTextInput(field);
 }
 
 void RestartScripts(Game& game) {

@@ -8,9 +8,9 @@
 #include <unordered_set>
 #include <vector>
 
-#include "data/records.h"
-#include "play/scripts/interpreter.h"
-#include "play/scripts/parallel.h"
+#include "game/data/records.h"
+#include "game/play/scripts/interpreter.h"
+#include "game/play/scripts/parallel.h"
 
 namespace varn {
 

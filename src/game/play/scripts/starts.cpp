@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <utility>
 
-#include "play/map/people.h"
-#include "play/scripts/interpreter.h"
-#include "play/scripts/parallel.h"
-#include "play/scripts/scripts.h"
-#include "state/game.h"
+#include "game/play/map/people.h"
+#include "game/play/scripts/interpreter.h"
+#include "game/play/scripts/parallel.h"
+#include "game/play/scripts/scripts.h"
+#include "game/state/game.h"
 
 namespace varn {
 

@@ -1,30 +1,30 @@
-#include "play/scripts/system_variables.h"
+#include "game/play/scripts/system_variables.h"
 
 #include <algorithm>
 #include <functional>
 #include <type_traits>
 
-#include "core/clock.h"
-#include "data/error_report.h"
-#include "data/limits.h"
-#include "data/paths.h"
-#include "font/font.h"
+#include "game/data/error_report.h"
+#include "game/data/limits.h"
+#include "game/data/paths.h"
+#include "game/play/download.h"
+#include "game/play/map/map_change.h"
+#include "game/play/map/map_view.h"
+#include "game/play/map/people.h"
+#include "game/play/scripts/character_fields.h"
+#include "game/play/scripts/scripts.h"
+#include "game/presentation/fonts.h"
+#include "game/presentation/sound.h"
+#include "game/presentation/window_mode.h"
+#include "game/state/game.h"
+#include "game/state/report.h"
+#include "library/core/clock.h"
+#include "library/font/font.h"
+#include "library/text_input/text_input.h"
+#include "library/window/window.h"
 #include "platform/clock.h"
 #include "platform/system.h"
 #include "platform/window.h"
-#include "play/download.h"
-#include "play/map/map_change.h"
-#include "play/map/map_view.h"
-#include "play/map/people.h"
-#include "play/scripts/character_fields.h"
-#include "play/scripts/scripts.h"
-#include "presentation/fonts.h"
-#include "presentation/sound.h"
-#include "presentation/window_mode.h"
-#include "state/game.h"
-#include "state/report.h"
-#include "text_input/text_input.h"
-#include "window/window.h"
 
 namespace varn {
 namespace {
@@ -166,9 +166,9 @@ constexpr SystemVariable Table[] = {
     Plain<&State::choiceFrame>(ChoiceFrame, "frame of the choices"),
     Plain<&State::keyRepeatDelay>(KeyRepeatDelay, "key repeat: first frames"),
     Plain<&State::keyRepeatInterval>(KeyRepeatInterval, "key repeat: next frames"),
-    Plain<&State::choiceSE, 0>(DecideSound, "sound effect of choices: decide"),
-    Plain<&State::choiceSE, 1>(MoveSound, "sound effect of choices: move"),
-    Plain<&State::choiceSE, 2>(CancelSound, "sound effect of choices: cancel"),
+    Plain<&State::choiceSounds, 0>(DecideSound, "sound effect of choices: decide"),
+    Plain<&State::choiceSounds, 1>(MoveSound, "sound effect of choices: move"),
+    Plain<&State::choiceSounds, 2>(CancelSound, "sound effect of choices: cancel"),
     {ChoiceCursorLine, "line of the choice cursor", [](Game& game, Saved&) { return game.now.dialogue.choices.line; },
      nullptr},
     Plain<&State::textShadow>(TextShadow, "text shadow").Within(0, LargestLetters),
@@ -192,7 +192,7 @@ constexpr SystemVariable Table[] = {
      [](Game& game, int value) { game.run.settings.frameSkip = std::clamp(value, 0, 2); }},
     {HeroMoves, "hero between two places",
      [](Game& game, Saved& saved) { return int(saved.people->hero.IsMoving(game)); }, nullptr},
-    Plain<&State::heroUnderChip>(HeroUnderChip, "hero's under-chip"),
+    Plain<&State::heroShadow>(HeroShadow, "hero's shadow"),
     Plain<&State::followerSpacing>(FollowerSpacing, "steps between the followers"),
     ReadOnly<&State::textInputState>(TextInput, "text input"),
     Plain<&State::textInputX>(TextInputX, "text input x"),
@@ -251,15 +251,15 @@ constexpr SystemVariable Table[] = {
      },
      nullptr},
     OfStart<&StartValues::softMode>(DrawnInSoftware, "drawn in software"),
-    Plain<&State::followerUnderChips, 0>(Follower1UnderChip, "under-chip of follower 1"),
-    Plain<&State::followerUnderChips, 1>(Follower2UnderChip, "under-chip of follower 2"),
-    Plain<&State::followerUnderChips, 2>(Follower3UnderChip, "under-chip of follower 3"),
-    Plain<&State::followerUnderChips, 3>(Follower4UnderChip, "under-chip of follower 4"),
-    Plain<&State::followerUnderChips, 4>(Follower5UnderChip, "under-chip of follower 5"),
-    OfMusic<SoundManager::Music, &State::bgm, &ListedSound::volume>(MusicVolume, "BGM volume"),
-    OfMusic<SoundManager::Music, &State::bgm, &ListedSound::tempo>(MusicTempo, "BGM tempo"),
-    OfMusic<SoundManager::Ambience, &State::bgs, &ListedSound::volume>(AmbienceVolume, "BGS volume"),
-    OfMusic<SoundManager::Ambience, &State::bgs, &ListedSound::tempo>(AmbienceTempo, "BGS tempo"),
+    Plain<&State::followerShadows, 0>(Follower1Shadow, "shadow of follower 1"),
+    Plain<&State::followerShadows, 1>(Follower2Shadow, "shadow of follower 2"),
+    Plain<&State::followerShadows, 2>(Follower3Shadow, "shadow of follower 3"),
+    Plain<&State::followerShadows, 3>(Follower4Shadow, "shadow of follower 4"),
+    Plain<&State::followerShadows, 4>(Follower5Shadow, "shadow of follower 5"),
+    OfMusic<SoundManager::Music, &State::music, &ListedSound::volume>(MusicVolume, "BGM volume"),
+    OfMusic<SoundManager::Music, &State::music, &ListedSound::tempo>(MusicTempo, "BGM tempo"),
+    OfMusic<SoundManager::Ambience, &State::ambience, &ListedSound::volume>(AmbienceVolume, "BGS volume"),
+    OfMusic<SoundManager::Ambience, &State::ambience, &ListedSound::tempo>(AmbienceTempo, "BGS tempo"),
     MasterVolume<SoundManager::Music>(MasterMusic, "master volume of BGM"),
     MasterVolume<SoundManager::Ambience>(MasterAmbience, "master volume of BGS"),
     Plain<&State::masterVolume, 2>(MasterEffects, "master volume of sound effects"),
@@ -277,8 +277,8 @@ constexpr SystemVariable Table[] = {
                                                                                              "screen height"),
     OfStart<&StartValues::tileSize>(TileSize, "tile size"),
     Plain<&State::resetHistory>(LastReset, "last reset"),
-    Plain<&State::tilesetImageMode>(MapFromImages, "map drawn from images",
-                                    [](Game& game, int) { game.now.screen.reloadTiles = true; }),
+    Plain<&State::mapFromImages>(MapFromImages, "map drawn from images",
+                                 [](Game& game, int) { game.now.screen.reloadTiles = true; }),
     Plain<&State::tileSmoothing>(SmoothMap, "smooth map when zoomed"),
     Plain<&State::pictureSharp>(SharpPictures, "next pictures sharp when zoomed"),
     Plain<&State::fontThickness>(FontThickness, "font thickness", [](Game& game, int) { ClearFontCache(game); })
@@ -290,7 +290,7 @@ constexpr SystemVariable Table[] = {
         .Within(-limits::Percent, limits::Percent),
     Pixels<&State::cameraOffset, &library::Point::x>(CameraOffsetX, "hero off the screen's middle x"),
     Pixels<&State::cameraOffset, &library::Point::y>(CameraOffsetY, "hero off the screen's middle y"),
-    Plain<&State::povDirections>(HatDirections, "hat gives directions"),
+    Plain<&State::hatDirections>(HatDirections, "hat gives directions"),
     Plain<&State::stickDirections>(StickDirections, "left stick gives directions"),
     {FreeMemory, "free memory in MB", [](Game&, Saved&) { return Saturate(platform::FreeMemory() >> 20); }, nullptr},
     {WindowScale, "window scale in percent", [](Game&, Saved&) { return int(GetWindowScale() * 100 + 0.5); },
@@ -381,7 +381,7 @@ std::string DescribeRunningCalls(const Game& game) {
 
 // As scripts name files: seen from the program's folder.
 std::string DataFolderName(const Game& game) {
-    const std::string home = GetExeFolderUtf8();
+    const std::string home = GamePath();
     const std::string& folder = game.run.start.dataFolder;
     return folder.starts_with(home) ? folder.substr(home.size()) : folder;
 }
@@ -421,7 +421,7 @@ constexpr SystemText Texts[] = {
     {MapName, "map name", NameOfMap, nullptr},
     {EventName, "name of the running event", [](Game& game, Saved&) { return NameOfRunningEvent(game); }, nullptr},
     {TypedText, "text typed so far",
-     [](Game& game, Saved&) { return library::ReadTextInputString(game.now.scripts->lastTextField); }, nullptr},
+     [](Game& game, Saved&) { return library::GetTextInputText(game.now.scripts->lastTextField); }, nullptr},
     {DateText, "date and time", [](Game&, Saved&) { return DateAndTime(); }, nullptr},
     {ProxyAddress, "proxy address", [](Game& game, Saved&) { return game.run.settings.proxy; },
      [](Saved&, std::string_view) {},
@@ -434,8 +434,8 @@ constexpr SystemText Texts[] = {
     PlainText<&State::messageSuffix>(MessageSuffix, "text put after every message"),
     BackdropImage<&State::panorama>(PanoramaImage, "image of the panorama"),
     BackdropImage<&State::fog>(FogImage, "image of the fog"),
-    {MusicFile, "file of the playing BGM", [](Game&, Saved& saved) { return saved.system.bgm.file; }, nullptr},
-    {AmbienceFile, "file of the playing BGS", [](Game&, Saved& saved) { return saved.system.bgs.file; }, nullptr},
+    {MusicFile, "file of the playing BGM", [](Game&, Saved& saved) { return saved.system.music.file; }, nullptr},
+    {AmbienceFile, "file of the playing BGS", [](Game&, Saved& saved) { return saved.system.ambience.file; }, nullptr},
     ChoiceLine<0>("text of open choice 1"),
     ChoiceLine<1>("text of open choice 2"),
     ChoiceLine<2>("text of open choice 3"),

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "data/places.h"
+#include "game/data/places.h"
 
 namespace varn {
 

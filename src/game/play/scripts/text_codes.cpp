@@ -1,4 +1,4 @@
-#include "play/scripts/text_codes.h"
+#include "game/play/scripts/text_codes.h"
 
 #include <algorithm>
 #include <array>
@@ -6,14 +6,14 @@
 #include <utility>
 #include <vector>
 
-#include "core/text.h"
-#include "data/limits.h"
-#include "data/text.h"
-#include "data/tokens.h"
-#include "play/scripts/variables.h"
-#include "presentation/pictures.h"
-#include "state/game.h"
-#include "state/report.h"
+#include "game/data/limits.h"
+#include "game/data/text.h"
+#include "game/data/tokens.h"
+#include "game/play/scripts/variables.h"
+#include "game/presentation/pictures.h"
+#include "game/state/game.h"
+#include "game/state/report.h"
+#include "library/core/text.h"
 
 namespace varn {
 namespace {
@@ -259,15 +259,15 @@ private:
             if (more) argument.remove_prefix(colon + 1);
         }
         const auto [type, entry, field] = numbers;
-        if (count == 1) return GetDBTypeName(database, type);
+        if (count == 1) return GetTypeName(database, type);
         if (count == 3 && !Exists(database, {type, entry, field})) {
             ReportMissingCell(game, database, {type, entry, field});
-            return IsDBTextField(database, type, field) ? "<<ERROR>>" : "0";
+            return IsTextField(database, type, field) ? "<<ERROR>>" : "0";
         }
-        if (count == 3 && !IsDBTextField(database, type, field))
+        if (count == 3 && !IsTextField(database, type, field))
             return std::to_string(GetNumber(database, {type, entry, field}));
         insertedTexts = true;
-        return count == 2 ? GetDBDataName(NameDatabases(game), database, type, entry)
+        return count == 2 ? GetEntryName(NameDatabases(game), database, type, entry)
                           : GetText(database, {type, entry, field});
     }
 

@@ -1,13 +1,13 @@
-#include "play/scripts/text_room.h"
+#include "game/play/scripts/text_room.h"
 
 #include <algorithm>
 #include <variant>
 
-#include "data/limits.h"
-#include "play/scripts/scripts.h"
-#include "presentation/pictures.h"
-#include "state/game.h"
-#include "state/report.h"
+#include "game/data/limits.h"
+#include "game/play/scripts/scripts.h"
+#include "game/presentation/pictures.h"
+#include "game/state/game.h"
+#include "game/state/report.h"
 
 namespace varn {
 namespace {
@@ -21,7 +21,7 @@ size_t BytesOf(const auto& texts) {
 size_t BytesOf(const Database& database) {
     size_t bytes = 0;
     for (const auto& type : database.types)
-        for (const Entry& entry : type->data) bytes += BytesOf(entry.texts);
+        for (const Entry& entry : type->entries) bytes += BytesOf(entry.texts);
     return bytes;
 }
 

@@ -3,8 +3,8 @@
 #pragma once
 #include <cstddef>
 
-#include "play/scripts/scripts.h"
-#include "state/game.h"
+#include "game/play/scripts/scripts.h"
+#include "game/state/game.h"
 
 namespace varn {
 

@@ -1,15 +1,15 @@
-#include "play/scripts/variables.h"
+#include "game/play/scripts/variables.h"
 
 #include <algorithm>
 #include <iterator>
 
-#include "play/map/people.h"
-#include "play/scripts/character_fields.h"
-#include "play/scripts/scripts.h"
-#include "play/scripts/system_variables.h"
-#include "play/scripts/text_room.h"
-#include "state/game.h"
-#include "state/report.h"
+#include "game/play/map/people.h"
+#include "game/play/scripts/character_fields.h"
+#include "game/play/scripts/scripts.h"
+#include "game/play/scripts/system_variables.h"
+#include "game/play/scripts/text_room.h"
+#include "game/state/game.h"
+#include "game/state/report.h"
 
 namespace varn {
 namespace {
@@ -74,7 +74,7 @@ struct Spot {
     }
     Cell Address() const { return {place.type, place.data, place.index}; }
     bool CellExists() const { return Exists(Cells(), Address()); }
-    bool CellIsText() const { return IsDBTextField(Cells(), place.type, place.index); }
+    bool CellIsText() const { return IsTextField(Cells(), place.type, place.index); }
     void ReportMissing() const { ReportMissingCell(game, Cells(), Address()); }
 };
 

@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-#include "data/places.h"
+#include "game/data/places.h"
 
 namespace varn {
 

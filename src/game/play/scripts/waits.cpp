@@ -1,14 +1,14 @@
 // The ends of waits.
 #include <algorithm>
 
-#include "movie/movie.h"
-#include "play/commands/input.h"
-#include "play/download.h"
-#include "play/map/people.h"
-#include "play/scripts/command_run.h"
-#include "presentation/pictures.h"
-#include "presentation/sound.h"
-#include "text_input/text_input.h"
+#include "game/play/commands/input.h"
+#include "game/play/download.h"
+#include "game/play/map/people.h"
+#include "game/play/scripts/command_run.h"
+#include "game/presentation/pictures.h"
+#include "game/presentation/sound.h"
+#include "library/movie/movie.h"
+#include "library/text_input/text_input.h"
 
 namespace varn {
 namespace {
@@ -36,7 +36,7 @@ bool RouteRuns(SavedGame& state, int character) {
 }
 
 bool MoviePlays(const PictureRecord* picture) {
-    const auto movie = picture && picture->image ? library::GetMovieState(picture->image->graph) : std::nullopt;
+    const auto movie = picture && picture->image ? library::GetMovieState(picture->image->texture) : std::nullopt;
     return movie && movie->isPlaying;
 }
 

@@ -3,7 +3,7 @@
 #pragma once
 #include <array>
 
-#include "core/ink.h"
+#include "library/core/ink.h"
 #include "platform/gpu/device.h"
 
 namespace library::hardware {

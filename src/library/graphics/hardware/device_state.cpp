@@ -1,12 +1,12 @@
-#include "graphics/hardware/device_state.h"
+#include "library/graphics/hardware/device_state.h"
 
 #include <algorithm>
 #include <map>
 #include <optional>
 #include <string>
 
-#include "core/log.h"
-#include "graphics/hardware/shader_sources.h"
+#include "library/core/log.h"
+#include "library/graphics/hardware/shader_sources.h"
 
 namespace library::hardware {
 

@@ -11,7 +11,7 @@
 #include <string_view>
 #include <type_traits>
 
-#include "core/geometry.h"
+#include "library/core/geometry.h"
 #include "platform/gpu/device.h"
 
 namespace library::hardware {
@@ -40,7 +40,7 @@ struct Paint {
     gpu::Program* program = nullptr;
     gpu::Program* lastStep = nullptr;  // draws the same quads once more, and what it gives is taken from the target
     gpu::Texture* texture = nullptr;
-    gpu::Texture* second = nullptr;  // rule image, colour plane of a movie, gamma table
+    gpu::Texture* second = nullptr;  // wipe image, colour plane of a movie, gamma table
     gpu::Texture* mask = nullptr;
     const gpu::BlendState* blend = nullptr;  // one of a table; null: the result is written as it is
     bool smooth = false;                     // sampling of both textures

@@ -4,10 +4,10 @@
 #include <bit>
 #include <string>
 
-#include "graphics/hardware/operations.h"
-#include "graphics/hardware/run.h"
-#include "graphics/mesh.h"
-#include "image/filter_rules.h"
+#include "library/graphics/hardware/operations.h"
+#include "library/graphics/hardware/run.h"
+#include "library/graphics/mesh.h"
+#include "library/image/filter_rules.h"
 
 namespace library::hardware {
 
@@ -35,7 +35,7 @@ static gpu::Texture* GetBetween(Between which, Size size, gpu::Format format = g
     const gpu::TextureDesc old = texture && texture->desc.format == format ? texture->desc : gpu::TextureDesc{};
     if (old.width >= size.width && old.height >= size.height) return texture.get();
     if (texture) KeepUntilDrawn(std::exchange(texture, nullptr), {old.width, old.height});
-    texture = MakeTexture({std::max(size.width, old.width), std::max(size.height, old.height)}, format);
+    texture = MakeDeviceTexture({std::max(size.width, old.width), std::max(size.height, old.height)}, format);
     return texture.get();
 }
 
@@ -44,7 +44,7 @@ static gpu::Texture* SendTable(Table which, Size size, gpu::Format format, std::
     if (texture && Size{texture->desc.width, texture->desc.height} != size)
         KeepUntilDrawn(std::exchange(texture, nullptr), size);
     if (texture && sent == bytes) return texture.get();
-    if (!texture) texture = MakeTexture(size, format);
+    if (!texture) texture = MakeDeviceTexture(size, format);
     if (!texture) return nullptr;
     BeforeTextureChange(texture.get());
     sent = std::move(bytes);
@@ -60,11 +60,11 @@ struct Place {
     gpu::Texture* texture = nullptr;  // null: in pieces, or there is no room
     int left = 0, top = 0;
 };
-static Place PlaceOf(Graph* graph, const Rect& area) {
-    if (!graph) return {GetScreenTexture(), area.left, area.top};
-    const GraphTexture* picture = IsInPieces(*graph->image) ? nullptr : TextureToDraw(*graph->image);
+static Place PlaceOf(Texture* texture, const Rect& area) {
+    if (!texture) return {GetScreenTexture(), area.left, area.top};
+    const DeviceImage* picture = IsInPieces(*texture->image) ? nullptr : ImageToDraw(*texture->image);
     if (!picture) return {};
-    const Rect pixels = graph->Pixels();
+    const Rect pixels = texture->Pixels();
     return {picture->texture.get(), int(picture->left) + pixels.left + area.left,
             int(picture->top) + pixels.top + area.top};
 }
@@ -140,7 +140,7 @@ static Pass MakeTablePass(const TableRule& rule, std::string keys) {
 static Pass MakePass(const Level& filter, const Work& work) { return MakeTablePass(TableRule(filter), Twin(work)); }
 
 static bool HasFloats(const FilterJob& job) {
-    const auto has = [](const Graph* graph) { return graph && library::HasFloats(graph->image->format); };
+    const auto has = [](const Texture* texture) { return texture && library::HasFloats(texture->image->format); };
     return has(job.source) || has(job.target);
 }
 static Pass MakePass(const FloatColorScale& filter, const Work& work) {
@@ -317,14 +317,14 @@ static Place FindSecond(const FilterJob& job) {
     return done ? scaled : Place{};
 }
 
-bool FilterGraph(const FilterJob& job) {
+bool FilterTexture(const FilterJob& job) {
     gpu::Texture* own = job.target ? TakeOwnTexture(*job.target->image) : GetScreenTexture();
     const Place source = PlaceOf(job.source, job.area);
     if (!own || !CanBeDrawnOn(*own) || !source.texture) return false;
     const Work work = {job, FindSecond(job)};
     if (job.second && !work.second.texture) return false;
 
-    const Rect target = job.target ? job.target->Pixels() : AreaAt({}, QueryScreenSize());
+    const Rect target = job.target ? job.target->Pixels() : AreaAt({}, GetScreenSize());
     const auto [x, y] = job.position;
     const Place to = {own, target.left + x, target.top + y};
     const bool planes = std::holds_alternative<YuvToRgb>(job.filter);

@@ -1,10 +1,10 @@
-#include "graphics/hardware/frame.h"
+#include "library/graphics/hardware/frame.h"
 
 #include <algorithm>
 #include <cstring>
 #include <vector>
 
-#include "graphics/hardware/run.h"
+#include "library/graphics/hardware/run.h"
 
 namespace library::hardware {
 

@@ -5,8 +5,8 @@
 #include <utility>
 #include <vector>
 
-#include "graphics/back_end.h"
-#include "graphics/hardware/device_state.h"
+#include "library/graphics/back_end.h"
+#include "library/graphics/hardware/device_state.h"
 
 namespace library::hardware {
 

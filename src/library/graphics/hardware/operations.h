@@ -1,6 +1,6 @@
 // The bodies that the hardware back ends share: each fills the member of its name in their tables (back_end.h).
 #pragma once
-#include "graphics/back_end.h"
+#include "library/graphics/back_end.h"
 
 namespace library::hardware {
 
@@ -10,32 +10,32 @@ bool ResizeScreen();
 void ShowScreen();
 void ShowAgain();
 
-Result<ImageView> ReadPixels(Graph* graph, Rect area);
-Result<ImageView> ReadSurface(GraphImage& image, int face, int level);
-Result<void> CopyPixels(Graph* source, Rect area, Graph& target, Point at);
+Result<ImageView> ReadPixels(Texture* texture, Rect area);
+Result<ImageView> ReadSurface(TextureImage& image, int face, int level);
+Result<void> CopyPixels(Texture* source, Rect area, Texture& target, Point at);
 void Clear(Rect area);
 bool TellsOfLoss();
 bool IsLost();
-void Fill(Graph& graph, Rect area, Color color);
-bool FilterGraph(const FilterJob& job);
+void Fill(Texture& texture, Rect area, Color color);
+bool FilterTexture(const FilterJob& job);
 void ReleaseFilterTextures();
 
-void SetScreen(Graph* screen, int face, int level);
+void SetScreen(Texture* screen, int face, int level);
 void SetArea();
-void SetRule();
+void SetSecondPicture();
 
-void DrawPlain(Graph& graph, Ink ink, Rect part, PointF at);
-void DrawPicture(Graph& graph, Ink ink, RectF part, RectF place);
-void DrawQuad(Graph& graph, Ink ink, const Corners& corners);
-void DrawTurned(Graph& graph, Ink ink, const Turn& turn);
+void DrawPlain(Texture& texture, Ink ink, Rect part, PointF at);
+void DrawPicture(Texture& texture, Ink ink, RectF part, RectF place);
+void DrawQuad(Texture& texture, Ink ink, const Corners& corners);
+void DrawTurned(Texture& texture, Ink ink, const Turn& turn);
 struct Placing {           // how a turned picture lies, so that its pixels fall on the screen's
     PointF centre, half;   // of the screen, and of the picture
     bool shifted = false;  // by half a pixel
 };
-void DrawTurned(Graph& graph, Ink ink, const Turn& turn, const Placing& placing);
-void DrawQuads(Graph& graph, Ink ink, std::span<const GraphQuad> quads);
-void DrawPageLetters(Graph& graph, Ink ink, std::span<const PageLetter> letters);
-void DrawTriangles(Graph* graph, Ink ink, std::span<const ScreenVertex> corners);
+void DrawTurned(Texture& texture, Ink ink, const Turn& turn, const Placing& placing);
+void DrawQuads(Texture& texture, Ink ink, std::span<const TextureQuad> quads);
+void DrawPageLetters(Texture& texture, Ink ink, std::span<const PageLetter> letters);
+void DrawTriangles(Texture* texture, Ink ink, std::span<const ScreenVertex> corners);
 void FillAreas(std::span<const Rect> areas, Color color, Ink ink);
 void FillQuad(const Corners& corners, Color color, Ink ink);
 

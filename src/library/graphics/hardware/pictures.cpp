@@ -2,69 +2,71 @@
 #include <cmath>
 #include <optional>
 
-#include "core/math.h"
-#include "graphics/hardware/operations.h"
-#include "graphics/hardware/run.h"
+#include "library/core/math.h"
+#include "library/graphics/hardware/operations.h"
+#include "library/graphics/hardware/run.h"
 
 namespace library::hardware {
 
-// A part of the graph in its texture.
-static RectF PlaceInTexture(const GraphTexture& t, const Graph& graph, const RectF& part) {
-    const float u = t.left + graph.corner.x, v = t.top + graph.corner.y;
+// Where a part of a picture lies in the device's texture.
+static RectF PlaceOnDevice(const DeviceImage& t, const Texture& texture, const RectF& part) {
+    const float u = t.left + texture.corner.x, v = t.top + texture.corner.y;
     return {(u + part.left) * t.pixelWidth, (v + part.top) * t.pixelHeight, (u + part.right) * t.pixelWidth,
             (v + part.bottom) * t.pixelHeight};
 }
 
-static PointF PlaceInTexture(const GraphTexture& t, const Graph& graph, PointF part) {
-    return {(part.x + (t.left + graph.corner.x)) * t.pixelWidth, (part.y + (t.top + graph.corner.y)) * t.pixelHeight};
+static PointF PlaceOnDevice(const DeviceImage& t, const Texture& texture, PointF part) {
+    return {(part.x + (t.left + texture.corner.x)) * t.pixelWidth,
+            (part.y + (t.top + texture.corner.y)) * t.pixelHeight};
 }
 
-// Does a draw of a picture in pieces, or under such a rule image, for each of them: `draw` gets the piece as if it were
-// the same graph, and what it shows as the part. Both may lie in pieces: then a draw of a piece comes here again.
+// Does a draw of a picture in pieces, or under such a second one, for each of them: `draw` gets the piece as if it were
+// the same texture, and what it shows as the part. Both may lie in pieces: then a draw of a piece comes here again.
 template <class Draw>
 static void DrawPieces(const Layer& layer, const RectF& part, const Draw& draw) {
-    const bool cutsRule = !IsInPieces(*layer.graph.image);
-    const Graph* whole = cutsRule ? layer.rule : &layer.graph;
+    const bool cutsSecond = !IsInPieces(*layer.texture.image);
+    const Texture* whole = cutsSecond ? layer.second : &layer.texture;
     if (!whole) return;
     const auto [x, y] = whole->corner;
     const auto asWhole = [&](const Piece& piece) {
-        return Graph{.image = piece.image,
-                     .size = whole->size,
-                     .corner = {x - float(piece.held.left), y - float(piece.held.top)}};
+        return Texture{.image = piece.image,
+                       .size = whole->size,
+                       .corner = {x - float(piece.held.left), y - float(piece.held.top)}};
     };
-    if (cutsRule && GetDrawSettings().rule.onScreen) {
+    if (cutsSecond && GetDrawSettings().second.onScreen) {
         // Each piece lies over a part of the screen. The outermost ones go on beyond their sides.
-        const PointF corner = {float(GetDrawSettings().rule.at.x) - x, float(GetDrawSettings().rule.at.y) - y};
+        const PointF corner = {float(GetDrawSettings().second.at.x) - x, float(GetDrawSettings().second.at.y) - y};
         const RectF before = run.area;
-        for (const Piece& piece : whole->image->texture->pieces) {
+        for (const Piece& piece : whole->image->onDevice->pieces) {
             const auto& [left, top, right, bottom] = piece.area;
             run.area = {
                 left ? std::max(before.left, corner.x + float(left)) : before.left,
                 top ? std::max(before.top, corner.y + float(top)) : before.top,
                 right < whole->image->size.width ? std::min(before.right, corner.x + float(right)) : before.right,
                 bottom < whole->image->size.height ? std::min(before.bottom, corner.y + float(bottom)) : before.bottom};
-            const Graph own = asWhole(piece);
-            if (!run.area.IsEmpty()) draw(Layer{layer.graph, layer.ink, &own, {}, layer.running}, part);
+            const Texture own = asWhole(piece);
+            if (!run.area.IsEmpty()) draw(Layer{layer.texture, layer.ink, &own, {}, layer.running}, part);
         }
         run.area = before;
         return;
     }
-    const PointF shift = cutsRule ? layer.toRule : PointF();
-    for (const Piece& piece : whole->image->texture->pieces) {
+    const PointF shift = cutsSecond ? layer.toSecond : PointF();
+    for (const Piece& piece : whole->image->onDevice->pieces) {
         const RectF area = {float(piece.area.left) - x - shift.x, float(piece.area.top) - y - shift.y,
                             float(piece.area.right) - x - shift.x, float(piece.area.bottom) - y - shift.y};
         const RectF seen = {std::max(part.left, area.left), std::max(part.top, area.top),
                             std::min(part.right, area.right), std::min(part.bottom, area.bottom)};
         if (seen.IsEmpty()) continue;
-        Graph own = asWhole(piece);
-        draw(Layer{cutsRule ? layer.graph : own, layer.ink, cutsRule ? &own : layer.rule, layer.toRule, layer.running},
+        Texture own = asWhole(piece);
+        draw(Layer{cutsSecond ? layer.texture : own, layer.ink, cutsSecond ? &own : layer.second, layer.toSecond,
+                   layer.running},
              seen);
     }
 }
 
 // Smaller copies of a picture are as wide as they are high. One that is squeezed along one side needs several samples
 // to stay sharp across.
-static bool TakesLevels(const Graph& graph, Ink ink) { return ink.smooth && graph.image->levels > 1; }
+static bool TakesLevels(const Texture& texture, Ink ink) { return ink.smooth && texture.image->levels > 1; }
 static bool AreUneven(float scaleX, float scaleY) {
     const auto [less, more] = std::minmax({std::abs(scaleX), std::abs(scaleY)});
     return less < .75f * more;
@@ -74,8 +76,8 @@ static bool AreUneven(float scaleX, float scaleY) {
 
 // In a run of its own.
 static void DrawLayer(const Layer& layer, const RectF& part, const RectF& place) {
-    if (const GraphTexture* picture = run.Begin(layer))
-        return run.AddRectangle(place, PlaceInTexture(*picture, layer.graph, part), run.ColorOf(layer.ink));
+    if (const DeviceImage* picture = run.Begin(layer))
+        return run.AddRectangle(place, PlaceOnDevice(*picture, layer.texture, part), run.ColorOf(layer.ink));
     const float x = place.Width() / part.Width(), y = place.Height() / part.Height();
     DrawPieces(layer, part, [&](const Layer& piece, const RectF& seen) {
         DrawLayer(piece, seen,
@@ -84,27 +86,30 @@ static void DrawLayer(const Layer& layer, const RectF& part, const RectF& place)
     });
 }
 
-[[gnu::always_inline]] static inline void DrawUpright(Graph& graph, Ink ink, const RectF& part, const RectF& place) {
-    if (TakesLevels(graph, ink) && AreUneven(place.Width() / part.Width(), place.Height() / part.Height())) [[unlikely]]
-        return DrawLayer(LayerOf(graph, ink, {}, false, true), part, place);
-    if (const GraphTexture* picture = run.Take(graph, ink)) [[likely]]
-        run.AddRectangle(place, PlaceInTexture(*picture, graph, part), run.ColorOf(ink));
+[[gnu::always_inline]] static inline void DrawUpright(Texture& texture, Ink ink, const RectF& part,
+                                                      const RectF& place) {
+    if (TakesLevels(texture, ink) && AreUneven(place.Width() / part.Width(), place.Height() / part.Height()))
+        [[unlikely]]
+        return DrawLayer(LayerOf(texture, ink, {}, false, true), part, place);
+    if (const DeviceImage* picture = run.Take(texture, ink)) [[likely]]
+        run.AddRectangle(place, PlaceOnDevice(*picture, texture, part), run.ColorOf(ink));
     else
-        DrawLayer(LayerOf(graph, ink), part, place);
+        DrawLayer(LayerOf(texture, ink), part, place);
 }
-void DrawPlain(Graph& graph, Ink ink, Rect part, PointF at) {
-    DrawUpright(graph, ink, part, {at.x, at.y, at.x + float(part.Width()), at.y + float(part.Height())});
+void DrawPlain(Texture& texture, Ink ink, Rect part, PointF at) {
+    DrawUpright(texture, ink, part, {at.x, at.y, at.x + float(part.Width()), at.y + float(part.Height())});
 }
-void DrawPicture(Graph& graph, Ink ink, RectF part, RectF place) { DrawUpright(graph, ink, part, place); }
+void DrawPicture(Texture& texture, Ink ink, RectF part, RectF place) { DrawUpright(texture, ink, part, place); }
 
 // Any other ones.
 
-// A quad whose u and v are pixels of the graph, for `add` as the run takes it. `picture`: what that gave for the layer.
+// A quad whose u and v are pixels of the texture, for `add` as the run takes it. `picture`: what that gave for the
+// layer.
 template <class Add>
-static void AddParts(const Layer& layer, const GraphTexture* picture, QuadCorners quad, const Add& add) {
+static void AddParts(const Layer& layer, const DeviceImage* picture, QuadCorners quad, const Add& add) {
     if (picture) [[likely]] {
         for (Corner& corner : quad) {
-            const PointF place = PlaceInTexture(*picture, layer.graph, {corner.u, corner.v});
+            const PointF place = PlaceOnDevice(*picture, layer.texture, {corner.u, corner.v});
             corner.u = place.x, corner.v = place.y;
         }
         return add(quad);
@@ -112,26 +117,26 @@ static void AddParts(const Layer& layer, const GraphTexture* picture, QuadCorner
     const auto [left, right] = std::ranges::minmax(quad, {}, &Corner::u);
     const auto [top, bottom] = std::ranges::minmax(quad, {}, &Corner::v);
     DrawPieces(layer, {left.u, top.v, right.u, bottom.v}, [&](const Layer& piece, const RectF& seen) {
-        const GraphTexture* own = run.Begin(piece);
+        const DeviceImage* own = run.Begin(piece);
         CutQuadrangle(quad, seen, &Corner::u, &Corner::v,
                       [&](const QuadCorners& part) { AddParts(piece, own, part, add); });
     });
 }
-static void AddPart(const Layer& layer, const GraphTexture* picture, const QuadCorners& quad, uint32_t color) {
+static void AddPart(const Layer& layer, const DeviceImage* picture, const QuadCorners& quad, uint32_t color) {
     AddParts(layer, picture, quad, [color](const QuadCorners& part) { run.AddQuadrangle(part, color); });
 }
 
-void DrawQuad(Graph& graph, Ink ink, const Corners& p) {
+void DrawQuad(Texture& texture, Ink ink, const Corners& p) {
     const auto scale = [&](size_t from, size_t to, int length) {
         return std::hypot(p[to].x - p[from].x, p[to].y - p[from].y) / float(length);
     };
     const bool squeezed =
-        TakesLevels(graph, ink) && AreUneven(scale(0, 1, graph.size.width), scale(0, 3, graph.size.height));
-    const Layer layer = LayerOf(graph, ink, {}, false, squeezed);
-    const GraphTexture* picture = squeezed ? run.Begin(layer) : run.Take(graph, ink);
+        TakesLevels(texture, ink) && AreUneven(scale(0, 1, texture.size.width), scale(0, 3, texture.size.height));
+    const Layer layer = LayerOf(texture, ink, {}, false, squeezed);
+    const DeviceImage* picture = squeezed ? run.Begin(layer) : run.Take(texture, ink);
     // A sixteenth of a pixel stays out on each side, so that rounding never shows what lies next to the picture.
     constexpr float side = 1 / 16.f;
-    const float width = float(graph.size.width) - 2 * side, height = float(graph.size.height) - 2 * side;
+    const float width = float(texture.size.width) - 2 * side, height = float(texture.size.height) - 2 * side;
 
     const auto near = [](float a, float b) { return std::abs(a - b) < 1; };
     const bool parallelogram = near(p[1].x - p[0].x, p[2].x - p[3].x) && near(p[1].y - p[0].y, p[2].y - p[3].y);
@@ -165,16 +170,16 @@ static Placing FindPlacing(PointF centre, Size size, float scale) {
     return {whole, {half.x - (oddWidth ? .5f : 0), half.y - (oddHeight ? .5f : 0)}};
 }
 
-void DrawTurned(Graph& graph, Ink ink, const Turn& turn) {
-    const auto [width, height] = graph.size;
+void DrawTurned(Texture& texture, Ink ink, const Turn& turn) {
+    const auto [width, height] = texture.size;
     const bool snaps = !turn.fast && !ink.smooth;
-    DrawTurned(graph, ink, turn,
-               snaps ? FindPlacing(turn.at, graph.size, turn.scale.x)
+    DrawTurned(texture, ink, turn,
+               snaps ? FindPlacing(turn.at, texture.size, turn.scale.x)
                      : Placing{turn.at, {float(width) * .5f, float(height) * .5f}});
 }
 
-void DrawTurned(Graph& graph, Ink ink, const Turn& turn, const Placing& placing) {
-    const auto [width, height] = graph.size;
+void DrawTurned(Texture& texture, Ink ink, const Turn& turn, const Placing& placing) {
+    const auto [width, height] = texture.size;
     const auto& [centre, half, shifted] = placing;
     const float scale = turn.scale.x;
     float sine, cosine;
@@ -193,42 +198,42 @@ void DrawTurned(Graph& graph, Ink ink, const Turn& turn, const Placing& placing)
         const bool y = isHalf(quad[0].y) && (equal(quad[0].y, quad[3].y) || equal(quad[0].y, quad[1].y));
         for (Corner& c : quad) c.x -= x ? .5f : 0, c.y -= y ? .5f : 0;
     }
-    const GraphTexture* picture = run.Take(graph, ink);
-    AddPart(LayerOf(graph, ink), picture, quad, run.ColorOf(ink));
+    const DeviceImage* picture = run.Take(texture, ink);
+    AddPart(LayerOf(texture, ink), picture, quad, run.ColorOf(ink));
 }
 
 static bool AreUpright(const Corners& c) {
     return c[0].x == c[3].x && c[1].x == c[2].x && c[0].y == c[1].y && c[2].y == c[3].y;
 }
-void DrawQuads(Graph& graph, Ink ink, std::span<const GraphQuad> quads) {
-    const Layer layer = LayerOf(graph, ink);
-    const bool ruled = layer.rule != nullptr;
-    const GraphTexture* picture = run.Take(graph, ink);
+void DrawQuads(Texture& texture, Ink ink, std::span<const TextureQuad> quads) {
+    const Layer layer = LayerOf(texture, ink);
+    const bool hasSecond = layer.second != nullptr;
+    const DeviceImage* picture = run.Take(texture, ink);
     const uint32_t inkColor = run.ColorOf(ink);
-    for (const GraphQuad& quad : quads) {
-        const auto& [p, t, own, toRule] = quad;
+    for (const TextureQuad& quad : quads) {
+        const auto& [p, t, own, toSecond] = quad;
         const uint32_t color = own == Color{255, 255, 255} ? inkColor : MultiplyColors(PackColor(own), inkColor);
-        if (picture && !ruled && AreUpright(p) && AreUpright(t)) {
+        if (picture && !hasSecond && AreUpright(p) && AreUpright(t)) {
             run.AddRectangle({p[0].x, p[0].y, p[2].x, p[2].y},
-                             PlaceInTexture(*picture, graph, {t[0].x, t[0].y, t[2].x, t[2].y}), color);
+                             PlaceOnDevice(*picture, texture, {t[0].x, t[0].y, t[2].x, t[2].y}), color);
             continue;
         }
         const auto corner = [&](size_t i) {
             return Corner{quad.places[i].x, quad.places[i].y, quad.parts[i].x, quad.parts[i].y};
         };
         const QuadCorners corners = {corner(0), corner(1), corner(2), corner(3)};
-        if (!ruled) {
+        if (!hasSecond) {
             AddPart(layer, picture, corners, color);
             continue;
         }
-        // Each quad is a run of its own: the rule image lies elsewhere over every letter.
-        const Layer under = LayerOf(graph, ink, toRule);
+        // Each quad is a run of its own: the second picture lies elsewhere over every letter.
+        const Layer under = LayerOf(texture, ink, toSecond);
         AddPart(under, run.Begin(under), corners, color);
     }
 }
 
-void DrawPageLetters(Graph& graph, Ink ink, std::span<const PageLetter> letters) {
-    const GraphTexture* picture = run.Take(graph, ink);
+void DrawPageLetters(Texture& texture, Ink ink, std::span<const PageLetter> letters) {
+    const DeviceImage* picture = run.Take(texture, ink);
     const uint32_t inkColor = run.ColorOf(ink);
     const auto drawBoth = [](const PageLetter& letter, const auto& draw) {  // the edge lies below
         const RectF& part = letter.part;
@@ -241,13 +246,13 @@ void DrawPageLetters(Graph& graph, Ink ink, std::span<const PageLetter> letters)
         const RectF& place = letter.place;
         if (picture && run.IsInside(place)) [[likely]] {
             drawBoth(letter, [&](const RectF& part, Color own) {
-                run.AddInside(place, PlaceInTexture(*picture, graph, part), colorOf(own));
+                run.AddInside(place, PlaceOnDevice(*picture, texture, part), colorOf(own));
             });
             continue;
         }
         drawBoth(letter, [&](const RectF& part, Color own) {
-            if (picture) return run.AddRectangle(place, PlaceInTexture(*picture, graph, part), colorOf(own));
-            AddPart(LayerOf(graph, ink), nullptr,
+            if (picture) return run.AddRectangle(place, PlaceOnDevice(*picture, texture, part), colorOf(own));
+            AddPart(LayerOf(texture, ink), nullptr,
                     {{{place.left, place.top, part.left, part.top},
                       {place.right, place.top, part.right, part.top},
                       {place.right, place.bottom, part.right, part.bottom},
@@ -289,22 +294,22 @@ private:
     std::array<float, 4> start, byX, byY;
 };
 
-void DrawTriangles(Graph* graph, Ink ink, std::span<const ScreenVertex> corners) {
+void DrawTriangles(Texture* texture, Ink ink, std::span<const ScreenVertex> corners) {
     std::optional<Layer> layer;
-    if (graph) layer.emplace(LayerOf(*graph, ink, {}, true));
-    const GraphTexture* picture = graph ? run.Begin(*layer) : nullptr;
-    const PointF flat = graph ? PointF() : run.BeginRunning(ink);
+    if (texture) layer.emplace(LayerOf(*texture, ink, {}, true));
+    const DeviceImage* picture = texture ? run.Begin(*layer) : nullptr;
+    const PointF flat = texture ? PointF() : run.BeginRunning(ink);
     const uint32_t inkColor = run.ColorOf(ink);
     std::vector<Triangle>& waiting = WaitingTriangles();
     for (size_t i = 0; i < corners.size(); i += 3) {
         const auto vertex = [&](size_t number) -> Vertex {
             const auto& [at, part, color] = corners[i + number];
-            const PointF place = picture ? PlaceInTexture(*picture, *graph, part) : graph ? part : flat;
+            const PointF place = picture ? PlaceOnDevice(*picture, *texture, part) : texture ? part : flat;
             return {{at.x, at.y, place.x, place.y}, MultiplyColors(PackColor(color), inkColor)};
         };
         const Triangle triangle = {vertex(0), vertex(1), vertex(2)};
         const auto& [a, b, c] = triangle;
-        const bool inPieces = graph && !picture;
+        const bool inPieces = texture && !picture;
         if (!inPieces && run.IsInside(a.corner) && run.IsInside(b.corner) && run.IsInside(c.corner)) {
             waiting.push_back(triangle);
             continue;

@@ -1,10 +1,10 @@
-#include "graphics/hardware/run.h"
+#include "library/graphics/hardware/run.h"
 
 #include <algorithm>
 #include <string>
 #include <unordered_map>
 
-#include "graphics/hardware/blend_rows.h"
+#include "library/graphics/hardware/blend_rows.h"
 
 namespace library::hardware {
 
@@ -61,10 +61,10 @@ Run run;
 // Further words that draw.glsl knows, by bits.
 enum Ability : unsigned {
     Opaque = 1,
-    RuleWipes = 2,
-    RuleCrossFades = 4,
-    RuleCuts = 8,
-    RuleOnScreen = 16,
+    Wipes = 2,
+    CrossFades = 4,
+    Stencils = 8,
+    OnScreen = 16,
     Masked = 32,
     Standing = 64,
     Adjusted = 128,
@@ -73,7 +73,7 @@ enum Ability : unsigned {
     Plain = 1024,
     ColorFirst = 2048,
 };
-static constexpr const char* AbilityWords[] = {"OPAQUE",    "RULE",   "CROSSFADE", "STENCIL",
+static constexpr const char* AbilityWords[] = {"OPAQUE",    "WIPE",   "CROSSFADE", "STENCIL",
                                                "ON_SCREEN", "MASKED", "STANDING",  "ADJUSTED",
                                                "RUNNING",   "VARIED", "PLAIN",     "COLOR_FIRST"};
 static std::unordered_map<unsigned, gpu::Program*> programs;
@@ -88,12 +88,12 @@ static gpu::Program* FindProgram(const Method& method, unsigned abilities) {
     return found->second = FindProgram("draw", keys);
 }
 
-struct DrawValues {               // draw.glsl
-    PointF ruleScale, ruleShift;  // from a place in the picture's texture, or on the target, to one in the rule's
-    std::array<float, 4> ruleChannel = {};  // which of its channels counts
-    float ruleEdge = 0, ruleStart = 0;      // width of the soft edge, and how far the border is
-    float ruleRatio = 0, alphaReference = 0;
-    std::array<float, 4> ruleBounds = {};  // in its texture: left, top, right, bottom
+struct DrawValues {                   // draw.glsl
+    PointF secondScale, secondShift;  // from a place in the picture's texture, or on the target, to one in the second's
+    std::array<float, 4> secondChannel = {};  // which of its channels counts
+    float wipeEdge = 0, wipeStart = 0;        // width of the soft edge, and how far the border is
+    float secondRatio = 0, alphaReference = 0;
+    std::array<float, 4> secondBounds = {};  // in its texture: left, top, right, bottom
     std::array<float, 3> added = {};
     float room = 0;
     std::array<float, 3> passes = {};  // 1 or 0: alpha may be below the reference, equal, above
@@ -101,32 +101,32 @@ struct DrawValues {               // draw.glsl
 };
 
 // Where the other picture lies over the drawn one, and what becomes of both.
-static void PlaceRule(DrawValues& values, const GraphTexture& picture, const Layer& layer,
-                      const gpu::Texture& texture) {
-    const Graph &other = *layer.rule, &graph = layer.graph;
-    const Rule& rule = GetDrawSettings().rule;
-    const float width = float(texture.desc.width), height = float(texture.desc.height);
-    if (rule.onScreen) {
-        values.ruleScale = {1 / width, 1 / height};
-        values.ruleShift = {(other.corner.x - float(rule.at.x)) / width, (other.corner.y - float(rule.at.y)) / height};
+static void PlaceSecond(DrawValues& values, const DeviceImage& picture, const Layer& layer, const gpu::Texture& from) {
+    const Texture &other = *layer.second, &texture = layer.texture;
+    const SecondPicture& second = GetDrawSettings().second;
+    const float width = float(from.desc.width), height = float(from.desc.height);
+    if (second.onScreen) {
+        values.secondScale = {1 / width, 1 / height};
+        values.secondShift = {(other.corner.x - float(second.at.x)) / width,
+                              (other.corner.y - float(second.at.y)) / height};
     } else {
-        values.ruleScale = {1 / (picture.pixelWidth * width), 1 / (picture.pixelHeight * height)};
-        values.ruleShift = {(other.corner.x + layer.toRule.x - picture.left - graph.corner.x) / width,
-                            (other.corner.y + layer.toRule.y - picture.top - graph.corner.y) / height};
+        values.secondScale = {1 / (picture.pixelWidth * width), 1 / (picture.pixelHeight * height)};
+        values.secondShift = {(other.corner.x + layer.toSecond.x - picture.left - texture.corner.x) / width,
+                              (other.corner.y + layer.toSecond.y - picture.top - texture.corner.y) / height};
     }
-    values.ruleBounds = {(other.corner.x + .5f) / width, (other.corner.y + .5f) / height,
-                         (other.corner.x + float(other.size.width) - .5f) / width,
-                         (other.corner.y + float(other.size.height) - .5f) / height};
-    values.ruleRatio = float(rule.ratio) / 255;
-    // Rule images have their strength as red; so has a wipe by any picture without alpha.
-    const bool inRed = other.image->rule || (rule.kind == Rule::Wipe && !other.image->HasAlpha());
-    values.ruleChannel[inRed ? 0 : 3] = 1;
-    // The soft edge is `range` values wide; the border runs over the rule's values and this width together, in the same
-    // steps as in software.
-    const int border = rule.border, range = rule.range;
-    values.ruleEdge = float(range + 1);
-    values.ruleStart = float(256 - border * (65536 / (range + 1) + 256) / 256);
-    if (range <= 1) values.ruleEdge = 1 / 256.f, values.ruleStart = (.5f - float(border)) * 65536;  // a hard one
+    values.secondBounds = {(other.corner.x + .5f) / width, (other.corner.y + .5f) / height,
+                           (other.corner.x + float(other.size.width) - .5f) / width,
+                           (other.corner.y + float(other.size.height) - .5f) / height};
+    values.secondRatio = float(second.ratio) / 255;
+    // Wipe images have their strength as red; so has a wipe by any picture without alpha.
+    const bool inRed = other.image->wipe || (second.kind == SecondPicture::Wipe && !other.image->HasAlpha());
+    values.secondChannel[inRed ? 0 : 3] = 1;
+    // The soft edge is `range` values wide; the border runs over the image's values and this width together, in the
+    // same steps as in software.
+    const int border = second.border, range = second.range;
+    values.wipeEdge = float(range + 1);
+    values.wipeStart = float(256 - border * (65536 / (range + 1) + 256) / 256);
+    if (range <= 1) values.wipeEdge = 1 / 256.f, values.wipeStart = (.5f - float(border)) * 65536;  // a hard one
 }
 
 static void AdjustDraws(DrawValues& values) {
@@ -140,25 +140,25 @@ static void AdjustDraws(DrawValues& values) {
                      float(test == Greater || test == GreaterEqual || test == NotEqual || test == Always)};
 }
 
-const GraphTexture* Run::TakeAnother(Graph& graph, Ink ink) {
-    const GraphTexture* picture = graph.image->texture.get();
-    const uint64_t counts = graph.image->HasAlpha() ? ~uint64_t(0) : ~(InkBits({.opaque = true}) ^ InkBits({}));
+const DeviceImage* Run::TakeAnother(Texture& texture, Ink ink) {
+    const DeviceImage* picture = texture.image->onDevice.get();
+    const uint64_t counts = texture.image->HasAlpha() ? ~uint64_t(0) : ~(InkBits({.opaque = true}) ^ InkBits({}));
     return picture->texture && Takes(picture->texture.get(), InkBits(ink) & counts) ? picture
-                                                                                    : Begin(LayerOf(graph, ink));
+                                                                                    : Begin(LayerOf(texture, ink));
 }
 
-const GraphTexture* Run::Begin(const Layer& layer) {
-    const GraphTexture* picture = TextureToDraw(*layer.graph.image);
-    if (!picture || (layer.rule && !TakeOwnTexture(*layer.rule->image))) return nullptr;
+const DeviceImage* Run::Begin(const Layer& layer) {
+    const DeviceImage* picture = ImageToDraw(*layer.texture.image);
+    if (!picture || (layer.second && !TakeOwnTexture(*layer.second->image))) return nullptr;
     gpu::Texture* wanted = picture->texture.get();
     if (IsDrawnOn(wanted) || wanted->desc.cube) return nullptr;  // nothing is drawn onto itself
     Ink ink = layer.ink;
-    ink.opaque = ink.opaque && layer.graph.image->HasAlpha();
+    ink.opaque = ink.opaque && layer.texture.image->HasAlpha();
     Begin(wanted, ink, layer.running, picture, &layer);
     return picture;
 }
 
-void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const GraphTexture* picture, const Layer* layer) {
+void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const DeviceImage* picture, const Layer* layer) {
     const DrawSettings& settings = GetDrawSettings();
     const Blend blend = NamedBlend(ink.blend);
     const bool colorFirst = ink.blend == Blend::InvertedColor || ink.blend == Blend::InvertedColorMultiplied;
@@ -175,18 +175,18 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const GraphTexture*
                          when(adjusted, Adjusted) | when(running, Running) | when(running && !layer, Plain) |
                          when(colorFirst, ColorFirst);
     DrawValues values;
-    gpu::Texture* const rule = layer && layer->rule ? TakeOwnTexture(*layer->rule->image) : nullptr;
-    if (rule) {
-        PlaceRule(values, *picture, *layer, *rule);
-        constexpr unsigned kinds[] = {RuleCrossFades, RuleWipes, RuleCuts};
-        abilities |= kinds[settings.rule.kind] | when(settings.rule.onScreen, RuleOnScreen);
+    gpu::Texture* const second = layer && layer->second ? TakeOwnTexture(*layer->second->image) : nullptr;
+    if (second) {
+        PlaceSecond(values, *picture, *layer, *second);
+        constexpr unsigned kinds[] = {CrossFades, Wipes, Stencils};
+        abilities |= kinds[settings.second.kind] | when(settings.second.onScreen, OnScreen);
     }
     if (adjusted) AdjustDraws(values);
     const bool twice = method.number == FadedAlone;
     const Paint paint = {.program = FindProgram(method, abilities),
                          .lastStep = twice ? FindProgram(MethodOf(LastStep), abilities) : nullptr,
                          .texture = wanted,
-                         .second = rule,
+                         .second = second,
                          .mask = masked ? GetMaskTexture() : nullptr,
                          .blend = method.state,
                          .smooth = ink.smooth,
@@ -201,8 +201,8 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const GraphTexture*
     // The next draw may have another strength, but less than full brightness only if the program takes it.
     constexpr uint64_t strength = InkBits({.strength = 255}) & ~InkBits({.strength = 0});
     constexpr uint64_t bright = InkBits({}) & ~InkBits({.bright = {}});
-    // The rule's picture lies on each other one anew, and what follows may be squeezed less.
-    texture = rule || running || paint.squeezed ? nullptr : wanted;
+    // A second picture lies on each other one anew, and what follows may be squeezed less.
+    source = second || running || paint.squeezed ? nullptr : wanted;
     kind = InkBits(ink);
     fixed = ~(varied || method.exact ? strength | bright : strength);
     leastColor = blend == Blend::Copy ? 255 : 0;
@@ -212,11 +212,11 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const GraphTexture*
 }
 
 PointF Run::TakeFlat(Ink ink) {
-    const FlatTexture flat = GetFlatTexture(texture);
+    const FlatTexture flat = GetFlatTexture(source);
     const Ink before = std::bit_cast<Ink>(kind);  // these two make no difference here
-    ink.opaque = texture && before.opaque, ink.smooth = texture && before.smooth;
+    ink.opaque = source && before.opaque, ink.smooth = source && before.smooth;
     ink = ColoredFirst(ink);
-    if (!texture || !Takes(flat.texture, InkBits(ink))) Begin(flat.texture, ink);
+    if (!source || !Takes(flat.texture, InkBits(ink))) Begin(flat.texture, ink);
     return flat.white;
 }
 
@@ -226,16 +226,16 @@ PointF Run::BeginRunning(Ink ink) {
     return flat.white;
 }
 
-void Run::AddCut(RectF place, RectF texture, uint32_t color) const {
-    if (place.left > place.right) std::swap(place.left, place.right), std::swap(texture.left, texture.right);
-    if (place.top > place.bottom) std::swap(place.top, place.bottom), std::swap(texture.top, texture.bottom);
+void Run::AddCut(RectF place, RectF part, uint32_t color) const {
+    if (place.left > place.right) std::swap(place.left, place.right), std::swap(part.left, part.right);
+    if (place.top > place.bottom) std::swap(place.top, place.bottom), std::swap(part.top, part.bottom);
     const RectF cut = {std::max(place.left, area.left), std::max(place.top, area.top),
                        std::min(place.right, area.right), std::min(place.bottom, area.bottom)};
     if (!(cut.left < cut.right && cut.top < cut.bottom)) return;  // nor what is no number
-    const float x = texture.Width() / place.Width(), y = texture.Height() / place.Height();
+    const float x = part.Width() / place.Width(), y = part.Height() / place.Height();
     AddUpright(cut,
-               {texture.left + (cut.left - place.left) * x, texture.top + (cut.top - place.top) * y,
-                texture.right + (cut.right - place.right) * x, texture.bottom + (cut.bottom - place.bottom) * y},
+               {part.left + (cut.left - place.left) * x, part.top + (cut.top - place.top) * y,
+                part.right + (cut.right - place.right) * x, part.bottom + (cut.bottom - place.bottom) * y},
                color, quadKind);
 }
 

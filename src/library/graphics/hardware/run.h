@@ -3,34 +3,34 @@
 #pragma once
 #include <functional>
 
-#include "graphics/back_end.h"
-#include "graphics/hardware/frame.h"
-#include "graphics/hardware/textures.h"
+#include "library/graphics/back_end.h"
+#include "library/graphics/hardware/device_images.h"
+#include "library/graphics/hardware/frame.h"
 
 namespace library::hardware {
 
-// Where draws go: set by screen.cpp. What is drawn on may be a part of a screen graph.
+// Where draws go: set by screen.cpp. What is drawn on may be a part of a picture.
 const gpu::Surface& GetDrawTarget();
 gpu::Texture* GetScreenTexture();  // the draw screen's, whatever is drawn on
 bool IsDrawnOn(const gpu::Texture* texture);
 Point GetDrawCorner();
-gpu::Texture* GetMaskTexture();               // null when there is no mask
-gpu::Texture* FindDepth(const Graph* graph);  // of a screen graph, or of the draw screen; null: none that can be read
+gpu::Texture* GetMaskTexture();                   // null when there is no mask
+gpu::Texture* FindDepth(const Texture* texture);  // of it, or of the draw screen; null: none that can be read
 gpu::Texture* TakeDrawDepth();  // of what is drawn on; made at its first use, and null when there is no room
 
-// A graph as it is drawn, and the other picture that the rule lays over it.
+// A texture as it is drawn, and the second picture that lies over it.
 struct Layer {
-    Graph& graph;
+    Texture& texture;
     Ink ink;
-    const Graph* rule;
-    PointF toRule;          // from a pixel of the graph to the one of the other picture that lies on it
+    const Texture* second;
+    PointF toSecond;        // from a pixel of the texture to the one of the other picture that lies on it
     bool running = false;   // colours run from corner to corner
     bool squeezed = false;  // one side shrinks far more than the other
 };
-// Under the rule that draws obey now.
-inline Layer LayerOf(Graph& graph, Ink ink, PointF toRule = {}, bool running = false, bool squeezed = false) {
-    const Point at = GetDrawSettings().rule.at;
-    return {graph, ink, FindRuleGraph(), {toRule.x - float(at.x), toRule.y - float(at.y)}, running, squeezed};
+// With the second picture that draws obey now.
+inline Layer LayerOf(Texture& texture, Ink ink, PointF toSecond = {}, bool running = false, bool squeezed = false) {
+    const Point at = GetDrawSettings().second.at;
+    return {texture, ink, FindSecondPicture(), {toSecond.x - float(at.x), toSecond.y - float(at.y)}, running, squeezed};
 }
 
 // Gives the parts of a quad whose corners have these two numbers inside the area.
@@ -39,28 +39,28 @@ void CutQuadrangle(const QuadCorners& quad, const RectF& area, float Corner::*x,
 
 class Run {
 public:
-    // What follows shows the graph with the ink. Null: there is nothing to draw, or the picture or its rule image lies
-    // in pieces.
-    const GraphTexture* Take(Graph& graph, Ink ink) {
-        const GraphTexture* picture = graph.image->texture.get();
-        const bool goesOn = texture && picture->texture.get() == texture && !((InkBits(ink) ^ kind) & fixed);
-        return goesOn ? picture : TakeAnother(graph, ink);
+    // What follows shows the texture with the ink. Null: there is nothing to draw, or one of the pictures lies in
+    // pieces.
+    const DeviceImage* Take(Texture& texture, Ink ink) {
+        const DeviceImage* picture = texture.image->onDevice.get();
+        const bool goesOn = source && picture->texture.get() == source && !((InkBits(ink) ^ kind) & fixed);
+        return goesOn ? picture : TakeAnother(texture, ink);
     }
-    const GraphTexture* Begin(const Layer& layer);
+    const DeviceImage* Begin(const Layer& layer);
     // The same for one colour; the place in the texture that has it.
     PointF TakeFlat(Ink ink);
-    PointF BeginRunning(Ink ink);      // the same for colours that run from corner to corner
-    void End() { texture = nullptr; }  // what the next quads need may have changed
+    PointF BeginRunning(Ink ink);     // the same for colours that run from corner to corner
+    void End() { source = nullptr; }  // what the next quads need may have changed
 
     // As quads have it.
     uint32_t ColorOf(Ink ink) const { return uint32_t(InkBits(ink) >> 8) | leastColor; }
 
     // Sides may be reversed. What lies outside the draw area is cut off.
-    void AddRectangle(const RectF& place, const RectF& texture, uint32_t color) const {
-        IsInside(place) ? AddInside(place, texture, color) : AddCut(place, texture, color);
+    void AddRectangle(const RectF& place, const RectF& part, uint32_t color) const {
+        IsInside(place) ? AddInside(place, part, color) : AddCut(place, part, color);
     }
-    void AddInside(const RectF& place, const RectF& texture, uint32_t color) const {
-        AddUpright(place, texture, color, quadKind);
+    void AddInside(const RectF& place, const RectF& part, uint32_t color) const {
+        AddUpright(place, part, color, quadKind);
     }
     bool IsInside(const RectF& place) const {  // and has no reversed side
         return area.left <= place.left && place.left <= place.right && place.right <= area.right &&
@@ -74,21 +74,21 @@ public:
     RectF area;  // nothing is drawn outside
 
 private:
-    const GraphTexture* TakeAnother(Graph& graph, Ink ink);
+    const DeviceImage* TakeAnother(Texture& texture, Ink ink);
     bool Takes(const gpu::Texture* wanted, uint64_t ink) {
-        if (wanted != texture) return false;
+        if (wanted != source) return false;
         const uint64_t difference = (ink ^ kind) & fixed;
         if (difference && difference == addingToo) kind ^= addingToo, quadKind ^= Quad::Added;
         return !difference || difference == addingToo;
     }
-    void Begin(gpu::Texture* texture, Ink ink, bool running = false, const GraphTexture* picture = nullptr,
+    void Begin(gpu::Texture* wanted, Ink ink, bool running = false, const DeviceImage* picture = nullptr,
                const Layer* layer = nullptr);
-    [[gnu::cold]] void AddCut(RectF place, RectF texture, uint32_t color) const;
+    [[gnu::cold]] void AddCut(RectF place, RectF part, uint32_t color) const;
 
-    const gpu::Texture* texture = nullptr;  // null: the next draw begins anew
-    uint64_t kind = 0, fixed = 0;           // an ink, and those of its bits that all of the run share
-    uint64_t addingToo = 0;                 // mixed and added draws share the run: what differs in their inks
-    uint32_t leastColor = 0;                // full strength where the blend knows no other
+    const gpu::Texture* source = nullptr;  // null: the next draw begins anew
+    uint64_t kind = 0, fixed = 0;          // an ink, and those of its bits that all of the run share
+    uint64_t addingToo = 0;                // mixed and added draws share the run: what differs in their inks
+    uint32_t leastColor = 0;               // full strength where the blend knows no other
     uint32_t quadKind = 0;
 };
 extern Run run;

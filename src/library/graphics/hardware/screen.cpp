@@ -1,17 +1,17 @@
 #include <utility>
 #include <vector>
 
-#include "core/log.h"
-#include "graphics/hardware/operations.h"
-#include "graphics/hardware/run.h"
+#include "library/core/log.h"
+#include "library/graphics/hardware/operations.h"
+#include "library/graphics/hardware/run.h"
+#include "library/window/window.h"
 #include "platform/window.h"
-#include "window/window.h"
 
 namespace library::hardware {
 
 static struct {
     std::shared_ptr<gpu::Texture> screen;  // as large as the game wants it, whatever the window measures
-    gpu::Surface target;                   // this, or a screen graph's
+    gpu::Surface target;                   // this, or a picture's
     gpu::Texture* resolved = nullptr;      // where a target with several samples has its pixels later; else null
     Rect part;                             // of the target: all that is drawn on
     std::shared_ptr<gpu::Texture> mask;
@@ -25,12 +25,12 @@ Point GetDrawCorner() { return {state.part.left, state.part.top}; }
 gpu::Texture* GetMaskTexture() { return state.mask.get(); }
 
 bool ResizeScreen() {
-    auto screen = MakeTexture(QueryScreenSize(), gpu::Format::BGRX8);
+    auto screen = MakeDeviceTexture(GetScreenSize(), gpu::Format::BGRX8);
     if (!screen) return false;
     Flush();
     if (!state.target.texture || state.target.texture == state.screen.get()) {
         state.target = {screen.get()};
-        state.part = AreaAt({}, QueryScreenSize());
+        state.part = AreaAt({}, GetScreenSize());
     }
     state.screen = std::move(screen);
     return true;
@@ -40,7 +40,7 @@ bool Open(bool old, bool cardOnly) {
     if (!OpenDeviceState(gpu::OpenDevice(*GetMainWindow(), old))) return false;
     const bool refused = cardOnly && GetDevice()->DrawsOnProcessor();
     // The longest program: a card that has no room for it would leave out pictures now and then.
-    const bool drawsAll = !old || FindProgram("draw", "MIXED RULE MASKED VARIED");
+    const bool drawsAll = !old || FindProgram("draw", "MIXED WIPE MASKED VARIED");
     if (refused) LogFormat("Graphics Device:%s is no card: it would draw on the processor", GetDevice()->Name());
     if (refused || !drawsAll || !GetFlatTexture(nullptr).texture || !ResizeScreen()) {
         Close();
@@ -60,24 +60,24 @@ void Close() {
     CloseDeviceState();
 }
 
-void SetScreen(Graph* screen, int face, int level) {
+void SetScreen(Texture* screen, int face, int level) {
     const auto copy = [](gpu::Texture* from, gpu::Texture* to) {
         const Rect whole = {0, 0, to->desc.width, to->desc.height};
         CopyArea(*from, whole, {to}, whole);
     };
     if (state.resolved) copy(state.target.texture, std::exchange(state.resolved, nullptr));
     state.target = {screen ? TakeOwnTexture(*screen->image) : state.screen.get(), face, level};
-    if (gpu::Texture* samples = screen && !level ? screen->image->texture->samples.get() : nullptr) {
+    if (gpu::Texture* samples = screen && !level ? screen->image->onDevice->samples.get() : nullptr) {
         state.resolved = std::exchange(state.target.texture, samples);
         copy(state.resolved, samples);
     }
-    state.part = !screen ? AreaAt({}, QueryScreenSize())
+    state.part = !screen ? AreaAt({}, GetScreenSize())
                  : level ? AreaAt({}, screen->image->SizeOfLevel(level))
                          : screen->Pixels();
     run.End();
 }
 void SetArea() { run.area = GetDrawSettings().area; }
-void SetRule() { run.End(); }
+void SetSecondPicture() { run.End(); }
 
 bool TellsOfLoss() { return GetDevice()->TellsOfLoss(); }
 bool IsLost() { return GetDevice()->IsLost(); }
@@ -86,8 +86,8 @@ void Clear(Rect area) {
     const Rect box = Moved(area, state.part.left, state.part.top);
     ClearTarget(state.target, {}, box == AreaAt({}, GetSurfaceSize(state.target)) ? nullptr : &box);
 }
-void Fill(Graph& graph, Rect area, Color color) {
-    FillImage(*graph.image, Moved(area, graph.Pixels().left, graph.Pixels().top), color);
+void Fill(Texture& texture, Rect area, Color color) {
+    FillImage(*texture.image, Moved(area, texture.Pixels().left, texture.Pixels().top), color);
 }
 
 static ImageView ViewRead(Size size, const ColorFormat& format) {
@@ -99,8 +99,8 @@ static ImageView ViewRead(Size size, const ColorFormat& format) {
 }
 
 // The area of the image, into the view.
-static bool Read(GraphImage& image, const Rect& area, const ImageView& view) {
-    for (const Piece& piece : image.texture->pieces) {
+static bool Read(TextureImage& image, const Rect& area, const ImageView& view) {
+    for (const Piece& piece : image.onDevice->pieces) {
         Rect part = area;
         ClipRectToRect(part, piece.area);
         if (part.IsEmpty()) continue;
@@ -110,22 +110,22 @@ static bool Read(GraphImage& image, const Rect& area, const ImageView& view) {
         if (!Read(*piece.image, moved(piece.held), view.Part(moved(area)))) return false;
     }
     if (IsInPieces(image)) return true;
-    const GraphTexture* texture = TextureToRead(image);
-    return texture && GetDevice()->Read({texture->texture.get()}, Moved(area, int(texture->left), int(texture->top)),
-                                        view.pixels, view.pitch);
+    const DeviceImage* onDevice = ImageToRead(image);
+    return onDevice && GetDevice()->Read({onDevice->texture.get()},
+                                         Moved(area, int(onDevice->left), int(onDevice->top)), view.pixels, view.pitch);
 }
 
-Result<ImageView> ReadPixels(Graph* graph, Rect area) {
+Result<ImageView> ReadPixels(Texture* texture, Rect area) {
     Flush();
-    const ImageView view = ViewRead(SizeOf(area), graph ? GetPixelFormat(*graph->image) : XRGB32);
-    const Rect pixels = graph ? graph->Pixels() : Rect{};
+    const ImageView view = ViewRead(SizeOf(area), texture ? GetPixelFormat(*texture->image) : XRGB32);
+    const Rect pixels = texture ? texture->Pixels() : Rect{};
     const Rect part = AreaAt({area.left + pixels.left, area.top + pixels.top}, SizeOf(area));
-    const bool read = graph ? Read(*graph->image, part, view)
-                            : GetDevice()->Read({state.screen.get()}, area, view.pixels, view.pitch);
+    const bool read = texture ? Read(*texture->image, part, view)
+                              : GetDevice()->Read({state.screen.get()}, area, view.pixels, view.pitch);
     return read ? Result<ImageView>(view) : Fault{"The graphics device gives no pixels"};
 }
 
-Result<ImageView> ReadSurface(GraphImage& image, int face, int level) {
+Result<ImageView> ReadSurface(TextureImage& image, int face, int level) {
     Flush();
     gpu::Texture* texture = TakeOwnTexture(image);
     if (level) UpdateLevels(texture);
@@ -135,7 +135,7 @@ Result<ImageView> ReadSurface(GraphImage& image, int face, int level) {
     return read ? Result<ImageView>(view) : Fault{"The graphics device gives no pixels"};
 }
 
-Result<void> CopyPixels(Graph* source, Rect area, Graph& target, Point at) {
+Result<void> CopyPixels(Texture* source, Rect area, Texture& target, Point at) {
     const auto copyThroughMemory = [&]() -> Result<void> {
         const auto pixels = ReadPixels(source, area);
         return pixels ? WritePixels(target, at, *pixels, pixels->Bounds()) : pixels.Why();
@@ -143,17 +143,17 @@ Result<void> CopyPixels(Graph* source, Rect area, Graph& target, Point at) {
     if (IsInPieces(*target.image) || (source && IsInPieces(*source->image))) return copyThroughMemory();
     static const Fault noMemory = {"There is no memory for the picture"};
     gpu::Texture* to = TakeOwnTexture(*target.image);
-    const GraphTexture* texture = source ? TextureToRead(*source->image) : nullptr;
-    if (!to || (source && !texture)) return noMemory;
+    const DeviceImage* onDevice = source ? ImageToRead(*source->image) : nullptr;
+    if (!to || (source && !onDevice)) return noMemory;
     if (!CanBeDrawnOn(*to)) return copyThroughMemory();
-    gpu::Texture* from = source ? texture->texture.get() : state.screen.get();
+    gpu::Texture* from = source ? onDevice->texture.get() : state.screen.get();
     const Rect pixels = source ? source->Pixels() : Rect{}, targetPixels = target.Pixels();
-    const Rect box = source ? Moved(area, int(texture->left) + pixels.left, int(texture->top) + pixels.top) : area;
+    const Rect box = source ? Moved(area, int(onDevice->left) + pixels.left, int(onDevice->top) + pixels.top) : area;
     const Rect place = Moved(AreaAt(at, SizeOf(area)), targetPixels.left, targetPixels.top);
     if (from != to) return CopyArea(*from, box, {to}, place), Result<void>();
     // Areas of one texture may overlap.
     const Size size = SizeOf(area);
-    const std::shared_ptr<gpu::Texture> between = MakeTexture(size, to->desc.format);
+    const std::shared_ptr<gpu::Texture> between = MakeDeviceTexture(size, to->desc.format);
     if (!between) return noMemory;
     const Rect whole = {0, 0, size.width, size.height};
     CopyArea(*from, box, {between.get()}, whole);
@@ -168,7 +168,7 @@ void SetMask(const ImageView* mask, Rect changed) {
     if (!mask || old.width != mask->width || old.height != mask->height) {
         if (state.mask) KeepUntilDrawn(std::exchange(state.mask, nullptr), {old.width, old.height});
         if (!mask) return;
-        state.mask = MakeTexture({mask->width, mask->height}, gpu::Format::R8);
+        state.mask = MakeDeviceTexture({mask->width, mask->height}, gpu::Format::R8);
         changed = mask->Bounds();
     }
     if (!state.mask || changed.IsEmpty()) return;

@@ -5,15 +5,15 @@
 #include <map>
 #include <string>
 
-#include "core/text.h"
-#include "graphics/hardware/blend_rows.h"
-#include "graphics/hardware/frame.h"
-#include "graphics/hardware/operations.h"
-#include "graphics/hardware/run.h"
-#include "graphics/hardware/textures.h"
-#include "graphics/hardware/vertex_light.h"
-#include "graphics/mesh.h"
-#include "graphics/state.h"
+#include "library/core/text.h"
+#include "library/graphics/hardware/blend_rows.h"
+#include "library/graphics/hardware/device_images.h"
+#include "library/graphics/hardware/frame.h"
+#include "library/graphics/hardware/operations.h"
+#include "library/graphics/hardware/run.h"
+#include "library/graphics/hardware/vertex_light.h"
+#include "library/graphics/mesh.h"
+#include "library/graphics/state.h"
 
 namespace library::hardware {
 
@@ -211,11 +211,11 @@ static gpu::Texture* FindShadowDepth(const ShadowMap* map) {
 // What this draw reads, after SetTarget. Null: there is none, or it is drawn on; that is left out, as in 2D.
 static gpu::Texture* FindTexture(int handle) {
     if (handle <= 0) return nullptr;
-    const Graph* graph = LookupHandle<Graph>(handle);
-    if (!graph) return FindShadowDepth(LookupHandle<ShadowMap>(handle));
-    gpu::Texture* texture = TakeOwnTexture(*graph->image);
-    const bool isTarget = IsDrawnOn(texture) || std::ranges::count(state.targets, texture, &gpu::Surface::texture);
-    return isTarget ? nullptr : texture;
+    const Texture* texture = LookupHandle<Texture>(handle);
+    if (!texture) return FindShadowDepth(LookupHandle<ShadowMap>(handle));
+    gpu::Texture* wanted = TakeOwnTexture(*texture->image);
+    const bool isTarget = IsDrawnOn(wanted) || std::ranges::count(state.targets, wanted, &gpu::Surface::texture);
+    return isTarget ? nullptr : wanted;
 }
 
 static const gpu::VertexLayout& GetLayout(int weights) {
@@ -320,7 +320,7 @@ static void SendMatrices(std::span<const Matrix4D> matrices) {
 }
 
 static DepthTexture& GetDepth() {
-    return graphics.screenGraph ? graphics.screenGraph->image->texture->depth : state.screenDepth;
+    return graphics.target ? graphics.target->image->onDevice->depth : state.screenDepth;
 }
 gpu::Texture* TakeDrawDepth() {
     DepthTexture& depth = GetDepth();
@@ -337,8 +337,8 @@ gpu::Texture* TakeDrawDepth() {
     return depth.texture.get();
 }
 
-gpu::Texture* FindDepth(const Graph* graph) {
-    const DepthTexture& depth = graph ? graph->image->texture->depth : state.screenDepth;
+gpu::Texture* FindDepth(const Texture* texture) {
+    const DepthTexture& depth = texture ? texture->image->onDevice->depth : state.screenDepth;
     return depth.texture && depth.texture->desc.samples == 1 ? depth.texture.get() : nullptr;
 }
 
@@ -366,8 +366,8 @@ static bool SetTarget(const SceneView& view, bool further) {
     gpu::Texture* depth = TakeDrawDepth();
     if (!depth) return false;
     state.targets.assign(1, GetDrawTarget());
-    for (const auto& [graph, face, level] : view.furtherTargets)
-        if (further) state.targets.push_back({TakeOwnTexture(*graph->image), face, level});
+    for (const auto& [texture, face, level] : view.furtherTargets)
+        if (further) state.targets.push_back({TakeOwnTexture(*texture->image), face, level});
     const Point corner = GetDrawCorner();
     const Rect area = Moved(GetDrawSettings().area, corner.x, corner.y);
     for (const gpu::Surface& target : state.targets) MarkDrawn(target);
@@ -391,7 +391,7 @@ static void SetOwnInputs(const Surface& surface) {
 static void SetPictures(const Surface& surface, bool lit, Task& task) {
     for (const auto& [member, unit, word, needsLight, ends] : Pictures) {
         const SurfaceTexture& picture = surface.*member;
-        gpu::Texture* texture = needsLight && !lit ? nullptr : FindTexture(picture.graph);
+        gpu::Texture* texture = needsLight && !lit ? nullptr : FindTexture(picture.handle);
         if (!texture || texture->desc.cube) continue;
         task.Do(word, 1);
         const bool smooth = surface.ink.smooth && picture.filter != SurfaceTexture::Nearest;
@@ -431,7 +431,7 @@ static Meeting FindMeeting(const MeshDraw& mesh, const Surface& surface) {
     const Ink ink = surface.ink;
     const BlendRow& row = ink.blend == Blend::Copy ? BlendRows[0] : RowOf(ink.blend);
     const int strength = ink.blend == Blend::Copy ? 255 : int(ink.strength);
-    const gpu::Texture* texture = ink.opaque ? nullptr : FindTexture(surface.texture.graph);
+    const gpu::Texture* texture = ink.opaque ? nullptr : FindTexture(surface.texture.handle);
     return {row, surface.multiplied ? FindMultipliedRow(ink.blend) : row, strength,
             !mesh.opaque || strength != 255 || mesh.opacity != 1 ||
                 (texture && texture->desc.format != gpu::Format::BGRX8)};
@@ -457,9 +457,9 @@ static void PrepareColors(const Surface& surface, const Meeting& meeting, bool f
 static std::array<Four, 2> PlacePicture(const MeshDraw& mesh, const SurfaceTexture& picture) {
     Matrix4 place = mesh.texturePlace ? *mesh.texturePlace : Matrix4();
     place.rows[0][0] *= picture.scale.x, place.rows[1][1] *= picture.scale.y;
-    const Graph* graph = picture.graph > 0 ? LookupHandle<Graph>(picture.graph) : nullptr;
-    const PointF corner = graph ? graph->corner : PointF{};
-    const Size all = graph ? graph->image->size : Size{1, 1}, part = graph ? graph->size : all;
+    const Texture* texture = picture.handle > 0 ? LookupHandle<Texture>(picture.handle) : nullptr;
+    const PointF corner = texture ? texture->corner : PointF{};
+    const Size all = texture ? texture->image->size : Size{1, 1}, part = texture ? texture->size : all;
     const auto column = [&place](size_t c, float first, int size, int of) -> Four {
         const float scale = float(size) / float(of);
         return {place.rows[0][c] * scale, place.rows[1][c] * scale, place.rows[2][c] * scale,
@@ -531,7 +531,7 @@ static void RenderLitByProcessor(const MeshDraw& mesh, const Surface& surface, c
     Surface own = surface;
     own.diffuse = own.specular = {1, 1, 1, 1};
     if (own.kind != Surface::Plain) {
-        own.layer = own.toon.graph ? own.toon : own.sphere;
+        own.layer = own.toon.handle ? own.toon : own.sphere;
         own.layer.u = own.layer.v = SurfaceTexture::Clamp;  // as in SetPictures
     }
     for (int copy = 0; copy < mesh.copies; ++copy) {

@@ -1,4 +1,4 @@
-#include "graphics/hardware/vertex_light.h"
+#include "library/graphics/hardware/vertex_light.h"
 
 #include <algorithm>
 #include <cmath>
@@ -76,7 +76,7 @@ void LightVertex(Vertex3D& vertex, const std::vector<SeenLight>& lights, const S
     Vector shine = Times(ColorOf(surface.specular), ColorOf(vertex.specular));
     if (surface.kind == Surface::Toon) {
         const float strength = Strongest(sums.light + sums.around);
-        color = Times(own, AtFullValue(sums.light)) * (surface.toon.graph ? 1 : InSteps(strength));
+        color = Times(own, AtFullValue(sums.light)) * (surface.toon.handle ? 1 : InSteps(strength));
         shine = Times(shine, AtFullValue(sums.highlight)) * InSteps(Strongest(sums.highlight));
         vertex.layerPlace = {strength, strength};
     } else {
@@ -84,8 +84,8 @@ void LightVertex(Vertex3D& vertex, const std::vector<SeenLight>& lights, const S
     }
     if (surface.kind == Surface::ToonSphere) {
         color = Times(own, sums.all) + sums.around;
-        vertex.layerPlace = surface.toon.graph ? PointF{sums.amount, sums.amount}
-                                               : PointF{.5f + vertex.normal.x / 2, .5f - vertex.normal.y / 2};
+        vertex.layerPlace = surface.toon.handle ? PointF{sums.amount, sums.amount}
+                                                : PointF{.5f + vertex.normal.x / 2, .5f - vertex.normal.y / 2};
     }
     vertex.diffuse = Pack(color, alpha), vertex.specular = Pack(shine, 1);
 }

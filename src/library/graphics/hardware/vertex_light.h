@@ -2,7 +2,7 @@
 #pragma once
 #include <vector>
 
-#include "graphics/mesh.h"
+#include "library/graphics/mesh.h"
 
 namespace library::hardware {
 

@@ -1,4 +1,4 @@
-#include "sound/decoders/decoder.h"
+#include "library/sound/decoders/decoder.h"
 
 #include <algorithm>
 #include <array>
@@ -6,7 +6,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "core/limits.h"
+#include "library/core/limits.h"
 #include "platform/byte_reader.h"
 
 namespace library {

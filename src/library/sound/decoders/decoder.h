@@ -7,9 +7,9 @@
 #include <string_view>
 #include <vector>
 
-#include "files/streams.h"
+#include "library/files/streams.h"
+#include "library/sound/sound.h"
 #include "platform/media_decoder.h"
-#include "sound/sound.h"
 
 namespace library {
 

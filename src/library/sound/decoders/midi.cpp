@@ -1,4 +1,4 @@
-#include "sound/decoders/midi.h"
+#include "library/sound/decoders/midi.h"
 
 #include <algorithm>
 #include <cmath>
@@ -7,12 +7,12 @@
 #include <thread>
 #include <utility>
 
-#include "core/limits.h"
+#include "library/core/limits.h"
+#include "library/sound/decoders/decoder.h"
 #include "platform/audio_output.h"
 #include "platform/byte_reader.h"
 #include "platform/report.h"
 #include "platform/synth.h"
-#include "sound/decoders/decoder.h"
 
 namespace library {
 namespace {

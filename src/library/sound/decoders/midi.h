@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "files/streams.h"
+#include "library/files/streams.h"
 #include "platform/media_decoder.h"
 
 namespace library {

@@ -6,8 +6,8 @@
 #include <algorithm>
 #include <charconv>
 
-#include "core/log.h"
-#include "sound/decoders/decoder.h"
+#include "library/core/log.h"
+#include "library/sound/decoders/decoder.h"
 
 namespace library {
 namespace {

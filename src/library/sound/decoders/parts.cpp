@@ -1,8 +1,8 @@
 // Several files that play as one.
 #include <algorithm>
 
-#include "core/limits.h"
-#include "sound/decoders/decoder.h"
+#include "library/core/limits.h"
+#include "library/sound/decoders/decoder.h"
 
 namespace library {
 namespace {

@@ -1,9 +1,9 @@
-#include "sound/decoders/sample_queue.h"
+#include "library/sound/decoders/sample_queue.h"
 
 #include <algorithm>
 
-#include "core/limits.h"
-#include "sound/decoders/decoder.h"
+#include "library/core/limits.h"
+#include "library/sound/decoders/decoder.h"
 
 namespace library {
 

@@ -3,8 +3,8 @@
 #include <bit>
 #include <cstring>
 
+#include "library/sound/decoders/decoder.h"
 #include "platform/byte_reader.h"
-#include "sound/decoders/decoder.h"
 
 namespace library {
 namespace {

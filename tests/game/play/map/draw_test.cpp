@@ -1,16 +1,16 @@
 // What the player sees of a map. Every tile and every frame of a character has a colour of its own.
 #include <limits>
 
-#include "core/handles.h"
-#include "game/play/map/map_world.h"
-#include "graphics/drawing.h"
-#include "graphics/graphs.h"
-#include "graphics/screens.h"
-#include "library.h"
+#include "game/play/map/map_view.h"
+#include "game/presentation/images.h"
+#include "game/presentation/screen_effects.h"
+#include "library/core/handles.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
+#include "library/library.h"
 #include "platform/window.h"
-#include "play/map/map_view.h"
-#include "presentation/images.h"
-#include "presentation/screen_effects.h"
+#include "tests/game/play/map/map_world.h"
 
 namespace varn {
 namespace {
@@ -22,7 +22,7 @@ protected:
     void SetUp() override {
         platform::UseHiddenDisplay();
         EXPECT_TRUE(library::ChangeScreenMode({160, 96}));  // 5 x 3 cells
-        library::SelectGraphicsApi(library::GraphicsApiType::Software);
+        library::SelectRenderer(library::Renderer::Software);
         ASSERT_TRUE(library::StartLibrary());
         library::SetDrawScreen(library::BackScreen);
         game.run.start.screenWidth = 160, game.run.start.screenHeight = 96;
@@ -45,11 +45,11 @@ protected:
     }
     void AddImage(const char* name, int columns, int rows, library::Size cell, uint32_t (*color)(int column, int row)) {
         const library::Size size = {columns * cell.width, rows * cell.height};
-        library::BaseImage image = library::MakeBaseImage(size.width, size.height, library::ARGB32);
+        library::Image image = library::MakeImage(size.width, size.height, library::ARGB32);
         for (int y = 0; y < size.height; ++y)
             for (int x = 0; x < size.width; ++x) image.Row<uint32_t>(y)[x] = color(x / cell.width, y / cell.height);
         game.images->images[name] =
-            std::make_shared<const Graphic>(Graphic{library::OwnedHandle(library::MakeGraph(image).Or(-1)), size});
+            std::make_shared<const Texture>(Texture{library::OwnedHandle(library::MakeTexture(image).Or(-1)), size});
     }
     void Show() {
         library::ClearScreen();
@@ -58,13 +58,13 @@ protected:
         game.now.screen.map->DrawGround(game, MapInk(game));
         game.now.screen.map->DrawCharacters(game, MapInk(game));
         game.now.screen.map->DrawFog(game, MapInk(game));
-        screen = *library::ReadGraph(library::BackScreen);
+        screen = *library::ReadTexture(library::BackScreen);
     }
     uint32_t At(int x, int y) { return screen.Row<uint32_t>(y)[x] & 0xFFFFFF; }
     static constexpr uint32_t TileColor(int tile) { return 0x10u + uint32_t(tile); }
     static constexpr uint32_t BodyColor(int column, int row) { return 0x00FF00u + uint32_t(column * 16 + row); }
 
-    library::BaseImage screen;
+    library::Image screen;
 };
 
 TEST_F(MapDrawing, TilesStandBeforeAndAboveCharacters) {
@@ -133,7 +133,7 @@ TEST_F(MapDrawing, ImagesMayStandForTiles) {
     AddImage("Ground.png", 2, 1, {Tile, Tile}, [](int column, int) { return 0xFF000001u + uint32_t(column); });
     AddImage("House.png", 1, 1, {2 * Tile, 2 * Tile}, [](int, int) { return 0xFF0000AAu; });
     AddImage("Tree.png", 1, 1, {Tile, 2 * Tile}, [](int, int) { return 0xFF0000BBu; });
-    game.state.system.tilesetImageMode = true;
+    game.state.system.mapFromImages = true;
     auto& images = game.state.system.tileImages;
     images.resize(50);
     images[33 + Free] = {.file = "Ground.png", .frames = 2, .period = 10};
@@ -155,7 +155,7 @@ TEST_F(MapDrawing, ImagesMayStandForTiles) {
 TEST_F(MapDrawing, OneImageMayBeAsLargeAsTheMap) {
     AddImage("Ground.png", 1, 1, {Tile, Tile}, [](int, int) { return 0xFF000001u; });
     AddImage("Land.png", 1, 1, {180 * Tile, Tile}, [](int, int) { return 0xFF0000AAu; });
-    game.state.system.tilesetImageMode = true;
+    game.state.system.mapFromImages = true;
     auto& images = game.state.system.tileImages;
     images.resize(50);
     images[33 + Free] = {.file = "Ground.png"};
@@ -277,8 +277,8 @@ TEST_F(MapDrawing, BackdropsDriftAndFollow) {
 TEST_F(MapDrawing, AMissingBackdropIsToldOnceAndSeenWhenItIsThere) {
     Draw(Sketch(3, "....."));
     auto& images = game.now.system.types[sys::Backdrops].Edit();
-    images.fields = {DBType::TextField, DBType::NumberField, DBType::NumberField + 1};
-    images.data = {{"", {0, 0}, {"Mist.png"}}};
+    images.fields = {DataTable::TextField, DataTable::NumberField, DataTable::NumberField + 1};
+    images.entries = {{"", {0, 0}, {"Mist.png"}}};
     for (const int number : {-2, 0}) {
         game.state.system.fog = {.number = number, .image = "Mist.png"};
         for (int i = 0; i < 3; ++i) Show();

@@ -1,8 +1,8 @@
 // What starts events, which page they show, how they move by themselves, and who follows the hero.
-#include "game/play/map/map_world.h"
-#include "play/map/map_change.h"
-#include "play/map/people.h"
-#include "play/scripts/scripts.h"
+#include "game/play/map/map_change.h"
+#include "game/play/map/people.h"
+#include "game/play/scripts/scripts.h"
+#include "tests/game/play/map/map_world.h"
 
 namespace varn {
 namespace {

@@ -4,16 +4,16 @@
 #include <functional>
 #include <thread>
 
-#include "core/background.h"
-#include "data/files.h"
-#include "game/play/map/map_world.h"
-#include "graphics/graphs.h"
-#include "graphics/screens.h"
-#include "library.h"
+#include "game/data/files.h"
+#include "game/play/look_ahead.h"
+#include "game/presentation/images.h"
+#include "library/core/background.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
+#include "library/library.h"
+#include "library/window/window.h"
 #include "platform/window.h"
-#include "play/look_ahead.h"
-#include "presentation/images.h"
-#include "window/window.h"
+#include "tests/game/play/map/map_world.h"
 
 namespace varn {
 namespace {
@@ -22,7 +22,7 @@ class Ahead : public MapWorld {
 protected:
     void SetUp() override {
         platform::UseHiddenDisplay();
-        library::SelectGraphicsApi(library::GraphicsApiType::Software);
+        library::SelectRenderer(library::Renderer::Software);
         ASSERT_TRUE(library::StartLibrary());
         game.run.start.dataFolder = data.folder = folder / "";
     }
@@ -34,8 +34,8 @@ protected:
     }
 
     void MakeImage(const std::string& name, library::Size size = {4, 4}) {
-        const library::BaseImage image = library::MakeBaseImage(size.width, size.height, library::ARGB32);
-        ASSERT_TRUE(library::WriteBaseImageAsPNG(folder / name, image, 1));
+        const library::Image image = library::MakeImage(size.width, size.height, library::ARGB32);
+        ASSERT_TRUE(library::WritePNG(folder / name, image, 1));
     }
     // Whoever reads the file from now on finds nothing in it.
     void Spoil(const std::string& name) {
@@ -117,11 +117,11 @@ TEST_F(Ahead, MemoryIsBounded) {
         names.push_back(std::to_string(names.size()));
         std::filesystem::copy(folder / "0", folder / names.back());
     }
-    const int before = library::GetGraphHandleCount();
+    const int before = library::CountTextures();
     files.Expect(names);
     WaitForLoads([&] { files.ReadAhead(folder / ""); });
-    EXPECT_LE(library::GetGraphHandleCount() - before, 8);  // 32 million pixels
-    EXPECT_GE(library::GetGraphHandleCount() - before, 6);
+    EXPECT_LE(library::CountTextures() - before, 8);  // 32 million pixels
+    EXPECT_GE(library::CountTextures() - before, 6);
 }
 
 }  // namespace

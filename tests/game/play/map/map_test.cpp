@@ -1,9 +1,9 @@
 // The map itself: its tiles, its view, and what a save keeps of it.
-#include "game/play/map/map_world.h"
-#include "play/map/map_change.h"
-#include "play/map/map_view.h"
-#include "play/map/people.h"
-#include "play/scripts/scripts.h"
+#include "game/play/map/map_change.h"
+#include "game/play/map/map_view.h"
+#include "game/play/map/people.h"
+#include "game/play/scripts/scripts.h"
+#include "tests/game/play/map/map_world.h"
 
 namespace varn {
 namespace {
@@ -163,8 +163,9 @@ TEST_F(Maps, ZoomMovesToItsTarget) {
 
 TEST_F(Maps, BackdropsComeFromTheDatabaseOrAText) {
     auto& images = game.now.system.types[sys::Backdrops].Edit();
-    images.fields = {DBType::TextField, DBType::NumberField, DBType::NumberField + 1, DBType::NumberField + 2};
-    images.data = {{"", {8, -4, 2}, {"Sky.png"}}};
+    images.fields = {DataTable::TextField, DataTable::NumberField, DataTable::NumberField + 1,
+                     DataTable::NumberField + 2};
+    images.entries = {{"", {8, -4, 2}, {"Sky.png"}}};
     BackdropSettings sky;
     ChooseBackdrop(game, sky, 0);
     EXPECT_EQ(sky.image, "Sky.png");
@@ -304,7 +305,7 @@ TEST_F(MapSaves, KeepWhatScriptsMadeOfCharacters) {
 TEST_F(MapSaves, OfOlderProgramsLeaveTheRestToThePage) {
     EventPage guard = Person();
     guard.route.options |= MoveRoute::Tall;
-    guard.underChip = 3;
+    guard.shadow = 3;
     guard.pattern = 2;
     Draw({"@a"}, {{guard}});
     auto bytes = Save(game.state);
@@ -319,7 +320,7 @@ TEST_F(MapSaves, OfOlderProgramsLeaveTheRestToThePage) {
     }
     ASSERT_TRUE(Load(bytes));
     EXPECT_TRUE(FindEvent(0).tall);
-    EXPECT_EQ(FindEvent(0).underChip, 3);
+    EXPECT_EQ(FindEvent(0).shadow, 3);
     EXPECT_EQ(FindEvent(0).restPattern, 2);
     EXPECT_EQ(FindEvent(0).fineX, 128) << "it stands in its place";
 }

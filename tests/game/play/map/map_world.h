@@ -2,9 +2,9 @@
 //   . free   # wall   C counter   , bush   * above all   ^ before those further up
 //   @ the hero   a b c ... events 0, 1, 2 ...   Others stand on free ground.
 #pragma once
-#include "game/play/scripts/script_world.h"
-#include "play/map/map_change.h"
-#include "play/map/people.h"
+#include "game/play/map/map_change.h"
+#include "game/play/map/people.h"
+#include "tests/game/play/scripts/script_world.h"
 
 namespace platform {
 inline std::ostream& operator<<(std::ostream& out, Point point) { return out << point.x << ',' << point.y; }
@@ -34,8 +34,9 @@ protected:
         std::ranges::copy(flags, tiles.flags.begin() + TileSet::BaseTiles);
         data.tileSets = {std::make_shared<const TileSet>(tiles)};
         auto& maps = game.now.system.types[sys::Maps].Edit();
-        maps.fields = {DBType::TextField, DBType::NumberField, DBType::NumberField + 1, DBType::NumberField + 2};
-        maps.data.assign(3, {"", {-1, -1, 0}, {""}});
+        maps.fields = {DataTable::TextField, DataTable::NumberField, DataTable::NumberField + 1,
+                       DataTable::NumberField + 2};
+        maps.entries.assign(3, {"", {-1, -1, 0}, {""}});
     }
     ~MapWorld() override { ChooseLanguage(Language::English); }
 
@@ -65,7 +66,7 @@ protected:
             }
         std::erase(events, nullptr);
         file.events = std::move(events);
-        game.now.system.types[sys::Maps].Edit().data[1].numbers[2] = loop;
+        game.now.system.types[sys::Maps].Edit().entries[1].numbers[2] = loop;
         Player& player = game.state.people->hero = Player(data.basic);
         OpenMap(game, 1, file);
         player.MoveTo(game, hero.x, hero.y, Character::Cells);

@@ -1,6 +1,6 @@
 // Move routes: which steps take time, what they do, and who runs them.
-#include "game/play/map/map_world.h"
-#include "play/map/people.h"
+#include "game/play/map/people.h"
+#include "tests/game/play/map/map_world.h"
 
 namespace varn {
 namespace {

@@ -1,6 +1,6 @@
 // Steps, jumps and turns, and what is in their way. Places are half tiles: the middle of cell (2, 1) is at (4, 2).
-#include "game/play/map/map_world.h"
-#include "play/map/people.h"
+#include "game/play/map/people.h"
+#include "tests/game/play/map/map_world.h"
 
 namespace varn {
 namespace {

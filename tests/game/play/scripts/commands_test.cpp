@@ -2,15 +2,15 @@
 #include <ctime>
 #include <filesystem>
 
-#include "data/limits.h"
-#include "files/archive.h"
-#include "files/streams.h"
-#include "game/play/scripts/script_world.h"
+#include "game/data/limits.h"
+#include "game/play/scripts/command_table.h"
+#include "game/play/scripts/parallel.h"
+#include "game/play/scripts/scripts.h"
+#include "library/files/archive.h"
+#include "library/files/streams.h"
+#include "library/text_input/text_input.h"
 #include "platform/system.h"
-#include "play/scripts/command_table.h"
-#include "play/scripts/parallel.h"
-#include "play/scripts/scripts.h"
-#include "text_input/text_input.h"
+#include "tests/game/play/scripts/script_world.h"
 
 namespace varn {
 namespace {
@@ -139,8 +139,8 @@ TEST_F(Commands, SplitAndJoinNeighbours) {
 class Databases : public ScriptWorld {
 protected:
     Databases() {
-        DBType items{{DBType::TextField, DBType::NumberField}, {{"", {10}, {"bread"}}, {"", {20}, {"sword"}}}};
-        DBTypeDef names{"items", DBTypeDef::FirstText, 0, {}, {{"name", 0}, {"price", 3}}};
+        DataTable items{{DataTable::TextField, DataTable::NumberField}, {{"", {10}, {"bread"}}, {"", {20}, {"sword"}}}};
+        TableDefinition names{"items", TableDefinition::FirstText, 0, {}, {{"name", 0}, {"price", 3}}};
         for (Database* database : {&game.state.changeable, &game.now.user}) {
             database->types = {items};
             database->defs = {names};
@@ -222,7 +222,7 @@ TEST_F(Databases, EntriesAreInsertedTakenOutAndReset) {
     Run({Line(0, Code::DbCopy, {0, 0, 1, 1, 0, 0, 1}), Line(0, Code::DbExtract, {1, 0, 1, 1})});
     EXPECT_EQ(GetText(1100000000) + GetText(1100000100), "swordsword");
     Run({Line(0, Code::DbResize, {1, 0, 9}), Line(0, Code::DbReset, {1, 0})});
-    EXPECT_EQ(GetDBDataCount(game.state.changeable, 0), 2);
+    EXPECT_EQ(CountEntries(game.state.changeable, 0), 2);
     EXPECT_EQ(GetText(1100000000), "bread");
 }
 
@@ -232,7 +232,7 @@ TEST_F(Databases, TablesGoOutAndComeBack) {
     Run({Line(0, Code::DbCsv, {1, 1, 0}, {"out/items.csv"})});
     EXPECT_EQ(support::ReadText(folder / "out/items.csv"), "\"a \"\"b\"\", c\r\nd\",10\r\nsword,20\r\n");
     Run({Line(0, Code::DbCsv, {0, 1, 0, 1}, {"out/items.csv"})});  // from entry 1 on
-    EXPECT_EQ(GetDBDataCount(game.state.changeable, 0), 3);
+    EXPECT_EQ(CountEntries(game.state.changeable, 0), 3);
     EXPECT_EQ(GetText(1100000100), "a \"b\", c\nd");
     EXPECT_EQ(GetText(1100000200), "sword");
     EXPECT_EQ(Get(1100000201), 20);
@@ -251,7 +251,7 @@ TEST_F(Commands, MemoryHasAnEnd) {
     EXPECT_EQ(reports.size(), 2u);
     reports.clear();
 
-    game.now.system.types[sys::Maps].Edit().data.resize(3);
+    game.now.system.types[sys::Maps].Edit().entries.resize(3);
     Run({Line(0, Code::SetSelf, {2, 5, 0, 7}), Line(0, Code::SetSelf, {3, 5, 0, 7})});
     EXPECT_EQ(Variables(game).OfMap(2).Number(EventSelfId(5, 0)), 7);
     EXPECT_FALSE(game.state.variables.events.contains(3));

@@ -3,13 +3,13 @@
 #include <set>
 #include <sstream>
 
-#include "data/tokens.h"
-#include "game/play/scripts/script_world.h"
-#include "play/map/route.h"
-#include "play/scripts/command_table.h"
-#include "play/scripts/script.h"
-#include "play/scripts/system_variables.h"
-#include "play/scripts/text_codes.h"
+#include "game/data/tokens.h"
+#include "game/play/map/route.h"
+#include "game/play/scripts/command_table.h"
+#include "game/play/scripts/script.h"
+#include "game/play/scripts/system_variables.h"
+#include "game/play/scripts/text_codes.h"
+#include "tests/game/play/scripts/script_world.h"
 
 namespace varn {
 namespace {

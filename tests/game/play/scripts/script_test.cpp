@@ -3,11 +3,11 @@
 
 #include <limits>
 
-#include "game/play/scripts/script_world.h"
+#include "game/play/scripts/script.h"
+#include "game/play/scripts/scripts.h"
+#include "library/window/window.h"
 #include "platform/window.h"
-#include "play/scripts/script.h"
-#include "play/scripts/scripts.h"
-#include "window/window.h"
+#include "tests/game/play/scripts/script_world.h"
 
 namespace varn {
 namespace {
@@ -368,7 +368,7 @@ TEST_F(Flow, ANewLayoutDoesNotDisturbARunningScript) {
                Mark(0, "c")});
     Trace({Line(0, Code::Loop, {2}), Mark(1, "a"), Line(1, Code::Call, {1}), Line(0, Code::End), Mark(0, "b")}, 2);
     EXPECT_EQ(GetText(S), "a01");
-    game.now.system.types[sys::Variables].Edit().data.resize(150);
+    game.now.system.types[sys::Variables].Edit().entries.resize(150);
     data.commonEvents.resize(10);
     CompileCommonEvents(game);
     RunFrames(20);

@@ -3,11 +3,11 @@
 #include <string>
 #include <vector>
 
-#include "data/script_writer.h"
-#include "game/state/game_world.h"
-#include "play/scripts/interpreter.h"
-#include "play/scripts/scripts.h"
-#include "play/scripts/variables.h"
+#include "game/data/script_writer.h"
+#include "game/play/scripts/interpreter.h"
+#include "game/play/scripts/scripts.h"
+#include "game/play/scripts/variables.h"
+#include "tests/game/state/game_world.h"
 
 namespace varn {
 

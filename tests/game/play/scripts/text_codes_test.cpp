@@ -1,8 +1,8 @@
-#include "play/scripts/text_codes.h"
+#include "game/play/scripts/text_codes.h"
 
-#include "data/tokens.h"
-#include "game/play/scripts/script_world.h"
-#include "play/scripts/variables.h"
+#include "game/data/tokens.h"
+#include "game/play/scripts/variables.h"
+#include "tests/game/play/scripts/script_world.h"
 
 namespace varn {
 namespace {
@@ -16,9 +16,9 @@ protected:
         Put(V + 100002, 7);
         Variables(game).Put(S + 1, "a\\c[2]");
         game.state.variables.OfEvent(1, 3)[4] = 44;
-        DBType& type = game.now.user.types.emplace_back().Edit();
+        DataTable& type = game.now.user.types.emplace_back().Edit();
         type.fields = {1000, 2000};
-        type.data = {{"Oil", {30}, {"lamp \\v[5]"}}};
+        type.entries = {{"Oil", {30}, {"lamp \\v[5]"}}};
         game.now.user.defs.emplace_back().Edit() = {.name = "Things"};
         game.now.user.types.resize(2), game.now.user.defs.resize(2);
     }

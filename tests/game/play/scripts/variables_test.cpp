@@ -1,8 +1,8 @@
 // The one door to all that ids name.
-#include "play/scripts/variables.h"
+#include "game/play/scripts/variables.h"
 
-#include "game/play/scripts/script_world.h"
-#include "play/scripts/scripts.h"
+#include "game/play/scripts/scripts.h"
+#include "tests/game/play/scripts/script_world.h"
 
 using namespace varn;
 
@@ -15,7 +15,8 @@ protected:
         database.kind = Database::Changeable;
         database.types.resize(1);
         database.defs.resize(1);
-        database.types[0].Edit() = {.fields = {DBType::NumberField, DBType::TextField}, .data = {{"", {0}, {""}}}};
+        database.types[0].Edit() = {.fields = {DataTable::NumberField, DataTable::TextField},
+                                    .entries = {{"", {0}, {""}}}};
         database.defs[0].Edit().fields.resize(2);
     }
 };

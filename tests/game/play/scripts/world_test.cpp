@@ -1,18 +1,18 @@
 // Scripts in a whole little game: two maps, a hero, events that meet him.
 #include <gmock/gmock.h>
 
-#include "data/files.h"
-#include "game/play/scripts/script_world.h"
+#include "game/data/files.h"
+#include "game/play/map/map_change.h"
+#include "game/play/map/people.h"
+#include "game/play/saves.h"
+#include "game/play/scripts/character_fields.h"
+#include "game/play/scripts/command_table.h"
+#include "game/play/scripts/scripts.h"
+#include "game/presentation/pictures.h"
+#include "game/presentation/screen_effects.h"
 #include "platform/files.h"
 #include "platform/system.h"
-#include "play/map/map_change.h"
-#include "play/map/people.h"
-#include "play/saves.h"
-#include "play/scripts/character_fields.h"
-#include "play/scripts/command_table.h"
-#include "play/scripts/scripts.h"
-#include "presentation/pictures.h"
-#include "presentation/screen_effects.h"
+#include "tests/game/play/scripts/script_world.h"
 
 namespace varn {
 namespace {
@@ -26,9 +26,10 @@ protected:
         game.run.start.dataFolder = folder.path + "/";
         data.tileSets = {std::make_shared<const TileSet>()};
         constexpr int nothingPlays = -2;
-        DBType maps{{DBType::TextField, DBType::NumberField, DBType::NumberField + 1, DBType::NumberField + 2}, {}};
+        DataTable maps{
+            {DataTable::TextField, DataTable::NumberField, DataTable::NumberField + 1, DataTable::NumberField + 2}, {}};
         for (const char* file : {"0.map", "1.map", "2.map"}) {
-            maps.data.push_back({"", {nothingPlays, nothingPlays, 0}, {file}});
+            maps.entries.push_back({"", {nothingPlays, nothingPlays, 0}, {file}});
             SaveRecord(game.run.start.dataFolder + file, 'M', MapData{.name = file});
         }
         game.now.system.types[sys::Maps] = maps;
@@ -250,8 +251,8 @@ TEST_F(World, CharactersAreReadAndWrittenByTheirFields) {
         int before, written, after;
     } cases[] = {
         {9099980, 6, 9, 9}, {9099983, 10, 7, 7},                        // the hero: x in cells, y in half cells
-        {9100000, 5, 2, 2}, {9100004, 0, 12, 12}, {9100005, -1, 3, 3},  // event 0: x, height, under-chip
-        {9099986, 2, 8, 8}, {9099985, 0, 4, 4},   {9099973, 10, 8, 8}   // direction; under-chip; a follower's y
+        {9100000, 5, 2, 2}, {9100004, 0, 12, 12}, {9100005, -1, 3, 3},  // event 0: x, height, shadow
+        {9099986, 2, 8, 8}, {9099985, 0, 4, 4},   {9099973, 10, 8, 8}   // direction; shadow; a follower's y
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.field);
@@ -462,7 +463,7 @@ TEST_F(World, SystemVariablesActAtOnce) {
     Put(system_id::FrameSkip, 9);
     EXPECT_EQ(Get(system_id::FrameSkip), 2);
     EXPECT_EQ(game.run.settings.frameSkip, 2);
-    Put(system_id::HeroUnderChip, 3);
+    Put(system_id::HeroShadow, 3);
     EXPECT_EQ(Get(9099985), 3);
     EXPECT_EQ(Get(system_id::DownloadSecondsLeft), -1);  // without a download
     Variables(game).Put(system_id::PanoramaImage, "sky.png\n2\n0\n4");

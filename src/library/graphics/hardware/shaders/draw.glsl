@@ -4,7 +4,7 @@
 // only the colour; ADJUSTED: a colour is added to each draw, and its alpha tested; COLOR_FIRST: the inverse is that of
 // the coloured picture.
 //
-// Another picture takes part with RULE: it decides how much is seen; CROSSFADE: it is seen in part; STENCIL: its alpha
+// Another picture takes part with WIPE: it decides how much is seen; CROSSFADE: it is seen in part; STENCIL: its alpha
 // counts, too. With ON_SCREEN it lies on the target, else on the picture.
 //
 // The blend modes ask for one of these:
@@ -18,14 +18,14 @@
 //
 // All others count as the software renderer, so that only the device's own rounding differs: colours are
 // whole steps from 0 to 255, rounded down, and opacities below the whole count in 1/256.
-#define ruleScale constants1[0].xy  // from a place in texture0 to one in texture1
-#define ruleShift constants1[0].zw
-#define ruleChannel constants1[1]   // which of its channels counts
-#define ruleEdge constants1[2].x    // how wide the soft edge is
-#define ruleStart constants1[2].y   // how far the border is
-#define ruleRatio constants1[2].z
+#define secondScale constants1[0].xy  // from a place in texture0 to one in texture1
+#define secondShift constants1[0].zw
+#define secondChannel constants1[1]   // which of its channels counts
+#define wipeEdge constants1[2].x      // how wide the soft edge is
+#define wipeStart constants1[2].y     // how far the border is
+#define secondRatio constants1[2].z
 #define alphaReference constants1[2].w
-#define ruleBounds constants1[3]    // beyond them its outermost pixels go on
+#define secondBounds constants1[3]    // beyond them its outermost pixels go on
 #define addedColor constants1[4].rgb
 #define passes constants1[5].xyz    // whether alpha may be below the reference, equal, above
 #ifdef SECOND
@@ -44,23 +44,23 @@ void main() {
 #ifdef OPAQUE
     pixel.a = 1.0;
 #endif
-#if defined(RULE) || defined(CROSSFADE) || defined(STENCIL)
+#if defined(WIPE) || defined(CROSSFADE) || defined(STENCIL)
 #ifdef ON_SCREEN
     vec2 second = gl_FragCoord.xy - targetCorner;
 #else
     vec2 second = place;
 #endif
-    vec4 other = texture2D(texture1, clamp(second * ruleScale + ruleShift, ruleBounds.xy, ruleBounds.zw));
+    vec4 other = texture2D(texture1, clamp(second * secondScale + secondShift, secondBounds.xy, secondBounds.zw));
 #endif
 #ifdef CROSSFADE
-    pixel = whole(mix(pixel, other, ruleRatio)) / 255.0;
+    pixel = whole(mix(pixel, other, secondRatio)) / 255.0;
 #endif
-#ifdef RULE
-    float rule = floor(dot(other, ruleChannel) * 255.0 + 0.5);
-    float seen = clamp(floor((rule * 256.0 + 0.5) / ruleEdge) + ruleStart, 0.0, 255.0) / 255.0;
+#ifdef WIPE
+    float wipe = floor(dot(other, secondChannel) * 255.0 + 0.5);
+    float seen = clamp(floor((wipe * 256.0 + 0.5) / wipeEdge) + wipeStart, 0.0, 255.0) / 255.0;
 #endif
 #ifdef STENCIL
-    float seen = dot(other, ruleChannel);
+    float seen = dot(other, secondChannel);
 #ifndef EXACT
     pixel.a = floor(pixel.a * seen * 255.0 + 0.5) / 255.0;
 #endif
@@ -81,7 +81,7 @@ void main() {
 #endif
 #ifdef EXACT
     float strength = color.a;
-#if defined(RULE) || defined(STENCIL)
+#if defined(WIPE) || defined(STENCIL)
     strength *= seen;
 #endif
     pixel.a *= strength;
@@ -101,7 +101,7 @@ void main() {
 #endif
 
     float opacity = pixel.a < 1.0 ? pixel.a * unit : 1.0;
-#ifdef RULE
+#ifdef WIPE
     opacity *= seen < 1.0 || opacity < 1.0 ? seen * unit : 1.0;
 #endif
 #if defined(VARIED) && defined(MIXED)

@@ -5,7 +5,7 @@ foreach(file IN LISTS FILES)
   file(READ ${file} text)
   string(APPEND table "    {\"${name}\", R\"glsl(${text})glsl\"},\n")
 endforeach()
-file(WRITE ${OUTPUT} "#include \"graphics/hardware/shader_sources.h\"
+file(WRITE ${OUTPUT} "#include \"library/graphics/hardware/shader_sources.h\"
 
 namespace library::hardware {
 

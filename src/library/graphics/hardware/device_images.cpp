@@ -1,4 +1,4 @@
-#include "graphics/hardware/textures.h"
+#include "library/graphics/hardware/device_images.h"
 
 #include <algorithm>
 #include <cstring>
@@ -6,9 +6,9 @@
 #include <utility>
 #include <vector>
 
-#include "core/log.h"
-#include "core/sheet_space.h"
-#include "graphics/hardware/frame.h"
+#include "library/core/log.h"
+#include "library/core/sheet_space.h"
+#include "library/graphics/hardware/frame.h"
 
 namespace library::hardware {
 
@@ -27,7 +27,7 @@ struct Sheet {
 static std::vector<std::shared_ptr<Sheet>> sheets;
 
 // The first that the device has, each wider than the one before.
-static gpu::Format GetTextureFormat(const GraphImage& image) {
+static gpu::Format GetTextureFormat(const TextureImage& image) {
     using enum gpu::Format;
     static constexpr std::array<gpu::Format, 4> formats[] = {
         {BGRA8},
@@ -51,7 +51,7 @@ static gpu::Format GetTextureFormat(const GraphImage& image) {
     });
     return found == choice.end() ? choice[0] : *found;
 }
-const ColorFormat& GetPixelFormat(const GraphImage& image) {
+const ColorFormat& GetPixelFormat(const TextureImage& image) {
     struct Row {
         gpu::Format texture;
         ColorFormat pixels;
@@ -75,7 +75,7 @@ const ColorFormat& GetPixelFormat(const GraphImage& image) {
     return std::ranges::find(rows, GetTextureFormat(image), &Row::texture)->pixels;
 }
 
-std::shared_ptr<gpu::Texture> MakeTexture(Size size, gpu::Format format, bool cube, int levels) {
+std::shared_ptr<gpu::Texture> MakeDeviceTexture(Size size, gpu::Format format, bool cube, int levels) {
     gpu::Device& device = *GetDevice();
     const unsigned usage = gpu::Sampled | (device.FormatSupport(format) & gpu::Target);
     auto texture = device.CreateTexture(
@@ -98,7 +98,7 @@ std::shared_ptr<gpu::Texture> MakeTexture(Size size, gpu::Format format, bool cu
 
 static std::shared_ptr<Sheet> MakeSheet() {
     auto sheet = std::make_shared<Sheet>();
-    sheet->texture = MakeTexture({SheetSide, SheetSide}, gpu::Format::BGRA8);
+    sheet->texture = MakeDeviceTexture({SheetSide, SheetSide}, gpu::Format::BGRA8);
     if (!sheet->texture) return nullptr;
     sheet->space.Take(FlatPlace);
     std::array<uint32_t, FlatPlace.width * FlatPlace.height> pixels;
@@ -121,20 +121,21 @@ FlatTexture GetFlatTexture(const gpu::Texture* wanted) {
 
 void ReleaseSheets() { sheets.clear(); }
 
-static void SetPlace(GraphTexture& texture, std::shared_ptr<gpu::Texture> where, Point place) {
-    texture.texture = std::move(where);
-    texture.left = float(place.x), texture.top = float(place.y);
-    texture.pixelWidth = 1.f / texture.texture->desc.width, texture.pixelHeight = 1.f / texture.texture->desc.height;
+static void SetPlace(DeviceImage& onDevice, std::shared_ptr<gpu::Texture> where, Point place) {
+    onDevice.texture = std::move(where);
+    onDevice.left = float(place.x), onDevice.top = float(place.y);
+    onDevice.pixelWidth = 1.f / onDevice.texture->desc.width,
+    onDevice.pixelHeight = 1.f / onDevice.texture->desc.height;
 }
 
 static Size WithBorder(Size size) { return {size.width + 2, size.height + 2}; }
 
-static bool MoveIntoSheet(GraphTexture& texture) {
+static bool MoveIntoSheet(DeviceImage& onDevice) {
     const auto take = [&](const std::shared_ptr<Sheet>& sheet) {
-        const auto place = sheet->space.Take(WithBorder(texture.size));
+        const auto place = sheet->space.Take(WithBorder(onDevice.size));
         if (!place) return false;
-        SetPlace(texture, sheet->texture, {place->x + 1, place->y + 1});
-        texture.sheet = sheet;
+        SetPlace(onDevice, sheet->texture, {place->x + 1, place->y + 1});
+        onDevice.sheet = sheet;
         return true;
     };
     if (std::ranges::any_of(sheets, take)) return true;
@@ -144,43 +145,43 @@ static bool MoveIntoSheet(GraphTexture& texture) {
     return take(sheets.back());
 }
 
-static void LeaveSheet(GraphTexture& texture) {
-    if (texture.sheet)
-        texture.sheet->space.GiveBack({int(texture.left) - 1, int(texture.top) - 1}, WithBorder(texture.size));
-    texture.sheet = nullptr;
+static void LeaveSheet(DeviceImage& onDevice) {
+    if (onDevice.sheet)
+        onDevice.sheet->space.GiveBack({int(onDevice.left) - 1, int(onDevice.top) - 1}, WithBorder(onDevice.size));
+    onDevice.sheet = nullptr;
 }
 
-GraphTexture::~GraphTexture() { LeaveSheet(*this); }
+DeviceImage::~DeviceImage() { LeaveSheet(*this); }
 
 static int sideLimit = std::numeric_limits<int>::max();
 void LimitTextures(int side) { sideLimit = side; }
 
-static Result<void> MakePieces(GraphImage& image, int side) {
+static Result<void> MakePieces(TextureImage& image, int side) {
     const auto [width, height] = image.size;
     for (int top = 0; top < height; top += side)
         for (int left = 0; left < width; left += side) {
             const Rect area = {left, top, std::min(left + side, width), std::min(top + side, height)};
             const Rect held = {std::max(left - 1, 0), std::max(top - 1, 0), std::min(area.right + 1, width),
                                std::min(area.bottom + 1, height)};
-            auto piece = std::make_shared<GraphImage>();
+            auto piece = std::make_shared<TextureImage>();
             piece->size = SizeOf(held);
             piece->format = image.format;
             piece->rewritten = image.rewritten;
-            piece->rule = image.rule;
+            piece->wipe = image.wipe;
             if (const auto made = MakePixels(*piece); !made) return made;
-            image.texture->pieces.push_back({area, held, std::move(piece)});
+            image.onDevice->pieces.push_back({area, held, std::move(piece)});
         }
     return {};
 }
 
 static const Fault NoMemory = {"The graphics device has no room for the picture"};
 
-Result<void> MakePixels(GraphImage& image) {
+Result<void> MakePixels(TextureImage& image) {
     if (!(GetDevice()->FormatSupport(GetTextureFormat(image)) & gpu::Sampled))
         return Fault{"The graphics device has no pictures of this format"};
     const int largest = GetDevice()->MaxTextureSize(), side = std::max(image.size.width, image.size.height);
-    image.texture = std::make_shared<GraphTexture>();
-    image.texture->size = image.size;
+    image.onDevice = std::make_shared<DeviceImage>();
+    image.onDevice->size = image.size;
     if (image.target) {
         if (side > largest) return Fault{FormatText("The graphics device draws on %d pixels a side at most", largest)};
         const gpu::Texture* texture = TakeOwnTexture(image);
@@ -189,18 +190,18 @@ Result<void> MakePixels(GraphImage& image) {
         gpu::TextureDesc desc = texture->desc;
         desc.samples = std::min(image.samples, GetDevice()->MaxSamples(desc.format));
         desc.usage = gpu::Target;
-        if (desc.samples > 1) image.texture->samples = GetDevice()->CreateTexture(desc);
+        if (desc.samples > 1) image.onDevice->samples = GetDevice()->CreateTexture(desc);
         return {};
     }
     const int limit = std::min(largest, sideLimit);
     return side > limit ? MakePieces(image, std::min(PieceSide, limit - 2)) : Result<void>();
 }
 
-void ReleasePixels(GraphImage& image) {
-    if (!image.texture) return;
-    image.texture->pieces.clear();  // each comes here, too
-    KeepUntilDrawn(std::move(image.texture), image.size);
-    image.texture = nullptr;
+void ReleasePixels(TextureImage& image) {
+    if (!image.onDevice) return;
+    image.onDevice->pieces.clear();  // each comes here, too
+    KeepUntilDrawn(std::move(image.onDevice), image.size);
+    image.onDevice = nullptr;
 }
 
 static gpu::Format FindBlockFormat(const ColorFormat& format) {
@@ -210,42 +211,42 @@ static gpu::Format FindBlockFormat(const ColorFormat& format) {
     const gpu::Format found = formats[format.blockType];
     return found != None && GetDevice()->FormatSupport(found) & gpu::Sampled ? found : None;
 }
-static bool Decompress(GraphImage& image) {
-    GraphTexture& texture = *image.texture;
-    const auto pixels = MakeTexture(image.size, GetTextureFormat(image), false, image.levels);
+static bool Decompress(TextureImage& image) {
+    DeviceImage& onDevice = *image.onDevice;
+    const auto pixels = MakeDeviceTexture(image.size, GetTextureFormat(image), false, image.levels);
     gpu::Program* program = pixels ? FindProgram("draw") : nullptr;
     if (!program) return false;
-    BeginQuads({pixels.get()}, {.program = program, .texture = texture.texture.get()}, true);
+    BeginQuads({pixels.get()}, {.program = program, .texture = onDevice.texture.get()}, true);
     AddUpright(AreaAt({}, image.size), {0, 0, 1, 1}, 0xFFFFFFFF);
     Flush();
-    SetPlace(texture, pixels, {});
+    SetPlace(onDevice, pixels, {});
     return true;
 }
 
-gpu::Texture* TakeOwnTexture(GraphImage& image) {
+gpu::Texture* TakeOwnTexture(TextureImage& image) {
     if (IsInPieces(image)) return nullptr;
-    GraphTexture& texture = *image.texture;
-    if (IsCompressed(texture) && !Decompress(image)) return nullptr;
-    if (texture.texture && !texture.sheet) return texture.texture.get();
-    auto own = MakeTexture(image.size, GetTextureFormat(image), image.cube, image.levels);
+    DeviceImage& onDevice = *image.onDevice;
+    if (IsCompressed(onDevice) && !Decompress(image)) return nullptr;
+    if (onDevice.texture && !onDevice.sheet) return onDevice.texture.get();
+    auto own = MakeDeviceTexture(image.size, GetTextureFormat(image), image.cube, image.levels);
     if (!own) return nullptr;
-    if (texture.sheet) {
-        BeforeTextureChange(texture.texture.get());
-        const int left = int(texture.left), top = int(texture.top), width = image.size.width,
+    if (onDevice.sheet) {
+        BeforeTextureChange(onDevice.texture.get());
+        const int left = int(onDevice.left), top = int(onDevice.top), width = image.size.width,
                   height = image.size.height;
-        GetDevice()->Copy({texture.texture.get()}, {left, top, left + width, top + height}, {own.get()},
+        GetDevice()->Copy({onDevice.texture.get()}, {left, top, left + width, top + height}, {own.get()},
                           {0, 0, width, height});
-        LeaveSheet(texture);
+        LeaveSheet(onDevice);
     }
-    SetPlace(texture, std::move(own), {});
-    return texture.texture.get();
+    SetPlace(onDevice, std::move(own), {});
+    return onDevice.texture.get();
 }
 
 // Pixels of the area with one more on each side: the outermost ones again.
-static BaseImage CopyWithBorder(const ImageView& image, Rect area, const ColorFormat& format) {
+static Image CopyWithBorder(const ImageView& image, Rect area, const ColorFormat& format) {
     const Size size = WithBorder({area.Width(), area.Height()});
-    BaseImage result = MakeBaseImage(size.width, size.height, format);
-    if (!result || !BltBaseImage(image, area, result, {1, 1})) return {};
+    Image result = MakeImage(size.width, size.height, format);
+    if (!result || !CopyArea(image, area, result, {1, 1})) return {};
     const uint32_t opaque = format.HasAlpha() ? 0 : 0xFF000000;  // sheets have an alpha
     for (int y = 1; y <= area.Height(); ++y) {
         uint32_t* row = result.Row<uint32_t>(y);
@@ -258,37 +259,37 @@ static BaseImage CopyWithBorder(const ImageView& image, Rect area, const ColorFo
 }
 
 // Into the place on a sheet, with the border where the picture ends.
-static Result<void> WriteToSheet(const ImageView& image, Rect area, const GraphImage& original, Rect place,
+static Result<void> WriteToSheet(const ImageView& image, Rect area, const TextureImage& original, Rect place,
                                  bool fresh) {
-    const GraphTexture& texture = *original.texture;
-    const BaseImage pixels = CopyWithBorder(image, area, GetPixelFormat(original));
+    const DeviceImage& onDevice = *original.onDevice;
+    const Image pixels = CopyWithBorder(image, area, GetPixelFormat(original));
     if (!pixels) return NoMemory;
     // What grows is written where nothing has been drawn from yet.
-    BeforeTextureChange(fresh || original.grows ? nullptr : texture.texture.get());
+    BeforeTextureChange(fresh || original.grows ? nullptr : onDevice.texture.get());
     const Size size = original.size;
-    const int left = int(texture.left), top = int(texture.top);
+    const int left = int(onDevice.left), top = int(onDevice.top);
     if (fresh && SizeOf(place) != size) {
         const Rect all = {left - 1, top - 1, left + size.width + 1, top + size.height + 1};
-        GetDevice()->Clear({texture.texture.get()}, {}, &all);
+        GetDevice()->Clear({onDevice.texture.get()}, {}, &all);
     }
     const Rect part = {place.left ? 1 : 0, place.top ? 1 : 0, pixels.width - (place.right < size.width),
                        pixels.height - (place.bottom < size.height)};
-    GetDevice()->Update({texture.texture.get()}, Moved(part, left + place.left - 1, top + place.top - 1),
+    GetDevice()->Update({onDevice.texture.get()}, Moved(part, left + place.left - 1, top + place.top - 1),
                         pixels.At(part.left, part.top), pixels.pitch);
     return {};
 }
 
 // Whether the picture may lie on a sheet when this place of it is written.
-static bool MayShare(const GraphImage& image, const Rect& place) {
+static bool MayShare(const TextureImage& image, const Rect& place) {
     const auto [width, height] = image.size;
     const bool whole = place == AreaAt({}, image.size), small = std::min(width, height) < NarrowestOwn;
     const bool color = !CountChannels(image.format);
-    return (image.grows || (whole && small)) && color && !image.rewritten && !image.target && !image.rule &&
+    return (image.grows || (whole && small)) && color && !image.rewritten && !image.target && !image.wipe &&
            image.levels == 1 && std::max(width, height) <= LongestShared;
 }
 
 // A whole picture with the levels and sides of its file, as they are. False: the device doesn't take them so.
-static bool WriteLevels(const ImageView& image, GraphImage& original) {
+static bool WriteLevels(const ImageView& image, TextureImage& original) {
     const bool blocks = image.format.blockType && !original.cube;
     const gpu::Format format = blocks ? FindBlockFormat(image.format) : GetTextureFormat(original);
     if (format == gpu::Format::None) return false;
@@ -305,27 +306,27 @@ static bool WriteLevels(const ImageView& image, GraphImage& original) {
     for (int face = 0; face < (original.cube ? 6 : 1); ++face) {
         level.width = image.width, level.height = image.height, level.pitch = image.pitch;
         for (int i = 0; i < original.levels; ++i) {
-            BaseImage own;
+            Image own;
             if (!blocks) {
-                own = MakeBaseImage(level.width, level.height, GetPixelFormat(original));
-                if (!own || !BltWholeBaseImage(level, own)) return false;
+                own = MakeImage(level.width, level.height, GetPixelFormat(original));
+                if (!own || !CopyImage(level, own)) return false;
             }
             const int blockRow = (level.width + 3) / 4 * (image.format.blockType == 1 ? 8 : 16);
             GetDevice()->Update({texture.get(), face, i}, level.Bounds(), blocks ? level.pixels : own.pixels,
                                 blocks ? blockRow : own.pitch);
-            level.pixels += GetBaseImageDataSize(level);
+            level.pixels += GetDataSize(level);
             level.width = std::max(level.width / 2, 1), level.height = std::max(level.height / 2, 1);
             level.pitch = blocks ? 0 : level.width * level.format.bytesPerPixel;
         }
     }
-    SetPlace(*original.texture, std::move(texture), {});
+    SetPlace(*original.onDevice, std::move(texture), {});
     return true;
 }
 
-static Result<void> Write(const ImageView& image, Rect area, GraphImage& original, Point position) {
-    GraphTexture& texture = *original.texture;
+static Result<void> Write(const ImageView& image, Rect area, TextureImage& original, Point position) {
+    DeviceImage& onDevice = *original.onDevice;
     const Rect place = AreaAt(position, SizeOf(area));
-    for (const Piece& piece : texture.pieces) {
+    for (const Piece& piece : onDevice.pieces) {
         Rect part = place;
         ClipRectToRect(part, piece.held);
         if (part.IsEmpty()) continue;
@@ -334,57 +335,57 @@ static Result<void> Write(const ImageView& image, Rect area, GraphImage& origina
                                    {part.left - piece.held.left, part.top - piece.held.top});
         if (!written) return written;
     }
-    if (!texture.pieces.empty()) return {};
+    if (!onDevice.pieces.empty()) return {};
 
-    const bool fresh = !texture.texture;  // then no draw can name the place yet
+    const bool fresh = !onDevice.texture;  // then no draw can name the place yet
     if (fresh && std::exchange(original.asInFile, false) && place == AreaAt({}, original.size) &&
         area == image.Bounds() && WriteLevels(image, original))
         return {};
-    if (MayShare(original, place) && (texture.sheet || (fresh && MoveIntoSheet(texture))))
+    if (MayShare(original, place) && (onDevice.sheet || (fresh && MoveIntoSheet(onDevice))))
         return WriteToSheet(image, area, original, place, fresh);
 
     if (!TakeOwnTexture(original)) return NoMemory;
     const ColorFormat& format = GetPixelFormat(original);
-    BaseImage converted;
+    Image converted;
     ImageView pixels = image.Part(area);
     if (!image.format.SameLayout(format)) {
-        converted = MakeBaseImage(area.Width(), area.Height(), format);
-        if (!converted || !BltBaseImage(image, area, converted, {})) return NoMemory;
+        converted = MakeImage(area.Width(), area.Height(), format);
+        if (!converted || !CopyArea(image, area, converted, {})) return NoMemory;
         pixels = converted;
     }
-    BeforeTextureChange(texture.texture.get());
-    GetDevice()->Update({texture.texture.get()}, place, pixels.pixels, pixels.pitch);
-    OutdateLevels(texture.texture.get());
+    BeforeTextureChange(onDevice.texture.get());
+    GetDevice()->Update({onDevice.texture.get()}, place, pixels.pixels, pixels.pitch);
+    OutdateLevels(onDevice.texture.get());
     return {};
 }
 
-Result<void> WritePixels(Graph& graph, Point at, const ImageView& image, Rect area) {
-    const Rect pixels = graph.Pixels();
-    return Write(image, area, *graph.image, {at.x + pixels.left, at.y + pixels.top});
+Result<void> WritePixels(Texture& texture, Point at, const ImageView& image, Rect area) {
+    const Rect pixels = texture.Pixels();
+    return Write(image, area, *texture.image, {at.x + pixels.left, at.y + pixels.top});
 }
 
-void FillImage(GraphImage& image, Rect area, Color color) {
-    GraphTexture& texture = *image.texture;
-    for (const Piece& piece : texture.pieces) {
+void FillImage(TextureImage& image, Rect area, Color color) {
+    DeviceImage& onDevice = *image.onDevice;
+    for (const Piece& piece : onDevice.pieces) {
         Rect part = area;
         ClipRectToRect(part, piece.held);
         if (!part.IsEmpty()) FillImage(*piece.image, Moved(part, -piece.held.left, -piece.held.top), color);
     }
-    if (!texture.pieces.empty()) return;
+    if (!onDevice.pieces.empty()) return;
     const bool whole = area == AreaAt({}, image.size);
-    if (IsCompressed(texture) && !TakeOwnTexture(image)) return;
-    if (!texture.texture && !(whole && MayShare(image, area) && MoveIntoSheet(texture)) && !TakeOwnTexture(image))
+    if (IsCompressed(onDevice) && !TakeOwnTexture(image)) return;
+    if (!onDevice.texture && !(whole && MayShare(image, area) && MoveIntoSheet(onDevice)) && !TakeOwnTexture(image))
         return;
-    if (texture.sheet) {
+    if (onDevice.sheet) {
         // With the border where the picture ends. Sheets have an alpha.
         area = {area.left - !area.left, area.top - !area.top, area.right + (area.right == image.size.width),
                 area.bottom + (area.bottom == image.size.height)};
         if (!image.HasAlpha()) color.alpha = 255;
     }
     const auto part = [](uint8_t value) { return float(value) / 255; };
-    area = Moved(area, int(texture.left), int(texture.top));
-    ClearTarget({texture.texture.get()}, {part(color.red), part(color.green), part(color.blue), part(color.alpha)},
-                whole && !texture.sheet ? nullptr : &area);
+    area = Moved(area, int(onDevice.left), int(onDevice.top));
+    ClearTarget({onDevice.texture.get()}, {part(color.red), part(color.green), part(color.blue), part(color.alpha)},
+                whole && !onDevice.sheet ? nullptr : &area);
 }
 
 }  // namespace library::hardware

@@ -1,4 +1,4 @@
-// Where the pixels of graphs lie on the graphics device.
+// Where pictures lie on the graphics device. A texture is here one of the device's, a gpu::Texture.
 //
 // Small pictures share sheets, plain textures of 2048 x 2048, so that draws of different ones make one draw call. Each
 // has a border that repeats its outermost pixels: smooth sampling finds there what clamping gives a texture of its own.
@@ -9,8 +9,8 @@
 #pragma once
 #include <vector>
 
-#include "graphics/back_end.h"
-#include "graphics/hardware/device_state.h"
+#include "library/graphics/back_end.h"
+#include "library/graphics/hardware/device_state.h"
 
 namespace library::hardware {
 
@@ -19,7 +19,7 @@ struct Sheet;
 struct Piece {
     Rect area;  // of the picture: what the piece shows of it
     Rect held;  // and what it has: its neighbours' nearest pixels, too, so that no seam is seen between them
-    std::shared_ptr<GraphImage> image;
+    std::shared_ptr<TextureImage> image;
 };
 
 // What draws in space leave for each pixel of a screen: how far away it is.
@@ -28,7 +28,7 @@ struct DepthTexture {
     bool isClear = true;  // nothing has been drawn since
 };
 
-struct GraphTexture {
+struct DeviceImage {
     std::shared_ptr<gpu::Texture> texture;  // null until pixels arrive
     float left = 0, top = 0;                // the picture's place in it
     float pixelWidth = 0, pixelHeight = 0;  // 1 / the texture's size
@@ -36,40 +36,40 @@ struct GraphTexture {
     std::shared_ptr<gpu::Texture> samples;  // drawn on in its place, when each pixel has several values
     Size size;                              // of the picture
     std::vector<Piece> pieces;              // then there is no texture
-    DepthTexture depth;                     // of a screen graph
+    DepthTexture depth;                     // of a picture that is drawn on
 
-    GraphTexture() = default;
-    GraphTexture(const GraphTexture&) = delete;
-    ~GraphTexture();
+    DeviceImage() = default;
+    DeviceImage(const DeviceImage&) = delete;
+    ~DeviceImage();
 };
 
-inline bool IsInPieces(const GraphImage& image) { return !image.texture->pieces.empty(); }
+inline bool IsInPieces(const TextureImage& image) { return !image.onDevice->pieces.empty(); }
 void LimitTextures(int side);  // for tests: larger pictures lie in pieces that are no larger
 
-Result<void> MakePixels(GraphImage& image);
-void ReleasePixels(GraphImage& image);
-Result<void> WritePixels(Graph& graph, Point at, const ImageView& image, Rect area);
-void FillImage(GraphImage& image, Rect area, Color color);
+Result<void> MakePixels(TextureImage& image);
+void ReleasePixels(TextureImage& image);
+Result<void> WritePixels(Texture& texture, Point at, const ImageView& image, Rect area);
+void FillImage(TextureImage& image, Rect area, Color color);
 
-const ColorFormat& GetPixelFormat(const GraphImage& image);  // of its texture
+const ColorFormat& GetPixelFormat(const TextureImage& image);  // of its texture
 
 // The image's own texture; it moves out of its sheet for that. Null when the device has no room, or not in one piece.
-gpu::Texture* TakeOwnTexture(GraphImage& image);
+gpu::Texture* TakeOwnTexture(TextureImage& image);
 // The texture to draw from, which may be compressed; makes it when no pixels have come yet.
-inline const GraphTexture* TextureToDraw(GraphImage& image) {
-    if (!image.texture->texture && !TakeOwnTexture(image)) [[unlikely]]
+inline const DeviceImage* ImageToDraw(TextureImage& image) {
+    if (!image.onDevice->texture && !TakeOwnTexture(image)) [[unlikely]]
         return nullptr;
-    return image.texture.get();
+    return image.onDevice.get();
 }
 
 // Pictures in blocks stay compressed as long as they are only drawn.
-inline bool IsCompressed(const GraphTexture& texture) {
-    return texture.texture && !gpu::BytesPerPixel(texture.texture->desc.format);
+inline bool IsCompressed(const DeviceImage& onDevice) {
+    return onDevice.texture && !gpu::BytesPerPixel(onDevice.texture->desc.format);
 }
 // The same for its pixels themselves: a compressed picture becomes one of pixels.
-inline const GraphTexture* TextureToRead(GraphImage& image) {
-    const GraphTexture* texture = TextureToDraw(image);
-    return !texture || !IsCompressed(*texture) || TakeOwnTexture(image) ? texture : nullptr;
+inline const DeviceImage* ImageToRead(TextureImage& image) {
+    const DeviceImage* onDevice = ImageToDraw(image);
+    return !onDevice || !IsCompressed(*onDevice) || TakeOwnTexture(image) ? onDevice : nullptr;
 }
 
 // A texture with a white pixel, for flat shapes; any sheet has one, so `wanted` is taken when it is a sheet.
@@ -80,7 +80,7 @@ struct FlatTexture {
 FlatTexture GetFlatTexture(const gpu::Texture* wanted);
 
 // All 0; null when refused. Old devices can't draw on each format.
-std::shared_ptr<gpu::Texture> MakeTexture(Size size, gpu::Format format, bool cube = false, int levels = 1);
+std::shared_ptr<gpu::Texture> MakeDeviceTexture(Size size, gpu::Format format, bool cube = false, int levels = 1);
 inline bool CanBeDrawnOn(const gpu::Texture& texture) { return texture.desc.usage & gpu::Target; }
 void ReleaseSheets();
 

@@ -7,8 +7,8 @@
 #include <string_view>
 #include <vector>
 
-#include "files/archive.h"
-#include "files/streams.h"
+#include "library/files/archive.h"
+#include "library/files/streams.h"
 #include "platform/files.h"
 
 using library::PackArchive;

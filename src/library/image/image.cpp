@@ -1,4 +1,4 @@
-#include "image/base_image.h"
+#include "library/image/image.h"
 
 #include <algorithm>
 #include <array>
@@ -7,10 +7,10 @@
 #include <new>
 #include <span>
 
-#include "core/curves.h"
-#include "core/limits.h"
-#include "image/convert.h"
-#include "image/filter_rules.h"
+#include "library/core/curves.h"
+#include "library/core/limits.h"
+#include "library/image/convert.h"
+#include "library/image/filter_rules.h"
 
 namespace library {
 
@@ -76,8 +76,8 @@ ImageView ImageView::Part(Rect area) const {
     return part;
 }
 
-BaseImage MakeBaseImage(int width, int height, const ColorFormat& format, size_t spareBytes) {
-    BaseImage image;
+Image MakeImage(int width, int height, const ColorFormat& format, size_t spareBytes) {
+    Image image;
     image.format = format;
     if (width < 0 || height < 0 || int64_t(width) * height > limits::ImagePixels) return image;
     if (!format.blockType && !RowBytes(format, 1)) return image;
@@ -96,16 +96,16 @@ BaseImage MakeBaseImage(int width, int height, const ColorFormat& format, size_t
     return image;
 }
 
-BaseImage CopyBaseImage(const ImageView& source) {
-    BaseImage copy = MakeBaseImage(source.width, source.height, source.format);
+Image CloneImage(const ImageView& source) {
+    Image copy = MakeImage(source.width, source.height, source.format);
     if (!copy) return copy;
-    if (source.format.blockType) std::memcpy(copy.pixels, source.pixels, GetBaseImageDataSize(source));
+    if (source.format.blockType) std::memcpy(copy.pixels, source.pixels, GetDataSize(source));
     for (int y = 0; y < source.height && !source.format.blockType; ++y)
         std::memcpy(copy.Row(y), source.Row(y), RowBytes(source.format, source.width));
     return copy;
 }
 
-size_t GetBaseImageDataSize(const ImageView& image, int mipMapCount) {
+size_t GetDataSize(const ImageView& image, int mipMapCount) {
     size_t bytes = LevelSize(image.format, image.width, image.height, image.pitch);
     size_t width = image.width, height = image.height;
     for (int level = 1; level < mipMapCount; ++level) {
@@ -129,45 +129,45 @@ bool ClipCopy(Rect& area, Point& position, const ImageView& source, const ImageV
     return true;
 }
 
-bool BltBaseImage(const ImageView& source, Rect area, ImageView& target, Point position) {
+bool CopyArea(const ImageView& source, Rect area, ImageView& target, Point position) {
     if (target.format.blockType) return false;
     if (source.format.blockType) {
-        BaseImage decoded = CopyBaseImage(source);
-        return decoded && DecompressBaseImageDXT(decoded) && BltBaseImage(decoded, area, target, position);
+        Image decoded = CloneImage(source);
+        return decoded && DecompressBlocks(decoded) && CopyArea(decoded, area, target, position);
     }
     return !ClipCopy(area, position, source, target) ||
-           ConvertPixelFormatBlt(
+           ConvertPixels(
                {.source = source, .target = target, .area = area, .position = position, .remapPalette = true});
 }
 
-bool BltWholeBaseImage(const ImageView& source, ImageView& target, Point position) {
-    return BltBaseImage(source, source.Bounds(), target, position);
+bool CopyImage(const ImageView& source, ImageView& target, Point position) {
+    return CopyArea(source, source.Bounds(), target, position);
 }
 
-BaseImage ConvertedCopy(const ImageView& source, const ColorFormat& format) {
-    BaseImage copy = MakeBaseImage(source.width, source.height, format);
-    return copy && BltWholeBaseImage(source, copy) ? std::move(copy) : BaseImage();
+Image ConvertedCopy(const ImageView& source, const ColorFormat& format) {
+    Image copy = MakeImage(source.width, source.height, format);
+    return copy && CopyImage(source, copy) ? std::move(copy) : Image();
 }
 
-void PaintBaseImage(ImageView& image, Color color) {
+void FillImage(ImageView& image, Color color) {
     PixelBytes pixel = BytesOf(image.format, color);
     if (image.format.bytesPerPixel == 1) pixel[0] = color.red;
     for (int y = 0; y < image.height; ++y) FillRow(image.Row(y), image.width, image.format.bytesPerPixel, pixel);
 }
 
-bool FillRectBaseImage(ImageView& image, Rect area, Color color) {
+bool FillArea(ImageView& image, Rect area, Color color) {
     ImageView part = image.Part(area);
-    PaintBaseImage(part, color);
+    FillImage(part, color);
     return part.width && part.height;
 }
 
-bool ClearRectBaseImage(ImageView& image, Rect area) {
+bool ClearArea(ImageView& image, Rect area) {
     const ImageView part = image.Part(area);
     for (int y = 0; y < part.height; ++y) std::memset(part.Row(y), 0, size_t(part.width) * part.format.bytesPerPixel);
     return part.width && part.height;
 }
 
-void DrawCircleBaseImage(ImageView& image, Point centre, int radius, Color color, bool fill) {
+void DrawCircle(ImageView& image, Point centre, int radius, Color color, bool fill) {
     const PixelBytes pixel = BytesOf(image.format, color);
     const auto span = [&](int left, int right, int y) {
         FillRow(image.At(left, y), right - left, image.format.bytesPerPixel, pixel);
@@ -176,8 +176,8 @@ void DrawCircleBaseImage(ImageView& image, Point centre, int radius, Color color
     fill ? WalkDisc(circle, image.Bounds(), span) : WalkOutline(circle, image.Bounds(), span);
 }
 
-bool MirrorBaseImage(BaseImage& image) {
-    if (!image.width || !image.height || !DecompressBaseImageDXT(image)) return false;
+bool MirrorImage(Image& image) {
+    if (!image.width || !image.height || !DecompressBlocks(image)) return false;
     switch (image.format.bytesPerPixel) {
         case 1: MirrorRows<1>(image); break;
         case 2: MirrorRows<2>(image); break;
@@ -190,17 +190,17 @@ bool MirrorBaseImage(BaseImage& image) {
     return true;
 }
 
-Result<void> FlipBaseImageVertically(BaseImage& image) {
-    if (!DecompressBaseImageDXT(image)) return Fault{"The picture's blocks can't be read"};
+Result<void> FlipVertically(Image& image) {
+    if (!DecompressBlocks(image)) return Fault{"The picture's blocks can't be read"};
     for (int y = 0; y < image.height / 2; ++y)
         std::swap_ranges(image.Row(y), image.Row(y) + image.pitch, image.Row(image.height - 1 - y));
     return {};
 }
 
-Result<void> PremultiplyAlphaBaseImage(BaseImage& image) {
+Result<void> PremultiplyAlpha(Image& image) {
     if (!image.format.HasAlpha()) return {};
     if (!image.format.SameLayout(ARGB32)) {
-        BaseImage result = ConvertedCopy(image, ARGB32);
+        Image result = ConvertedCopy(image, ARGB32);
         if (!result) return Fault{"There is no memory for the picture"};
         image = std::move(result);
     }
@@ -216,14 +216,14 @@ static uint8_t* PlaceOf(const ImageView& image, Point at) {
     return inside && !image.format.blockType && image.format.bytesPerPixel ? image.At(at.x, at.y) : nullptr;
 }
 
-std::optional<ColorF> GetPixelBaseImageF(const ImageView& image, Point at) {
+std::optional<ColorF> GetPixelF(const ImageView& image, Point at) {
     const uint8_t* pixel = PlaceOf(image, at);
     if (!pixel) return {};
     const auto [red, green, blue, alpha] = ReadPixelValues(image.format, pixel);
     return ColorF{float(red), float(green), float(blue), float(alpha)};
 }
 
-std::optional<Color> GetPixelBaseImage(const ImageView& image, Point at) {
+std::optional<Color> GetPixel(const ImageView& image, Point at) {
     const uint8_t* pixel = PlaceOf(image, at);
     if (!pixel) return {};
     const PixelValues values = ReadPixelValues(image.format, pixel);
@@ -233,13 +233,13 @@ std::optional<Color> GetPixelBaseImage(const ImageView& image, Point at) {
     return Color{byte(0), byte(1), byte(2), byte(3)};
 }
 
-bool SetPixelBaseImage(ImageView& image, Point at, const ColorF& color) {
+bool SetPixel(ImageView& image, Point at, const ColorF& color) {
     uint8_t* pixel = PlaceOf(image, at);
     if (pixel) WritePixelValues(image.format, {color.red, color.green, color.blue, color.alpha}, pixel);
     return pixel;
 }
 
-std::optional<int> GetBaseImageMaxPaletteIndex(const ImageView& image) {
+std::optional<int> GetMaxPaletteIndex(const ImageView& image) {
     if (!image.format.palette || image.format.bytesPerPixel != 1) return {};
     uint8_t highest = 0;
     for (int y = 0; y < image.height; ++y)

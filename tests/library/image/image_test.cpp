@@ -1,4 +1,4 @@
-#include "image/base_image.h"
+#include "library/image/image.h"
 
 #include <climits>
 
@@ -7,28 +7,28 @@
 namespace library {
 namespace {
 
-TEST(BaseImage, RowsArePaddedToFourBytes) {
-    EXPECT_EQ(MakeBaseImage(5, 1, RGB24).pitch, 16);
-    EXPECT_EQ(MakeBaseImage(4, 1, RGB24).pitch, 12);
+TEST(Image, RowsArePaddedToFourBytes) {
+    EXPECT_EQ(MakeImage(5, 1, RGB24).pitch, 16);
+    EXPECT_EQ(MakeImage(4, 1, RGB24).pitch, 12);
 }
 
-TEST(BaseImage, ImpossibleSizesAreRefused) {
-    EXPECT_FALSE(MakeBaseImage(-1, 1, ARGB32));
-    EXPECT_FALSE(MakeBaseImage(INT_MAX, 1, ARGB32));
-    EXPECT_FALSE(MakeBaseImage(16385, 16384, R8));
-    EXPECT_FALSE(MakeBaseImage(1, 1, ColorFormat()));
-    EXPECT_TRUE(MakeBaseImage(0, 0, ARGB32));
+TEST(Image, ImpossibleSizesAreRefused) {
+    EXPECT_FALSE(MakeImage(-1, 1, ARGB32));
+    EXPECT_FALSE(MakeImage(INT_MAX, 1, ARGB32));
+    EXPECT_FALSE(MakeImage(16385, 16384, R8));
+    EXPECT_FALSE(MakeImage(1, 1, ColorFormat()));
+    EXPECT_TRUE(MakeImage(0, 0, ARGB32));
 }
 
-TEST(BaseImage, OwnsItsPalette) {
+TEST(Image, OwnsItsPalette) {
     Palette colors = {1, 2, 3};
-    const BaseImage image = MakeBaseImage(1, 1, SetupPaletteFormat(colors));
+    const Image image = MakeImage(1, 1, SetupPaletteFormat(colors));
     colors = {};
     EXPECT_EQ((*image.format.palette)[2], 3u);
 }
 
-TEST(BaseImage, CopiesAreClippedOnBothSides) {
-    const BaseImage source = MakePicture(3, ARGB32, {1, 2, 3, 4, 5, 6});
+TEST(Image, CopiesAreClippedOnBothSides) {
+    const Image source = MakePicture(3, ARGB32, {1, 2, 3, 4, 5, 6});
     const struct {
         Rect area;
         Point position;
@@ -41,34 +41,34 @@ TEST(BaseImage, CopiesAreClippedOnBothSides) {
         {{0, 0, 3, 2}, {INT_MIN, INT_MAX}, {0, 0, 0, 0}},
     };
     for (const auto& c : cases) {
-        BaseImage target = MakePicture(2, ARGB32, {0, 0, 0, 0});
-        EXPECT_TRUE(BltBaseImage(source, c.area, target, c.position));
+        Image target = MakePicture(2, ARGB32, {0, 0, 0, 0});
+        EXPECT_TRUE(CopyArea(source, c.area, target, c.position));
         EXPECT_EQ(ReadPixels(target), c.expected);
     }
 }
 
-TEST(BaseImage, FillsAndClearsAreas) {
-    BaseImage image = MakePicture(2, RGB24, {9, 9, 9, 9});
-    EXPECT_TRUE(FillRectBaseImage(image, {1, 0, 9, 1}, {1, 2, 3}));
-    EXPECT_TRUE(ClearRectBaseImage(image, {-2, 1, 1, 2}));
+TEST(Image, FillsAndClearsAreas) {
+    Image image = MakePicture(2, RGB24, {9, 9, 9, 9});
+    EXPECT_TRUE(FillArea(image, {1, 0, 9, 1}, {1, 2, 3}));
+    EXPECT_TRUE(ClearArea(image, {-2, 1, 1, 2}));
     EXPECT_EQ(ReadPixels(image), (Pixels{9, 0x010203, 0, 9}));
-    EXPECT_FALSE(FillRectBaseImage(image, {2, 0, 9, 1}, {}));
+    EXPECT_FALSE(FillArea(image, {2, 0, 9, 1}, {}));
 }
 
-TEST(BaseImage, IsPaintedAndCopiedInAllFormats) {
+TEST(Image, IsPaintedAndCopiedInAllFormats) {
     constexpr Color red = {255, 0, 0}, none = {0, 0, 0, 0};
     for (const ColorFormat& format :
          {R5G6B5, RGB24, ARGB32, SetupChannelFormat(4, 8), SetupChannelFormat(3, 16), SetupChannelFormat(4, 16),
           SetupChannelFormat(3, 16, true), SetupChannelFormat(4, 16, true), SetupChannelFormat(4, 32, true)}) {
         SCOPED_TRACE(testing::Message() << int(format.bytesPerPixel) << " bytes, " << format.floatChannels);
-        BaseImage image = MakeBaseImage(4, 3, format);
-        PaintBaseImage(image, none);
-        EXPECT_TRUE(FillRectBaseImage(image, {1, 0, 3, 1}, red));
-        DrawCircleBaseImage(image, {3, 2}, 0, red, true);
-        const BaseImage copy = CopyBaseImage(image);
+        Image image = MakeImage(4, 3, format);
+        FillImage(image, none);
+        EXPECT_TRUE(FillArea(image, {1, 0, 3, 1}, red));
+        DrawCircle(image, {3, 2}, 0, red, true);
+        const Image copy = CloneImage(image);
         for (int y = 0; y < 3; ++y)
             for (int x = 0; x < 4; ++x) {
-                const Color color = *GetPixelBaseImage(copy, {x, y});
+                const Color color = *GetPixel(copy, {x, y});
                 const bool painted = y ? x == 3 && y == 2 : x == 1 || x == 2;
                 EXPECT_EQ(color, painted ? red : Color({0, 0, 0, uint8_t(format.HasAlpha() ? 0 : 255)}))
                     << x << ", " << y;
@@ -76,17 +76,17 @@ TEST(BaseImage, IsPaintedAndCopiedInAllFormats) {
     }
     ColorFormat packed = GrayPalette;  // two pixels are one byte
     packed.bitsPerPixel = 4, packed.bytesPerPixel = 0;
-    const BaseImage image = MakeBaseImage(3, 2, packed);
+    const Image image = MakeImage(3, 2, packed);
     image.Row(1)[0] = 0x21, image.Row(1)[1] = 0x03;
-    const BaseImage copy = CopyBaseImage(image);
+    const Image copy = CloneImage(image);
     EXPECT_EQ(copy.Row(1)[0], 0x21);
     EXPECT_EQ(copy.Row(1)[1], 0x03);
 }
 
-TEST(BaseImage, DrawsCircles) {
+TEST(Image, DrawsCircles) {
     const auto draw = [](int radius, bool fill) {
-        BaseImage image = MakePicture(5, R8, Pixels(25));
-        DrawCircleBaseImage(image, {2, 2}, radius, {1, 0, 0}, fill);
+        Image image = MakePicture(5, R8, Pixels(25));
+        DrawCircle(image, {2, 2}, radius, {1, 0, 0}, fill);
         return ReadPixels(image);
     };
     EXPECT_EQ(draw(2, false), (Pixels{0, 1, 1, 1, 0,  //
@@ -102,44 +102,44 @@ TEST(BaseImage, DrawsCircles) {
     EXPECT_EQ(std::ranges::count(draw(0, true), 1u), 1);
 }
 
-TEST(BaseImage, MirrorsRows) {
+TEST(Image, MirrorsRows) {
     for (const ColorFormat& format : {R8, R5G6B5, RGB24, ARGB32}) {
-        BaseImage image = MakePicture(3, format, {1, 2, 3});
-        EXPECT_TRUE(MirrorBaseImage(image));
+        Image image = MakePicture(3, format, {1, 2, 3});
+        EXPECT_TRUE(MirrorImage(image));
         EXPECT_EQ(ReadPixels(image), (Pixels{3, 2, 1}));
     }
 }
 
-TEST(BaseImage, TurnsUpsideDownAndMultiplies) {
-    BaseImage image = MakePicture(1, ARGB32, {0x80C86432, 2, 3});
-    EXPECT_TRUE(FlipBaseImageVertically(image));
+TEST(Image, TurnsUpsideDownAndMultiplies) {
+    Image image = MakePicture(1, ARGB32, {0x80C86432, 2, 3});
+    EXPECT_TRUE(FlipVertically(image));
     EXPECT_EQ(ReadPixels(image), (Pixels{3, 2, 0x80C86432}));
-    EXPECT_TRUE(PremultiplyAlphaBaseImage(image));
+    EXPECT_TRUE(PremultiplyAlpha(image));
     EXPECT_EQ(ReadPixels(image)[2], 0x80643219u);
     image = MakePicture(1, XRGB32, {0xC86432});
-    EXPECT_TRUE(PremultiplyAlphaBaseImage(image));
+    EXPECT_TRUE(PremultiplyAlpha(image));
     EXPECT_EQ(ReadPixels(image), Pixels{0xC86432});
 }
 
-TEST(BaseImage, SinglePixelsNeedNoMasks) {
-    BaseImage image = MakePicture(2, R5G6B5, {0xF800, 0});
-    EXPECT_EQ(GetPixelBaseImage(image, {0, 0}), (Color{255, 0, 0}));
-    EXPECT_EQ(GetPixelBaseImage(image, {2, 0}), std::nullopt);
-    EXPECT_EQ(GetPixelBaseImageF(image, {0, -1}), std::nullopt);
-    EXPECT_TRUE(SetPixelBaseImage(image, {1, 0}, {0, 1, 0, 1}));
-    EXPECT_FALSE(SetPixelBaseImage(image, {0, 1}, {}));
+TEST(Image, SinglePixelsNeedNoMasks) {
+    Image image = MakePicture(2, R5G6B5, {0xF800, 0});
+    EXPECT_EQ(GetPixel(image, {0, 0}), (Color{255, 0, 0}));
+    EXPECT_EQ(GetPixel(image, {2, 0}), std::nullopt);
+    EXPECT_EQ(GetPixelF(image, {0, -1}), std::nullopt);
+    EXPECT_TRUE(SetPixel(image, {1, 0}, {0, 1, 0, 1}));
+    EXPECT_FALSE(SetPixel(image, {0, 1}, {}));
     EXPECT_EQ(ReadPixels(image), (Pixels{0xF800, 0x07E0}));
-    EXPECT_EQ(GetBaseImageMaxPaletteIndex(MakePicture(3, GrayPalette, {4, 17, 3})), 17);
-    EXPECT_EQ(GetBaseImageMaxPaletteIndex(image), std::nullopt);
+    EXPECT_EQ(GetMaxPaletteIndex(MakePicture(3, GrayPalette, {4, 17, 3})), 17);
+    EXPECT_EQ(GetMaxPaletteIndex(image), std::nullopt);
 }
 
 // ---- blocks ----
 
-BaseImage MakeBlocks(int width, int height, int type, const std::vector<uint8_t>& bytes) {
+Image MakeBlocks(int width, int height, int type, const std::vector<uint8_t>& bytes) {
     ColorFormat format;
     format.blockType = uint8_t(type);
-    BaseImage image = MakeBaseImage(width, height, format);
-    std::copy_n(bytes.begin(), std::min(bytes.size(), GetBaseImageDataSize(image)), image.pixels);
+    Image image = MakeImage(width, height, format);
+    std::copy_n(bytes.begin(), std::min(bytes.size(), GetDataSize(image)), image.pixels);
     return image;
 }
 
@@ -164,8 +164,8 @@ TEST(Blocks, DecodeToPixels) {
         std::vector<uint8_t> bytes = c.alpha;
         bytes.insert(bytes.end(), c.colors.begin(), c.colors.end());
         bytes.insert(bytes.end(), {c.numbers, 0, 0, 0});
-        BaseImage image = MakeBlocks(4, 4, c.type, bytes);
-        ASSERT_TRUE(DecompressBaseImageDXT(image));
+        Image image = MakeBlocks(4, 4, c.type, bytes);
+        ASSERT_TRUE(DecompressBlocks(image));
         const Pixels pixels = ReadPixels(image);
         EXPECT_EQ(Pixels(pixels.begin(), pixels.begin() + 2), c.firstPixels);
     }
@@ -174,17 +174,17 @@ TEST(Blocks, DecodeToPixels) {
 TEST(Blocks, SizesNeedNotBeWholeBlocks) {
     std::vector<uint8_t> bytes;
     for (uint8_t blue : {1, 2, 3, 4}) bytes.insert(bytes.end(), {blue, 0, blue, 0, 0, 0, 0, 0});
-    BaseImage image = MakeBlocks(5, 5, 1, bytes);
-    EXPECT_EQ(GetBaseImageDataSize(image), 32u);
-    ASSERT_TRUE(DecompressBaseImageDXT(image));
+    Image image = MakeBlocks(5, 5, 1, bytes);
+    EXPECT_EQ(GetDataSize(image), 32u);
+    ASSERT_TRUE(DecompressBlocks(image));
     EXPECT_EQ(image.Row<uint32_t>(0)[4], 0xFF000010);
     EXPECT_EQ(image.Row<uint32_t>(4)[0], 0xFF000018);
     EXPECT_EQ(image.Row<uint32_t>(4)[4], 0xFF000020);
 }
 
 TEST(Blocks, LevelsAddUp) {
-    EXPECT_EQ(GetBaseImageDataSize(MakeBlocks(8, 8, 5, {}), 4), 112u);
-    EXPECT_EQ(GetBaseImageDataSize(MakeBlocks(8, 8, 1, {}), 4), 56u);
+    EXPECT_EQ(GetDataSize(MakeBlocks(8, 8, 5, {}), 4), 112u);
+    EXPECT_EQ(GetDataSize(MakeBlocks(8, 8, 1, {}), 4), 56u);
 }
 
 }  // namespace

@@ -1,34 +1,34 @@
-#include "sound/soft_sound.h"
+#include "library/sound/memory_sound.h"
 
 #include <cmath>
 #include <cstdlib>
 #include <numbers>
 
-#include "library/sound/silent_output.h"
-#include "sound/sound_handles.h"
-#include "support/media.h"
-#include "support/support.h"
+#include "library/sound/sound_handles.h"
+#include "tests/library/sound/silent_output.h"
+#include "tests/support/media.h"
+#include "tests/support/support.h"
 
 namespace library {
 namespace {
 
 constexpr int Rate = 48000;
 
-class SoftSounds : public SilentOutput {
+class MemorySounds : public SilentOutput {
 protected:
-    static int MakeTone(const SoftSoundFormat& format, int64_t frames, double hz) {
-        const int sound = *CreateSoftSound(format, frames);
+    static int MakeTone(const MemorySoundFormat& format, int64_t frames, double hz) {
+        const int sound = *MakeMemorySound(format, frames);
         std::vector<float> samples(size_t(frames * format.channels));
         for (size_t i = 0; i < samples.size(); ++i) {
             const double time = double(i / size_t(format.channels)) / format.rate;
             samples[i] = float(0.5 * std::sin(2 * std::numbers::pi * hz * time));
         }
-        EXPECT_EQ(WriteSoftSound(sound, 0, samples), frames);
+        EXPECT_EQ(WriteMemorySound(sound, 0, samples), frames);
         return sound;
     }
     static std::vector<float> ReadAll(int sound) {
-        std::vector<float> samples(size_t(GetSoftSoundLength(sound) * GetSoftSoundFormat(sound)->channels));
-        EXPECT_EQ(ReadSoftSound(sound, 0, samples), GetSoftSoundLength(sound));
+        std::vector<float> samples(size_t(GetMemorySoundLength(sound) * GetMemorySoundFormat(sound)->channels));
+        EXPECT_EQ(ReadMemorySound(sound, 0, samples), GetMemorySoundLength(sound));
         return samples;
     }
     // How far the middle half is from a tone of that pitch, whatever its beginning, as part of the tone.
@@ -49,7 +49,7 @@ protected:
     }
 };
 
-TEST_F(SoftSounds, ConvertBetweenTheirTypes) {
+TEST_F(MemorySounds, ConvertBetweenTheirTypes) {
     const struct {
         SampleType type;
         std::vector<float> written, read;
@@ -61,60 +61,60 @@ TEST_F(SoftSounds, ConvertBetweenTheirTypes) {
     for (const auto& from : cases)
         for (const auto& to : cases) {
             SCOPED_TRACE(testing::Message() << int(from.type) << " to " << int(to.type));
-            const int source = *CreateSoftSound({Rate, 2, from.type}, 3),
-                      target = *CreateSoftSound({8000, 2, to.type}, 3);
+            const int source = *MakeMemorySound({Rate, 2, from.type}, 3),
+                      target = *MakeMemorySound({8000, 2, to.type}, 3);
             EXPECT_EQ(ReadAll(source), std::vector<float>(6));
-            EXPECT_EQ(WriteSoftSound(source, 0, from.written), 3);
+            EXPECT_EQ(WriteMemorySound(source, 0, from.written), 3);
             EXPECT_EQ(ReadAll(source), from.read);
-            EXPECT_TRUE(CopySoftSound(source, target));
+            EXPECT_TRUE(CopyMemorySound(source, target));
             const std::vector<float> copied = ReadAll(target);
-            WriteSoftSound(target, 0, from.read);
+            WriteMemorySound(target, 0, from.read);
             EXPECT_EQ(copied, ReadAll(target));
         }
-    const int sound = *CreateSoftSound({Rate, 2}, 10), other = *CreateSoftSound({Rate, 1}, 10);
+    const int sound = *MakeMemorySound({Rate, 2}, 10), other = *MakeMemorySound({Rate, 1}, 10);
     std::vector<float> samples(8, 0.25f);
-    EXPECT_EQ(WriteSoftSound(sound, 8, samples), 2);
-    EXPECT_EQ(ReadSoftSound(sound, 7, samples), 3);
+    EXPECT_EQ(WriteMemorySound(sound, 8, samples), 2);
+    EXPECT_EQ(ReadMemorySound(sound, 7, samples), 3);
     EXPECT_EQ(samples, (std::vector<float>{0, 0, 0.25f, 0.25f, 0.25f, 0.25f, 0.25f, 0.25f}));
-    for (const int64_t frame : {-1, 10}) EXPECT_EQ(ReadSoftSound(sound, frame, samples), 0);
-    EXPECT_FALSE(CopySoftSound(sound, other));
+    for (const int64_t frame : {-1, 10}) EXPECT_EQ(ReadMemorySound(sound, frame, samples), 0);
+    EXPECT_FALSE(CopyMemorySound(sound, other));
 }
 
 // The pitch moves with the length, and a tone that the shorter sound can't hold doesn't come back as another.
-TEST_F(SoftSounds, AreResampled) {
+TEST_F(MemorySounds, AreResampled) {
     for (const int channels : {1, 2})
         for (const int64_t frames : {36000, 72000, 50021}) {
             SCOPED_TRACE(testing::Message() << channels << " " << frames);
-            const SoftSoundFormat format = {Rate, channels, SampleType::Floats};
-            const int target = *CreateSoftSound(format, frames);
+            const MemorySoundFormat format = {Rate, channels, SampleType::Floats};
+            const int target = *MakeMemorySound(format, frames);
             for (const double hz : {440.0, 10000.0}) {
-                EXPECT_TRUE(ResampleSoftSound(MakeTone(format, Rate, hz), target));
+                EXPECT_TRUE(ResampleMemorySound(MakeTone(format, Rate, hz), target));
                 EXPECT_LT(Difference(ReadAll(target), channels, hz * Rate / double(frames)), 0.002) << hz;
             }
         }
-    const SoftSoundFormat format = {Rate, 1, SampleType::Floats};
-    const int half = *CreateSoftSound(format, Rate / 2);
-    EXPECT_TRUE(ResampleSoftSound(MakeTone(format, Rate, 15000), half));
+    const MemorySoundFormat format = {Rate, 1, SampleType::Floats};
+    const int half = *MakeMemorySound(format, Rate / 2);
+    EXPECT_TRUE(ResampleMemorySound(MakeTone(format, Rate, 15000), half));
     const auto samples = ReadAll(half);
     for (size_t i = 1000; i < samples.size() - 1000; ++i) ASSERT_LT(std::abs(samples[i]), 0.001f);
 
-    EXPECT_FALSE(ResampleSoftSound(half, half));
-    EXPECT_FALSE(ResampleSoftSound(half, *CreateSoftSound({Rate, 1}, 100)));  // of another type
+    EXPECT_FALSE(ResampleMemorySound(half, half));
+    EXPECT_FALSE(ResampleMemorySound(half, *MakeMemorySound({Rate, 1}, 100)));  // of another type
 }
 
-TEST_F(SoftSounds, AreStretched) {
+TEST_F(MemorySounds, AreStretched) {
     for (const SampleType type : {SampleType::Bits8, SampleType::Bits16, SampleType::Floats})
         for (const int64_t frames : {24000, 36000, 72000, 96000}) {
             SCOPED_TRACE(testing::Message() << int(type) << " " << frames);
-            const SoftSoundFormat format = {Rate, 2, type};
-            const int target = *CreateSoftSound(format, frames);
-            EXPECT_TRUE(TimeStretchSoftSound(MakeTone(format, Rate, 400), target));
+            const MemorySoundFormat format = {Rate, 2, type};
+            const int target = *MakeMemorySound(format, frames);
+            EXPECT_TRUE(TimeStretchMemorySound(MakeTone(format, Rate, 400), target));
             EXPECT_LT(Difference(ReadAll(target), 2, 400), type == SampleType::Bits8 ? 0.05 : 0.01);
         }
 }
 
 // An octave higher and half as long again, and its loop is where it was in the music.
-TEST_F(SoftSounds, PlayInAnotherPitchAndLength) {
+TEST_F(MemorySounds, PlayInAnotherPitchAndLength) {
     std::vector<int16_t> tone(Rate);
     for (size_t i = 0; i < tone.size(); ++i)
         tone[i] = int16_t(10000 * std::sin(double(i) * 2 * std::numbers::pi / 120));

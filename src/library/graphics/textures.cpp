@@ -1,4 +1,4 @@
-#include "graphics/graphs.h"
+#include "library/graphics/textures.h"
 
 #include <algorithm>
 #include <array>
@@ -7,46 +7,46 @@
 #include <string>
 #include <utility>
 
-#include "core/limits.h"
-#include "core/loads.h"
-#include "core/log.h"
-#include "files/streams.h"
-#include "graphics/state.h"
-#include "image/convert.h"
-#include "image/image_file.h"
-#include "window/window.h"
+#include "library/core/limits.h"
+#include "library/core/loads.h"
+#include "library/core/log.h"
+#include "library/files/streams.h"
+#include "library/graphics/state.h"
+#include "library/image/convert.h"
+#include "library/image/image_file.h"
+#include "library/window/window.h"
 
 namespace library {
 
 static struct {
     bool keyColorEnabled = true;
-    Color transColor = {255, 0, 255};
-    std::optional<Color> Applied() const { return keyColorEnabled ? std::optional(transColor) : std::nullopt; }
+    Color keyColor = {255, 0, 255};
+    std::optional<Color> Applied() const { return keyColorEnabled ? std::optional(keyColor) : std::nullopt; }
 } loading;
 
-void SetKeyColorTransferEnabled(bool enabled) { loading.keyColorEnabled = enabled; }
-void SetTransColor(Color color) { loading.transColor = color; }
-Color GetTransColor() { return loading.transColor; }
+void UseKeyColor(bool enabled) { loading.keyColorEnabled = enabled; }
+void SetKeyColor(Color color) { loading.keyColor = color; }
+Color GetKeyColor() { return loading.keyColor; }
 
-GraphImage::~GraphImage() {
+TextureImage::~TextureImage() {
     if (movie >= 0) DeleteHandle(movie);
     if (graphics.backEnd) graphics.backEnd->releasePixels(*this);
 }
 
-Graph::~Graph() {
-    if (graphics.screenGraph == this) SetDrawScreen(FrontScreen);
+Texture::~Texture() {
+    if (graphics.target == this) SetDrawScreen(FrontScreen);
     if (lost) *lost = 1;
 }
 
-static const Fault NoService = {"The graphics don't run"}, NoHandle = {"There are too many graphs"},
-                   NoMemory = {"There is no memory for the picture"}, NoGraph = {"There is no such graph"};
+static const Fault NoService = {"The graphics don't run"}, NoHandle = {"There are too many textures"},
+                   NoMemory = {"There is no memory for the picture"}, NoTexture = {"There is no such texture"};
 
 static Rect WholeOf(Size size) { return AreaAt({}, size); }
 
 // Making.
 
-// Gives a graph its image, whose pixels are all 0.
-static Result<void> SetImage(int graph, std::shared_ptr<GraphImage> image) {
+// Gives a texture its image, whose pixels are all 0.
+static Result<void> SetImage(int texture, std::shared_ptr<TextureImage> image) {
     WaitWhileInactive();
     const auto [width, height] = image->size;
     if (!graphics.backEnd) return NoService;
@@ -56,33 +56,33 @@ static Result<void> SetImage(int graph, std::shared_ptr<GraphImage> image) {
         int64_t{width} * height > limits::ImagePixels)
         return Fault{FormatText("A picture of %d x %d can't be", width, height)};
     if (auto made = graphics.backEnd->makePixels(*image); !made) return made;
-    Graph* data = LookupHandle<Graph>(graph);
-    if (!data) return NoGraph;
+    Texture* data = LookupHandle<Texture>(texture);
+    if (!data) return NoTexture;
     data->size = image->size;
     data->image = std::move(image);
     return {};
 }
 
-Result<void> WriteWhole(const std::shared_ptr<GraphImage>& image, const BaseImage& picture, Point corner) {
+Result<void> WriteWhole(const std::shared_ptr<TextureImage>& image, const Image& picture, Point corner) {
     const bool isTexture = picture.format.blockType || picture.mipMapCount > 1 || picture.cubeMap;
     image->asInFile = isTexture && std::max(picture.mipMapCount, 1) == image->levels && picture.cubeMap == image->cube;
-    Graph whole = {.image = image, .size = image->size};
+    Texture whole = {.image = image, .size = image->size};
     return graphics.backEnd->writePixels(whole, {}, picture, AreaAt(corner, image->size));
 }
 
-// A new graph that `fill` gives its picture.
-static Result<int> AddGraph(auto fill) {
-    const int graph = AllocateHandle(HandleType::Graph);
-    if (graph < 0) return NoHandle;
-    const Result<void> filled = fill(graph);
-    if (filled) return graph;
-    DeleteHandle(graph);
+// A new texture that `fill` gives its picture.
+static Result<int> AddTexture(auto fill) {
+    const int texture = AllocateHandle(HandleType::Texture);
+    if (texture < 0) return NoHandle;
+    const Result<void> filled = fill(texture);
+    if (filled) return texture;
+    DeleteHandle(texture);
     return filled.Why();
 }
-Result<int> AddGraph(std::shared_ptr<GraphImage> image, bool stays) {
-    return AddGraph([&](int graph) {
-        LookupHandle<Graph>(graph)->stays = stays;
-        return SetImage(graph, std::move(image));
+Result<int> AddTexture(std::shared_ptr<TextureImage> image, bool stays) {
+    return AddTexture([&](int texture) {
+        LookupHandle<Texture>(texture)->stays = stays;
+        return SetImage(texture, std::move(image));
     });
 }
 
@@ -94,8 +94,8 @@ static Result<T> Logged(Result<T> result, std::string_view what = {}) {
 }
 
 // An image with these options, of which the size and the format are still to come.
-static std::shared_ptr<GraphImage> NewImage(const GraphOptions& options) {
-    auto image = std::make_shared<GraphImage>();
+static std::shared_ptr<TextureImage> NewImage(const TextureOptions& options) {
+    auto image = std::make_shared<TextureImage>();
     image->target = options.target || options.cube;
     image->cube = options.cube;
     image->rewritten = options.rewritten;
@@ -105,34 +105,34 @@ static std::shared_ptr<GraphImage> NewImage(const GraphOptions& options) {
     return image;
 }
 
-Result<int> MakeGraph(Size size, const GraphOptions& options) {
+Result<int> MakeTexture(Size size, const TextureOptions& options) {
     if (options.cube && (!graphics.backEnd || !graphics.backEnd->renderMesh || size.width != size.height))
         return Report({"A cube has square sides, and needs a graphics device"});
     auto image = NewImage(options);
     image->size = size;
     image->format = options.format;
-    return Logged(AddGraph(std::move(image), options.stays));
+    return Logged(AddTexture(std::move(image), options.stays));
 }
 
 // Pictures without alpha get the transparent colour as alpha 0; `keyed` then holds the pixels. Finer ones have none.
-static const ImageView& ApplyKeyColor(const ImageView& image, BaseImage& keyed, std::optional<Color> transColor) {
-    if (!transColor || image.format.HasAlpha() || image.format.channelBits > 8) return image;
-    keyed = MakeBaseImage(image.width, image.height, ARGB32);
+static const ImageView& ApplyKeyColor(const ImageView& image, Image& keyed, std::optional<Color> keyColor) {
+    if (!keyColor || image.format.HasAlpha() || image.format.channelBits > 8) return image;
+    keyed = MakeImage(image.width, image.height, ARGB32);
     const PixelConversion conversion = {.source = image,
                                         .target = keyed,
                                         .area = image.Bounds(),
                                         .position = {},
                                         .keyToAlpha = true,
-                                        .keyColor = ToARGB(*transColor) & 0xFFFFFF};
-    if (!keyed || !ConvertPixelFormatBlt(conversion)) return image;
+                                        .keyColor = ToARGB(*keyColor) & 0xFFFFFF};
+    if (!keyed || !ConvertPixels(conversion)) return image;
     return keyed;
 }
 
-BaseImage TakeChannel(const ImageView& image, int channel) {
+Image TakeChannel(const ImageView& image, int channel) {
     const bool hasBytes = image.format.SameLayout(ARGB32) || image.format.SameLayout(XRGB32);
-    BaseImage values = MakeBaseImage(image.width, image.height, R8), copy;
-    if (!hasBytes) copy = MakeBaseImage(image.width, image.height, XRGB32);
-    if (!values || (!hasBytes && (!copy || !BltWholeBaseImage(image, copy)))) return {};
+    Image values = MakeImage(image.width, image.height, R8), copy;
+    if (!hasBytes) copy = MakeImage(image.width, image.height, XRGB32);
+    if (!values || (!hasBytes && (!copy || !CopyImage(image, copy)))) return {};
     const ImageView& colors = hasBytes ? image : copy;
     for (int y = 0; y < image.height; ++y) {
         const uint8_t* read = colors.Row(y) + channel;
@@ -143,66 +143,65 @@ BaseImage TakeChannel(const ImageView& image, int channel) {
 }
 
 // In which pixels lose nothing that a device could keep.
-static GraphFormat FindFormat(const ColorFormat& format) {
-    using enum GraphFormat;
+static TextureFormat FindFormat(const ColorFormat& format) {
+    using enum TextureFormat;
     if (format.channelBits <= 8) return format.HasAlpha() ? ARGB8 : XRGB8;
-    constexpr GraphFormat formats[][3] = {{R16, RG16, RGBA16}, {R16F, RG16F, RGBA16F}, {R32F, RG32F, RGBA32F}};
+    constexpr TextureFormat formats[][3] = {{R16, RG16, RGBA16}, {R16F, RG16F, RGBA16F}, {R32F, RG32F, RGBA32F}};
     return formats[!format.floatChannels ? 0 : format.channelBits / 16][std::min<int>(format.channelCount, 3) - 1];
 }
-// Gives a graph its image, of the size and format of these pixels.
-static Result<void> SetImageFor(int graph, const ImageView& pixels, const std::shared_ptr<GraphImage>& image) {
+// Gives a texture its image, of the size and format of these pixels.
+static Result<void> SetImageFor(int texture, const ImageView& pixels, const std::shared_ptr<TextureImage>& image) {
     image->size = {pixels.width, pixels.height};
-    image->format = image->rule ? GraphFormat::R8 : FindFormat(pixels.format);
-    const auto made = SetImage(graph, image);
+    image->format = image->wipe ? TextureFormat::R8 : FindFormat(pixels.format);
+    const auto made = SetImage(texture, image);
     if (made || pixels.format.channelBits <= 8) return made;
     // Some cards have nothing finer.
-    image->format = pixels.format.HasAlpha() ? GraphFormat::ARGB8 : GraphFormat::XRGB8;
-    return SetImage(graph, image);
+    image->format = pixels.format.HasAlpha() ? TextureFormat::ARGB8 : TextureFormat::XRGB8;
+    return SetImage(texture, image);
 }
-static Result<void> SetPicture(int graph, const ImageView& pixels, const std::shared_ptr<GraphImage>& image) {
-    if (auto made = SetImageFor(graph, pixels, image); !made) return made;
-    return graphics.backEnd->writePixels(*LookupHandle<Graph>(graph), {}, pixels, pixels.Bounds());
+static Result<void> SetPicture(int texture, const ImageView& pixels, const std::shared_ptr<TextureImage>& image) {
+    if (auto made = SetImageFor(texture, pixels, image); !made) return made;
+    return graphics.backEnd->writePixels(*LookupHandle<Texture>(texture), {}, pixels, pixels.Bounds());
 }
-Result<int> MakePassingGraph(const ImageView& image) {
-    BaseImage keyed;
+Result<int> MakePassingTexture(const ImageView& image) {
+    Image keyed;
     const ImageView& pixels = ApplyKeyColor(image, keyed, loading.Applied());
-    return Logged(AddGraph([&](int graph) { return SetPicture(graph, pixels, NewImage({})); }));
+    return Logged(AddTexture([&](int texture) { return SetPicture(texture, pixels, NewImage({})); }));
 }
 
-static BaseImage WithAlpha(const ImageView& image, const ImageView& alpha) {
-    BaseImage both = MakeBaseImage(image.width, image.height, ARGB32);
-    const BaseImage values = TakeChannel(alpha, 2);
-    if (!both || !values || !BltWholeBaseImage(image, both)) return {};
+static Image WithAlpha(const ImageView& image, const ImageView& alpha) {
+    Image both = MakeImage(image.width, image.height, ARGB32);
+    const Image values = TakeChannel(alpha, 2);
+    if (!both || !values || !CopyImage(image, both)) return {};
     for (int y = 0; y < both.height; ++y)
         for (int x = 0; x < both.width; ++x) both.Row(y)[x * 4 + 3] = values.Row(y)[x];
     return both;
 }
 // What comes from no file is kept itself.
-static void KeepPixels(int graph, const ImageView& pixels, Point corner = {}) {
-    if (LookupHandle<Graph>(graph)->image->rewritten || !AreSourcesKept()) return;
+static void KeepPixels(int texture, const ImageView& pixels, Point corner = {}) {
+    if (LookupHandle<Texture>(texture)->image->rewritten || !AreSourcesKept()) return;
     KeepSource(
-        graph, [copy = std::make_shared<const BaseImage>(CopyBaseImage(pixels))] { return CopyBaseImage(*copy); },
-        corner);
+        texture, [copy = std::make_shared<const Image>(CloneImage(pixels))] { return CloneImage(*copy); }, corner);
 }
-Result<int> MakeGraph(const ImageView& image, const GraphOptions& options, const ImageView* alpha) {
+Result<int> MakeTexture(const ImageView& image, const TextureOptions& options, const ImageView* alpha) {
     if (alpha && (alpha->width != image.width || alpha->height != image.height))
         return Report({"The picture and its alpha differ in size"});
-    BaseImage own;
+    Image own;
     if (alpha && !(own = WithAlpha(image, *alpha))) return Report(NoMemory);
     const ImageView& pixels = alpha ? own : ApplyKeyColor(image, own, loading.Applied());
-    return Logged(AddGraph([&](int graph) {
-        LookupHandle<Graph>(graph)->stays = options.stays;
-        auto filled = SetPicture(graph, pixels, NewImage(options));
-        if (filled) KeepPixels(graph, pixels);
+    return Logged(AddTexture([&](int texture) {
+        LookupHandle<Texture>(texture)->stays = options.stays;
+        auto filled = SetPicture(texture, pixels, NewImage(options));
+        if (filled) KeepPixels(texture, pixels);
         return filled;
     }));
 }
-Result<int> MakeGraph(const ImageView& image) { return MakeGraph(image, {}, nullptr); }
+Result<int> MakeTexture(const ImageView& image) { return MakeTexture(image, {}, nullptr); }
 
-// Lets one graph show a part of another one.
-static Result<void> SetPart(int target, int graph, RectF part) {
-    const Graph* from = LookupHandle<Graph>(graph);
-    if (!from) return NoGraph;
+// Lets one texture show a part of another one.
+static Result<void> SetPart(int target, int texture, RectF part) {
+    const Texture* from = LookupHandle<Texture>(texture);
+    if (!from) return NoTexture;
     // Whole pixels that are left from the start on; none for what is no number.
     const auto cut = [](float start, float end, int room) {
         constexpr float Lost = 1 / 64.f;  // floats between pixels lie a little less than whole ones apart
@@ -210,16 +209,16 @@ static Result<void> SetPart(int target, int graph, RectF part) {
         return start >= 0 && length >= 1 ? int(length) : 0;
     };
     const Size size = {cut(part.left, part.right, from->size.width), cut(part.top, part.bottom, from->size.height)};
-    if (!size.width || !size.height) return Fault{"The graph has no such part"};
-    Graph& data = *LookupHandle<Graph>(target);
+    if (!size.width || !size.height) return Fault{"The texture has no such part"};
+    Texture& data = *LookupHandle<Texture>(target);
     data.image = from->image;
     data.stays = from->stays;
     data.size = size;
     data.corner = {from->corner.x + part.left, from->corner.y + part.top};
     return {};
 }
-Result<int> MakePart(int graph, RectF part) {
-    return AddGraph([&](int target) { return SetPart(target, graph, part); });
+Result<int> MakePart(int texture, RectF part) {
+    return AddTexture([&](int target) { return SetPart(target, texture, part); });
 }
 
 // Loading.
@@ -246,8 +245,8 @@ struct Origin {
 };
 
 struct Picture {
-    BaseImage image;
-    MemoryImage prepared;     // or this, where a new graph takes its pixels so
+    Image image;
+    MemoryImage prepared;     // or this, where a new texture takes its pixels so
     bool mayBeMovie = false;  // of a damaged image the movie decoder would make something, too: mostly black
 };
 // MP4, AVI, Ogg, Matroska, MPEG, FLV and ASF.
@@ -263,7 +262,7 @@ static bool BeginsLikeMovie(StreamSource& file) {
                [&](std::string_view mark) { return text.starts_with(mark); });
 }
 
-static Result<Picture> ReadPicture(const Origin& origin, std::optional<Color> transColor,
+static Result<Picture> ReadPicture(const Origin& origin, std::optional<Color> keyColor,
                                    decltype(BackEnd::preparePixels) prepare = nullptr) {
     const auto stream = origin.Open();  // once: a packed file is unpacked by that
     if (!stream) return Fault{"There is no such file"};
@@ -277,9 +276,9 @@ static Result<Picture> ReadPicture(const Origin& origin, std::optional<Color> tr
         if (stream->Read(read) < read.size()) return Fault{"The file can't be read"};
     }
     const FileBytes file = origin.bytes ? *origin.bytes : read;
-    if (auto image = LoadBaseImage(file, origin.load, origin.path)) {
-        BaseImage keyed;
-        if (!image->cubeMap) ApplyKeyColor(*image, keyed, transColor);
+    if (auto image = LoadImage(file, origin.load, origin.path)) {
+        Image keyed;
+        if (!image->cubeMap) ApplyKeyColor(*image, keyed, keyColor);
         picture.image = keyed ? std::move(keyed) : *std::move(image);
         if (prepare) picture.prepared = prepare(picture.image);
         if (picture.prepared.data) picture.image = {};
@@ -290,29 +289,29 @@ static Result<Picture> ReadPicture(const Origin& origin, std::optional<Color> tr
     }
     return picture;
 }
-static void KeepSource(int graph, const Origin& origin, std::optional<Color> transColor, Point corner = {}) {
+static void KeepSource(int texture, const Origin& origin, std::optional<Color> keyColor, Point corner = {}) {
     if (!AreSourcesKept()) return;
     KeepSource(
-        graph,
+        texture,
         [=] {
-            auto picture = ReadPicture(origin, transColor);
+            auto picture = ReadPicture(origin, keyColor);
             if (!picture) Report({"Image File Load Error : " + origin.path});
-            return picture ? std::move(picture->image) : BaseImage();
+            return picture ? std::move(picture->image) : Image();
         },
         corner);
 }
 
-static Result<void> SetMovie(int graph, const Origin& origin) {
+static Result<void> SetMovie(int texture, const Origin& origin) {
     if (!graphics.movies.open || !graphics.backEnd) return NoService;
-    auto image = std::make_shared<GraphImage>();
+    auto image = std::make_shared<TextureImage>();
     const auto movie = graphics.movies.open(
-        graph, [origin] { return origin.Open(); }, image->size);
+        texture, [origin] { return origin.Open(); }, image->size);
     if (!movie) return movie.Why();
     image->movie = *movie;
-    image->format = GraphFormat::XRGB8;
-    // The frames are converted on the device, which draws them into the graph.
+    image->format = TextureFormat::XRGB8;
+    // The frames are converted on the device, which draws them into the texture.
     image->rewritten = image->target = true;
-    Graph& data = *LookupHandle<Graph>(graph);
+    Texture& data = *LookupHandle<Texture>(texture);
     data.size = image->size;
     data.image = std::move(image);
     return graphics.backEnd->makePixels(*data.image);
@@ -321,11 +320,11 @@ static Result<void> SetMovie(int graph, const Origin& origin) {
 static constexpr std::string_view NoPicture = "This is no picture, or it is damaged";
 
 // Reads the picture, now or in the background, and hands it on.
-static Result<void> LoadPicture(LoadTarget target, const Origin& origin, std::optional<Color> transColor, auto use,
+static Result<void> LoadPicture(LoadTarget target, const Origin& origin, std::optional<Color> keyColor, auto use,
                                 decltype(BackEnd::preparePixels) prepare = nullptr) {
     target.name = origin.path;
     return Load(
-        std::move(target), [=] { return ReadPicture(origin, transColor, prepare); },
+        std::move(target), [=] { return ReadPicture(origin, keyColor, prepare); },
         [=](const Result<Picture>& picture) { return picture ? Result<void>(use(*picture)) : picture.Why(); });
 }
 // For pictures only.
@@ -334,57 +333,57 @@ static auto WithImage(auto use) {
         return picture.image ? Result<void>(use(picture.image)) : Fault{std::string(NoPicture)};
     };
 }
-static Result<void> SetPrepared(int graph, const MemoryImage& pixels) {
-    auto image = std::make_shared<GraphImage>();
+static Result<void> SetPrepared(int texture, const MemoryImage& pixels) {
+    auto image = std::make_shared<TextureImage>();
     image->size = {pixels.width, pixels.height};
-    image->format = pixels.data->hasAlpha ? GraphFormat::ARGB8 : GraphFormat::XRGB8;
+    image->format = pixels.data->hasAlpha ? TextureFormat::ARGB8 : TextureFormat::XRGB8;
     image->memory = pixels;
-    return SetImage(graph, std::move(image));
+    return SetImage(texture, std::move(image));
 }
 // Textures have the smaller copies and sides that their file brings.
-static Result<void> SetTexture(int graph, const BaseImage& picture, int levels) {
+static Result<void> SetTexture(int texture, const Image& picture, int levels) {
     const bool cube = picture.cubeMap && graphics.backEnd->readSurface;
     auto image = NewImage({.levels = cube || picture.mipMapCount > 1 ? std::max(picture.mipMapCount, 1) : levels});
     image->cube = cube;
-    if (auto made = SetImageFor(graph, picture, image); !made) return made;
+    if (auto made = SetImageFor(texture, picture, image); !made) return made;
     return WriteWhole(image, picture);
 }
-static Result<void> SetFile(int graph, const Picture& picture, const Origin& origin, std::optional<Color> transColor) {
+static Result<void> SetFile(int texture, const Picture& picture, const Origin& origin, std::optional<Color> keyColor) {
     if (!picture.image && !picture.prepared.data)
-        return picture.mayBeMovie ? SetMovie(graph, origin) : Fault{std::string(NoPicture)};
+        return picture.mayBeMovie ? SetMovie(texture, origin) : Fault{std::string(NoPicture)};
     auto filled =
-        picture.image ? SetTexture(graph, picture.image, origin.load.levels) : SetPrepared(graph, picture.prepared);
-    if (filled) KeepSource(graph, origin, transColor);
+        picture.image ? SetTexture(texture, picture.image, origin.load.levels) : SetPrepared(texture, picture.prepared);
+    if (filled) KeepSource(texture, origin, keyColor);
     return filled;
 }
 
-static auto PrepareForGraphs() { return graphics.backEnd ? graphics.backEnd->preparePixels : nullptr; }
+static auto PrepareForTextures() { return graphics.backEnd ? graphics.backEnd->preparePixels : nullptr; }
 
 static Result<int> LoadNew(const Origin& origin) {
-    return AddGraph([&, transColor = loading.Applied()](int graph) {
+    return AddTexture([&, keyColor = loading.Applied()](int texture) {
         return LoadPicture(
-            {{graph}}, origin, transColor,
-            [=](const Picture& picture) { return SetFile(graph, picture, origin, transColor); }, PrepareForGraphs());
+            {{texture}}, origin, keyColor,
+            [=](const Picture& picture) { return SetFile(texture, picture, origin, keyColor); }, PrepareForTextures());
     });
 }
-Result<int> LoadGraph(std::string_view path, const PictureLoad& load) { return LoadNew({path, load}); }
-Result<int> LoadGraph(FileBytes file, const PictureLoad& load) { return LoadNew({file, load}); }
+Result<int> LoadTexture(std::string_view path, const PictureLoad& load) { return LoadNew({path, load}); }
+Result<int> LoadTexture(FileBytes file, const PictureLoad& load) { return LoadNew({file, load}); }
 
-static Result<int> LoadNewRule(const Origin& origin) {
-    const auto set = [origin](int graph, const BaseImage& image) -> Result<void> {
-        const BaseImage values = TakeChannel(image, 2);
-        const auto rule = NewImage({});
-        rule->rule = true;
-        auto filled = values ? SetPicture(graph, values, rule) : NoMemory;
-        if (filled) KeepSource(graph, origin, {});
+static Result<int> LoadNewWipe(const Origin& origin) {
+    const auto set = [origin](int texture, const Image& image) -> Result<void> {
+        const Image values = TakeChannel(image, 2);
+        const auto wipe = NewImage({});
+        wipe->wipe = true;
+        auto filled = values ? SetPicture(texture, values, wipe) : NoMemory;
+        if (filled) KeepSource(texture, origin, {});
         return filled;
     };
-    return AddGraph([&](int graph) {
-        return LoadPicture({{graph}}, origin, {}, WithImage([=](const BaseImage& image) { return set(graph, image); }));
+    return AddTexture([&](int texture) {
+        return LoadPicture({{texture}}, origin, {}, WithImage([=](const Image& image) { return set(texture, image); }));
     });
 }
-Result<int> LoadRule(std::string_view path, const PictureLoad& load) { return LoadNewRule({path, load}); }
-Result<int> LoadRule(FileBytes file, const PictureLoad& load) { return LoadNewRule({file, load}); }
+Result<int> LoadWipe(std::string_view path, const PictureLoad& load) { return LoadNewWipe({path, load}); }
+Result<int> LoadWipe(FileBytes file, const PictureLoad& load) { return LoadNewWipe({file, load}); }
 
 static int64_t CountCells(const SheetLayout& layout) {
     const int64_t all = int64_t{std::max(layout.columns, 0)} * std::max(layout.rows, 0);
@@ -411,12 +410,12 @@ static const Fault NoCells = {
     "グラフィックの分割に失敗しました。分割後の総サイズが分割元の画像よりも大きい指定になってしまっています。"};
 
 // The sheet's pixels live on in the cells.
-static Result<void> Divide(std::span<const int> graphs, const SheetLayout& layout, bool mirrored, int sheet) {
-    const std::vector<Rect> cells = FindCells(LookupHandle<Graph>(sheet)->size, layout, mirrored);
+static Result<void> Divide(std::span<const int> textures, const SheetLayout& layout, bool mirrored, int sheet) {
+    const std::vector<Rect> cells = FindCells(LookupHandle<Texture>(sheet)->size, layout, mirrored);
     if (cells.empty()) return NoCells;
     for (size_t i = 0; i < cells.size(); ++i) {
-        if (!LookupHandle<Graph>(graphs[i])) continue;  // deleted while it was loading
-        if (auto set = SetPart(graphs[i], sheet, cells[i]); !set) return set;
+        if (!LookupHandle<Texture>(textures[i])) continue;  // deleted while it was loading
+        if (auto set = SetPart(textures[i], sheet, cells[i]); !set) return set;
     }
     return {};
 }
@@ -425,19 +424,19 @@ static Result<std::vector<int>> LoadCells(const Origin& origin, const SheetLayou
     if (!count) return Fault{"A sheet without cells"};
     std::vector<int> cells;
     while (int64_t(cells.size()) < count) {
-        cells.push_back(AllocateHandle(HandleType::Graph));
+        cells.push_back(AllocateHandle(HandleType::Texture));
         if (cells.back() >= 0) continue;
         for (const int cell : cells) DeleteHandle(cell);
         return NoHandle;
     }
-    const auto divide = [=, transColor = loading.Applied()](const Picture& picture) -> Result<void> {
-        const auto sheet = AddGraph([&](int graph) { return SetFile(graph, picture, origin, transColor); });
+    const auto divide = [=, keyColor = loading.Applied()](const Picture& picture) -> Result<void> {
+        const auto sheet = AddTexture([&](int texture) { return SetFile(texture, picture, origin, keyColor); });
         if (!sheet) return sheet.Why();
         const auto divided = Divide(cells, layout, origin.load.mirrored, *sheet);
         DeleteHandle(*sheet);
         return divided;
     };
-    const auto loaded = LoadPicture({cells}, origin, loading.Applied(), divide, PrepareForGraphs());
+    const auto loaded = LoadPicture({cells}, origin, loading.Applied(), divide, PrepareForTextures());
     if (!loaded) return loaded.Why();
     return cells;
 }
@@ -448,71 +447,71 @@ Result<std::vector<int>> LoadSheet(FileBytes file, const SheetLayout& layout, co
     return LoadCells({file, load}, layout);
 }
 
-static Result<void> Reload(std::span<const int> graphs, const Origin& origin, const SheetLayout& layout = {}) {
-    const std::vector<int> handles(graphs.begin(), graphs.end());
-    const auto transColor = loading.Applied();
+static Result<void> Reload(std::span<const int> textures, const Origin& origin, const SheetLayout& layout = {}) {
+    const std::vector<int> handles(textures.begin(), textures.end());
+    const auto keyColor = loading.Applied();
     const auto write = [=](const ImageView& image) -> Result<void> {
         const Size size = {image.width, image.height};
         const std::vector<Rect> cells = FindCells(size, layout, origin.load.mirrored);
         if (cells.empty() || cells.size() != handles.size()) return NoCells;
         for (size_t i = 0; i < cells.size(); ++i) {
-            const Graph* graph = LookupHandle<Graph>(handles[i]);
-            if (!graph) return NoGraph;
-            if (graph->size != SizeOf(cells[i])) return Fault{"The picture has another size now"};
+            const Texture* texture = LookupHandle<Texture>(handles[i]);
+            if (!texture) return NoTexture;
+            if (texture->size != SizeOf(cells[i])) return Fault{"The picture has another size now"};
         }
-        const GraphImage* kept = nullptr;  // cells of one image share its source
+        const TextureImage* kept = nullptr;  // cells of one image share its source
         for (size_t i = 0; i < cells.size(); ++i) {
-            Graph& graph = *LookupHandle<Graph>(handles[i]);
-            if (auto written = graphics.backEnd->writePixels(graph, {}, image, cells[i]); !written) return written;
+            Texture& texture = *LookupHandle<Texture>(handles[i]);
+            if (auto written = graphics.backEnd->writePixels(texture, {}, image, cells[i]); !written) return written;
             // The whole image has its pixels from this picture when it lies in it.
-            const Rect whole =
-                AreaAt({cells[i].left - int(graph.corner.x), cells[i].top - int(graph.corner.y)}, graph.image->size);
-            if (std::exchange(kept, graph.image.get()) != graph.image.get() && Contains(size, whole))
-                KeepSource(handles[i], origin, transColor, {whole.left, whole.top});
+            const Rect whole = AreaAt({cells[i].left - int(texture.corner.x), cells[i].top - int(texture.corner.y)},
+                                      texture.image->size);
+            if (std::exchange(kept, texture.image.get()) != texture.image.get() && Contains(size, whole))
+                KeepSource(handles[i], origin, keyColor, {whole.left, whole.top});
         }
         return {};
     };
-    return LoadPicture({.handles = handles, .isNew = false}, origin, transColor, WithImage(write));
+    return LoadPicture({.handles = handles, .isNew = false}, origin, keyColor, WithImage(write));
 }
-Result<void> ReloadSheet(std::span<const int> graphs, std::string_view path, const SheetLayout& layout,
+Result<void> ReloadSheet(std::span<const int> textures, std::string_view path, const SheetLayout& layout,
                          const PictureLoad& load) {
-    return Reload(graphs, {path, load}, layout);
+    return Reload(textures, {path, load}, layout);
 }
-Result<void> ReloadSheet(std::span<const int> graphs, FileBytes file, const SheetLayout& layout,
+Result<void> ReloadSheet(std::span<const int> textures, FileBytes file, const SheetLayout& layout,
                          const PictureLoad& load) {
-    return Reload(graphs, {file, load}, layout);
+    return Reload(textures, {file, load}, layout);
 }
-Result<void> ReloadGraph(int graph, std::string_view path, const PictureLoad& load) {
-    return Reload({&graph, 1}, {path, load});
+Result<void> ReloadTexture(int texture, std::string_view path, const PictureLoad& load) {
+    return Reload({&texture, 1}, {path, load});
 }
-Result<void> ReloadGraph(int graph, FileBytes file, const PictureLoad& load) {
-    return Reload({&graph, 1}, {file, load});
+Result<void> ReloadTexture(int texture, FileBytes file, const PictureLoad& load) {
+    return Reload({&texture, 1}, {file, load});
 }
 
 // Handles.
 
-void ReleaseAllGraphs() {
-    DeleteHandlesOfType(HandleType::Graph, [](int graph) { return PeekHandle<Graph>(graph)->stays; });
+void ReleaseAllTextures() {
+    DeleteHandlesOfType(HandleType::Texture, [](int texture) { return PeekHandle<Texture>(texture)->stays; });
 }
 
-int GetGraphHandleCount() {
+int CountTextures() {
     int count = 0;
-    ForEachHandle<Graph>([&count](int, Graph&) { ++count; });
+    ForEachHandle<Texture>([&count](int, Texture&) { ++count; });
     return count;
 }
 
-std::optional<Size> GetGraphSize(int graph) {
-    if (graph == BackScreen || graph == FrontScreen) return graphics.screen;
-    const Graph* data = LookupHandle<Graph>(graph);
+std::optional<Size> GetTextureSize(int texture) {
+    if (texture == BackScreen || texture == FrontScreen) return graphics.screen;
+    const Texture* data = LookupHandle<Texture>(texture);
     return data && data->image ? std::optional(data->size) : std::nullopt;
 }
-std::optional<Size> GetGraphImageSize(int graph) {
-    const Graph* data = LookupHandle<Graph>(graph);
+std::optional<Size> GetTextureImageSize(int texture) {
+    const Texture* data = LookupHandle<Texture>(texture);
     return data && data->image ? std::optional(data->image->size) : std::nullopt;
 }
 
-void SetLostFlag(int graph, int* lost) {
-    Graph* data = LookupHandle<Graph>(graph);
+void SetLostFlag(int texture, int* lost) {
+    Texture* data = LookupHandle<Texture>(texture);
     if (!data) return;
     data->lost = lost;
     if (lost) *lost = 0;
@@ -531,42 +530,42 @@ static bool CutTransfer(Rect& area, Size source, Point& position, Size target) {
     return true;
 }
 
-Result<void> WriteGraph(int graph, Point at, const ImageView& image, std::optional<Rect> area) {
-    Graph* data = LookupHandle<Graph>(graph);
-    if (!data) return NoGraph;
+Result<void> WriteTexture(int texture, Point at, const ImageView& image, std::optional<Rect> area) {
+    Texture* data = LookupHandle<Texture>(texture);
+    if (!data) return NoTexture;
     Rect part = area.value_or(image.Bounds());
     if (!CutTransfer(part, {image.width, image.height}, at, data->size)) return {};
     const Settled settled(data);
     auto written = graphics.backEnd->writePixels(*data, at, image, part);
-    if (written && SizeOf(part) == data->image->size) KeepPixels(graph, image, {part.left, part.top});
+    if (written && SizeOf(part) == data->image->size) KeepPixels(texture, image, {part.left, part.top});
     return Logged(std::move(written));
 }
 
-// What pixels are read from; the draw screen has no graph.
+// What pixels are read from; the draw screen has no texture.
 struct Source {
-    Graph* graph;
+    Texture* texture;
     Rect area;
 };
-static Result<Source> FindSource(int graph, std::optional<Rect> area) {
-    const auto size = GetGraphSize(graph);
-    if (!size || !graphics.backEnd) return NoGraph;
+static Result<Source> FindSource(int texture, std::optional<Rect> area) {
+    const auto size = GetTextureSize(texture);
+    if (!size || !graphics.backEnd) return NoTexture;
     const Rect part = area.value_or(WholeOf(*size));
-    if (!Contains(*size, part)) return Fault{"The graph has no such part"};
-    return Source{LookupHandle<Graph>(graph), part};
+    if (!Contains(*size, part)) return Fault{"The texture has no such part"};
+    return Source{LookupHandle<Texture>(texture), part};
 }
 
-Result<void> CopyGraph(int source, Rect area, int target, Point at) {
+Result<void> CopyTexture(int source, Rect area, int target, Point at) {
     const auto from = FindSource(source, area);
     if (!from) return from.Why();
-    Graph* to = LookupHandle<Graph>(target);
-    if (!to) return NoGraph;
-    if (!CutTransfer(area, *GetGraphSize(source), at, to->size)) return {};
-    const Settled first(from->graph), second(to);
-    return Logged(graphics.backEnd->copyPixels(from->graph, area, *to, at));
+    Texture* to = LookupHandle<Texture>(target);
+    if (!to) return NoTexture;
+    if (!CutTransfer(area, *GetTextureSize(source), at, to->size)) return {};
+    const Settled first(from->texture), second(to);
+    return Logged(graphics.backEnd->copyPixels(from->texture, area, *to, at));
 }
 
-void FillGraph(int graph, Color color, std::optional<Rect> area) {
-    Graph* data = LookupHandle<Graph>(graph);
+void FillTexture(int texture, Color color, std::optional<Rect> area) {
+    Texture* data = LookupHandle<Texture>(texture);
     if (!data) return;
     const Rect part = area.value_or(WholeOf(data->size));
     if (!Contains(data->size, part)) return;
@@ -575,25 +574,25 @@ void FillGraph(int graph, Color color, std::optional<Rect> area) {
 }
 
 // The view serves until the next call.
-static Result<ImageView> TakePixels(int graph, std::optional<Rect> area) {
-    const auto source = FindSource(graph, area);
+static Result<ImageView> TakePixels(int texture, std::optional<Rect> area) {
+    const auto source = FindSource(texture, area);
     if (!source) return source.Why();
-    const Settled settled(source->graph);
-    return graphics.backEnd->readPixels(source->graph, source->area);
+    const Settled settled(source->texture);
+    return graphics.backEnd->readPixels(source->texture, source->area);
 }
-std::optional<ImageView> ViewPixels(int graph, std::optional<Rect> area) {
-    const auto pixels = TakePixels(graph, area);
+std::optional<ImageView> ViewPixels(int texture, std::optional<Rect> area) {
+    const auto pixels = TakePixels(texture, area);
     return pixels ? std::optional(*pixels) : std::nullopt;
 }
-std::optional<Color> GetPixel(int graph, Point at) {
-    const auto pixels = TakePixels(graph, AreaAt(at, {1, 1}));
-    return pixels ? GetPixelBaseImage(*pixels, {}) : std::nullopt;
+std::optional<Color> GetPixel(int texture, Point at) {
+    const auto pixels = TakePixels(texture, AreaAt(at, {1, 1}));
+    return pixels ? GetPixel(*pixels, {}) : std::nullopt;
 }
 
-Result<BaseImage> ReadGraph(int graph, std::optional<Rect> area) {
-    const auto pixels = TakePixels(graph, area);
+Result<Image> ReadTexture(int texture, std::optional<Rect> area) {
+    const auto pixels = TakePixels(texture, area);
     if (!pixels) return pixels.Why();
-    BaseImage image = CopyBaseImage(*pixels);
+    Image image = CloneImage(*pixels);
     if (!image) return Report(NoMemory);
     return image;
 }
@@ -601,25 +600,25 @@ Result<BaseImage> ReadGraph(int graph, std::optional<Rect> area) {
 static Result<void> Save(const Result<ImageView>& pixels, std::string_view path, const PictureFile& file) {
     if (!pixels) return pixels.Why();
     switch (file.kind) {
-        case PictureFile::Bmp: return WriteBaseImageAsBMP(path, *pixels);
-        case PictureFile::Jpeg: return WriteBaseImageAsJPEG(path, *pixels, file.quality);
-        case PictureFile::Png: return WriteBaseImageAsPNG(path, *pixels, file.compression);
-        case PictureFile::Dds: return WriteBaseImageAsDDS(path, CopyBaseImage(*pixels));
+        case PictureFile::Bmp: return WriteBMP(path, *pixels);
+        case PictureFile::Jpeg: return WriteJPEG(path, *pixels, file.quality);
+        case PictureFile::Png: return WritePNG(path, *pixels, file.compression);
+        case PictureFile::Dds: return WriteDDS(path, CloneImage(*pixels));
     }
     return {};
 }
 // With its smaller copies, and all sides of a cube.
-static Result<BaseImage> ReadSurfaces(GraphImage& image) {
+static Result<Image> ReadSurfaces(TextureImage& image) {
     const int faces = image.cube ? 6 : 1;
-    BaseImage all;
+    Image all;
     uint8_t* next = nullptr;
     for (int face = 0; face < faces; ++face)
         for (int level = 0; level < image.levels; ++level) {
             const auto surface = graphics.backEnd->readSurface(image, face, level);
             if (!surface) return surface.Why();
             if (!all) {
-                all = MakeBaseImage(surface->width, surface->height, surface->format,
-                                    GetBaseImageDataSize(*surface, image.levels) * size_t(faces));
+                all = MakeImage(surface->width, surface->height, surface->format,
+                                GetDataSize(*surface, image.levels) * size_t(faces));
                 if (!all) return NoMemory;
                 all.mipMapCount = image.levels;
                 all.cubeMap = image.cube;
@@ -632,50 +631,50 @@ static Result<BaseImage> ReadSurfaces(GraphImage& image) {
     return all;
 }
 
-Result<void> SaveGraph(int graph, std::string_view path, const PictureFile& file, std::optional<Rect> area) {
-    if (Graph* data = LookupHandle<Graph>(graph); file.kind == PictureFile::Dds && data && data->image) {
-        GraphImage& image = *data->image;
+Result<void> SaveTexture(int texture, std::string_view path, const PictureFile& file, std::optional<Rect> area) {
+    if (Texture* data = LookupHandle<Texture>(texture); file.kind == PictureFile::Dds && data && data->image) {
+        TextureImage& image = *data->image;
         const bool whole = data->size == image.size && area.value_or(WholeOf(image.size)) == WholeOf(image.size);
         if (whole && (image.levels > 1 || image.cube) && graphics.backEnd->readSurface) {
             const Settled settled(data);
             const auto all = ReadSurfaces(image);
-            return Logged(all ? WriteBaseImageAsDDS(path, *all) : all.Why(), path);
+            return Logged(all ? WriteDDS(path, *all) : all.Why(), path);
         }
     }
-    return Logged(Save(TakePixels(graph, area), path, file), path);
+    return Logged(Save(TakePixels(texture, area), path, file), path);
 }
 
-// Soft images.
+// Images behind handles.
 
-struct SoftImage {
-    static constexpr HandleType Type = HandleType::SoftImage;
-    BaseImage image;
+struct ImageRecord {
+    static constexpr HandleType Type = HandleType::Image;
+    Image image;
 };
 
-void StartSoftImages() { StartHandles<SoftImage>(8192, "SoftImage"); }
+void StartImages() { StartHandles<ImageRecord>(8192, "Image"); }
 
-Result<int> MakeSoftImage(Size size) {
-    BaseImage image = MakeBaseImage(size.width, size.height, XRGB32);
+Result<int> MakeImageHandle(Size size) {
+    Image image = MakeImage(size.width, size.height, XRGB32);
     if (!image) return Report(NoMemory);
-    const int handle = AllocateHandle(HandleType::SoftImage);
-    if (handle < 0) return Fault{"There are too many soft images"};
-    LookupHandle<SoftImage>(handle)->image = std::move(image);
+    const int handle = AllocateHandle(HandleType::Image);
+    if (handle < 0) return Fault{"There are too many images in memory"};
+    LookupHandle<ImageRecord>(handle)->image = std::move(image);
     return handle;
 }
-Result<void> CaptureToSoftImage(int softImage, Rect area) {
-    SoftImage* data = LookupHandle<SoftImage>(softImage);
-    if (!data) return NoGraph;
+Result<void> CaptureToImage(int image, Rect area) {
+    ImageRecord* data = LookupHandle<ImageRecord>(image);
+    if (!data) return NoTexture;
     const auto pixels = TakePixels(graphics.settings.screen, area);
     if (!pixels) return pixels.Why();
     if (!Contains({data->image.width, data->image.height}, pixels->Bounds()))
-        return Fault{"The soft image is smaller than the area"};
-    BltWholeBaseImage(*pixels, data->image);
+        return Fault{"The image in memory is smaller than the area"};
+    CopyImage(*pixels, data->image);
     return {};
 }
-Result<int> MakeGraphOfSoftImage(int softImage) {
-    const SoftImage* data = LookupHandle<SoftImage>(softImage);
-    return data ? MakeGraph(data->image) : NoGraph;
+Result<int> MakeTextureOfImage(int image) {
+    const ImageRecord* data = LookupHandle<ImageRecord>(image);
+    return data ? MakeTexture(data->image) : NoTexture;
 }
-void ReleaseAllSoftImages() { DeleteHandlesOfType(HandleType::SoftImage); }
+void ReleaseAllImages() { DeleteHandlesOfType(HandleType::Image); }
 
 }  // namespace library

@@ -6,37 +6,37 @@
 #include <span>
 #include <string_view>
 
-#include "sound/sound.h"
+#include "library/sound/sound.h"
 
 namespace library {
 
 enum class SampleType : uint8_t { Bits8, Bits16, Floats };
 
-struct SoftSoundFormat {
+struct MemorySoundFormat {
     int rate = 44100;  // frames a second
     int channels = 2;  // 1 or 2
     SampleType type = SampleType::Bits16;
 };
 
-Result<int> CreateSoftSound(const SoftSoundFormat& format, int64_t frames);  // silent
-Result<int> LoadSoftSound(std::span<const std::byte> file);                  // 16 bits
-Result<int> LoadSoftSound(std::string_view path);
-std::optional<SoftSoundFormat> GetSoftSoundFormat(int softSound);
-int64_t GetSoftSoundLength(int softSound);  // frames
+Result<int> MakeMemorySound(const MemorySoundFormat& format, int64_t frames);  // silent
+Result<int> LoadMemorySound(std::span<const std::byte> file);                  // 16 bits
+Result<int> LoadMemorySound(std::string_view path);
+std::optional<MemorySoundFormat> GetMemorySoundFormat(int memorySound);
+int64_t GetMemorySoundLength(int memorySound);  // frames
 
 // Samples side by side, full scale is 1, from a frame on. They answer how many frames they moved.
-int64_t ReadSoftSound(int softSound, int64_t frame, std::span<float> samples);
-int64_t WriteSoftSound(int softSound, int64_t frame, std::span<const float> samples);
+int64_t ReadMemorySound(int memorySound, int64_t frame, std::span<float> samples);
+int64_t WriteMemorySound(int memorySound, int64_t frame, std::span<const float> samples);
 
 // Between sounds of equal length and channels; the samples take the target's type.
-bool CopySoftSound(int source, int target);
+bool CopyMemorySound(int source, int target);
 
 // The whole source fills the whole target, which has the same format and another length: with its pitch moved as a
 // record's that turns faster or slower, or with its pitch kept.
-bool ResampleSoftSound(int source, int target);
-bool TimeStretchSoftSound(int source, int target);
+bool ResampleMemorySound(int source, int target);
+bool TimeStretchMemorySound(int source, int target);
 
 // A sound that plays, with the voices, pitch, length and loop that the load asks for.
-Result<int> MakeSoundFromSoftSound(int softSound, const SoundLoad& load = {});
+Result<int> MakeSound(int memorySound, const SoundLoad& load = {});
 
 }  // namespace library

@@ -1,14 +1,14 @@
-#include "sound/soft_sound.h"
+#include "library/sound/memory_sound.h"
 
 #include <algorithm>
 #include <cmath>
 #include <utility>
 
-#include "core/limits.h"
-#include "core/log.h"
-#include "core/text.h"
-#include "sound/length.h"
-#include "sound/sound_handles.h"
+#include "library/core/limits.h"
+#include "library/core/log.h"
+#include "library/core/text.h"
+#include "library/sound/length.h"
+#include "library/sound/sound_handles.h"
 
 namespace library {
 namespace {
@@ -24,7 +24,7 @@ void Set(uint8_t& to, float sample) {
 void Set(int16_t& to, float sample) { to = ToSample(sample); }
 void Set(float& to, float sample) { to = sample; }
 
-std::vector<float> ToFloats(const SoftSound& sound) {
+std::vector<float> ToFloats(const MemorySound& sound) {
     return std::visit(
         [](const auto& samples) {
             std::vector<float> floats(samples.size());
@@ -34,7 +34,7 @@ std::vector<float> ToFloats(const SoftSound& sound) {
         sound.samples);
 }
 
-void SetFloats(SoftSound& sound, std::span<const float> floats, size_t at = 0) {
+void SetFloats(MemorySound& sound, std::span<const float> floats, size_t at = 0) {
     std::visit(
         [&](auto& samples) {
             for (size_t i = 0; i < floats.size(); ++i) Set(samples[at + i], floats[i]);
@@ -42,15 +42,15 @@ void SetFloats(SoftSound& sound, std::span<const float> floats, size_t at = 0) {
         sound.samples);
 }
 
-Result<int> AddSoftSound(SoftSound&& content) {
-    const int handle = AllocateHandle(HandleType::SoftSound);
-    if (handle < 0) return Fault{"There are too many soft sounds"};  // which the log has already
-    *LookupHandle<SoftSound>(handle) = std::move(content);
+Result<int> AddMemorySound(MemorySound&& content) {
+    const int handle = AllocateHandle(HandleType::MemorySound);
+    if (handle < 0) return Fault{"There are too many sounds in memory"};  // which the log has already
+    *LookupHandle<MemorySound>(handle) = std::move(content);
     return handle;
 }
 
 // How many samples of the sound lie from a frame on, and fit.
-size_t CountShared(const SoftSound& sound, int64_t frame, size_t samples) {
+size_t CountShared(const MemorySound& sound, int64_t frame, size_t samples) {
     if (frame < 0 || frame >= sound.Frames()) return 0;
     const auto channels = size_t(sound.format.channels);
     return std::min(samples / channels, size_t(sound.Frames() - frame)) * channels;
@@ -58,10 +58,10 @@ size_t CountShared(const SoftSound& sound, int64_t frame, size_t samples) {
 
 template <class Change>
 bool ChangeInto(int source, int target, Change change) {
-    const auto* from = LookupHandle<SoftSound>(source);
-    auto* to = LookupHandle<SoftSound>(target);
+    const auto* from = LookupHandle<MemorySound>(source);
+    auto* to = LookupHandle<MemorySound>(target);
     if (!from || !to || from->Frames() == to->Frames()) return false;
-    const SoftSoundFormat &a = from->format, &b = to->format;
+    const MemorySoundFormat &a = from->format, &b = to->format;
     if (a.rate != b.rate || a.channels != b.channels || a.type != b.type) return false;
     std::vector<float> floats(to->Size());
     change(ToFloats(*from), floats, a);
@@ -69,15 +69,15 @@ bool ChangeInto(int source, int target, Change change) {
     return true;
 }
 
-void ToLength(std::span<const float> from, std::span<float> to, const SoftSoundFormat& format) {
+void ToLength(std::span<const float> from, std::span<float> to, const MemorySoundFormat& format) {
     Resample(from, to, format.channels);
 }
-void KeepPitch(std::span<const float> from, std::span<float> to, const SoftSoundFormat& format) {
+void KeepPitch(std::span<const float> from, std::span<float> to, const MemorySoundFormat& format) {
     TimeStretch(from, to, format.channels, format.rate);
 }
 
 // The same sound with so many frames, by one of the two ways.
-std::vector<float> Changed(std::vector<float> from, int64_t frames, const SoftSoundFormat& format, auto change) {
+std::vector<float> Changed(std::vector<float> from, int64_t frames, const MemorySoundFormat& format, auto change) {
     std::vector<float> to(size_t(std::max<int64_t>(frames, 1) * format.channels));
     if (to.size() == from.size()) return from;
     change(from, to, format);
@@ -86,16 +86,16 @@ std::vector<float> Changed(std::vector<float> from, int64_t frames, const SoftSo
 
 }  // namespace
 
-Result<SoftSound> DecodeSoftSound(StreamSource& stream) {
+Result<MemorySound> DecodeMemorySound(StreamSource& stream) {
     auto reader = SoundReader::Open(stream);
     if (!reader) return Fault{"ソフトサウンド用の音声ファイルのＰＣＭへの変換に失敗しました"};
     auto samples = reader->ReadAll();
     if (!samples) return Fault{"This sound is too long to be held in plain memory"};
-    return SoftSound{{reader->rate, reader->channels}, std::move(*samples)};
+    return MemorySound{{reader->rate, reader->channels}, std::move(*samples)};
 }
 
-Result<Sound> Change(const SoftSound& source, SoundLoad load) {
-    const SoftSoundFormat& format = source.format;
+Result<Sound> Change(const MemorySound& source, SoundLoad load) {
+    const MemorySoundFormat& format = source.format;
     const double length = double(source.Size()) * load.length;
     if (!(load.pitch > 0) || !(load.length > 0) || !(length <= double(limits::DecodedSamples)))
         return Fault{
@@ -117,46 +117,46 @@ Result<Sound> Change(const SoftSound& source, SoundLoad load) {
     return SoundOf(std::move(pcm), load);
 }
 
-Result<int> CreateSoftSound(const SoftSoundFormat& format, int64_t frames) {
+Result<int> MakeMemorySound(const MemorySoundFormat& format, int64_t frames) {
     const auto fail = [&] {
-        return Report({FormatText("A soft sound of %d frames at %d Hz with %d channels can't be", frames, format.rate,
-                                  format.channels)});
+        return Report({FormatText("A sound in memory of %d frames at %d Hz with %d channels can't be", frames,
+                                  format.rate, format.channels)});
     };
     if (format.rate <= 0 || format.rate > limits::SoundRate || format.channels < 1 || format.channels > 2)
         return fail();
     if (frames <= 0 || frames > limits::DecodedSamples / format.channels) return fail();
     const auto size = size_t(frames * format.channels);
     switch (format.type) {
-        case SampleType::Bits8: return AddSoftSound({format, std::vector<uint8_t>(size, 127)});
-        case SampleType::Bits16: return AddSoftSound({format, std::vector<int16_t>(size)});
-        case SampleType::Floats: return AddSoftSound({format, std::vector<float>(size)});
+        case SampleType::Bits8: return AddMemorySound({format, std::vector<uint8_t>(size, 127)});
+        case SampleType::Bits16: return AddMemorySound({format, std::vector<int16_t>(size)});
+        case SampleType::Floats: return AddMemorySound({format, std::vector<float>(size)});
     }
     return fail();
 }
 
-Result<int> LoadSoftSound(std::span<const std::byte> file) {
+Result<int> LoadMemorySound(std::span<const std::byte> file) {
     const auto bytes = std::make_shared<const std::vector<std::byte>>(file.begin(), file.end());
-    return AddHandle("", [bytes] { return DecodeSoftSound(*OpenMemoryStream(bytes)); });
+    return AddHandle("", [bytes] { return DecodeMemorySound(*OpenMemoryStream(bytes)); });
 }
-Result<int> LoadSoftSound(std::string_view path) {
-    return AddHandle(std::string(path), [path = std::string(path)]() -> Result<SoftSound> {
+Result<int> LoadMemorySound(std::string_view path) {
+    return AddHandle(std::string(path), [path = std::string(path)]() -> Result<MemorySound> {
         const auto source = OpenFileStream(path);
-        return source ? DecodeSoftSound(*source) : Fault{"There is no such file"};
+        return source ? DecodeMemorySound(*source) : Fault{"There is no such file"};
     });
 }
 
-std::optional<SoftSoundFormat> GetSoftSoundFormat(int softSound) {
-    const auto* sound = LookupHandle<SoftSound>(softSound);
+std::optional<MemorySoundFormat> GetMemorySoundFormat(int memorySound) {
+    const auto* sound = LookupHandle<MemorySound>(memorySound);
     return sound ? std::optional(sound->format) : std::nullopt;
 }
 
-int64_t GetSoftSoundLength(int softSound) {
-    const auto* sound = LookupHandle<SoftSound>(softSound);
+int64_t GetMemorySoundLength(int memorySound) {
+    const auto* sound = LookupHandle<MemorySound>(memorySound);
     return sound ? sound->Frames() : 0;
 }
 
-int64_t ReadSoftSound(int softSound, int64_t frame, std::span<float> samples) {
-    const auto* sound = LookupHandle<SoftSound>(softSound);
+int64_t ReadMemorySound(int memorySound, int64_t frame, std::span<float> samples) {
+    const auto* sound = LookupHandle<MemorySound>(memorySound);
     const size_t count = sound ? CountShared(*sound, frame, samples.size()) : 0;
     if (!count) return 0;
     const int channels = sound->format.channels;
@@ -169,17 +169,17 @@ int64_t ReadSoftSound(int softSound, int64_t frame, std::span<float> samples) {
     return int64_t(count) / channels;
 }
 
-int64_t WriteSoftSound(int softSound, int64_t frame, std::span<const float> samples) {
-    auto* sound = LookupHandle<SoftSound>(softSound);
+int64_t WriteMemorySound(int memorySound, int64_t frame, std::span<const float> samples) {
+    auto* sound = LookupHandle<MemorySound>(memorySound);
     const size_t count = sound ? CountShared(*sound, frame, samples.size()) : 0;
     if (!count) return 0;
     SetFloats(*sound, samples.first(count), size_t(frame * sound->format.channels));
     return int64_t(count) / sound->format.channels;
 }
 
-bool CopySoftSound(int source, int target) {
-    const auto* from = LookupHandle<SoftSound>(source);
-    auto* to = LookupHandle<SoftSound>(target);
+bool CopyMemorySound(int source, int target) {
+    const auto* from = LookupHandle<MemorySound>(source);
+    auto* to = LookupHandle<MemorySound>(target);
     if (!from || !to || from->Frames() != to->Frames() || from->format.channels != to->format.channels) return false;
     if (from->format.type == to->format.type)
         to->samples = from->samples;
@@ -188,12 +188,12 @@ bool CopySoftSound(int source, int target) {
     return true;
 }
 
-bool ResampleSoftSound(int source, int target) { return ChangeInto(source, target, ToLength); }
-bool TimeStretchSoftSound(int source, int target) { return ChangeInto(source, target, KeepPitch); }
+bool ResampleMemorySound(int source, int target) { return ChangeInto(source, target, ToLength); }
+bool TimeStretchMemorySound(int source, int target) { return ChangeInto(source, target, KeepPitch); }
 
-Result<int> MakeSoundFromSoftSound(int softSound, const SoundLoad& load) {
-    const auto* source = LookupHandle<SoftSound>(softSound);
-    if (!source) return Report({"There is no such soft sound"});
+Result<int> MakeSound(int memorySound, const SoundLoad& load) {
+    const auto* source = LookupHandle<MemorySound>(memorySound);
+    if (!source) return Report({"There is no such sound in memory"});
     return AddHandle("", [source = *source, load] { return Change(source, load); });
 }
 

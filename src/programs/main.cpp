@@ -1,7 +1,7 @@
-#include "app/run_game.h"
+#include "game/app/run_game.h"
 #include "icon.h"
+#include "library/window/window.h"
 #include "platform/system.h"
-#include "window/window.h"
 
 int main(int count, char** arguments) {
     platform::UseLargePages();

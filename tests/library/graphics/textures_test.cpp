@@ -1,4 +1,4 @@
-// Graphs: where their pixels come from, and what can be done with them. Each on both ways to draw.
+// Textures: where their pixels come from, and what can be done with them. Each on both ways to draw.
 #include <climits>
 #include <cstdlib>
 #include <filesystem>
@@ -7,29 +7,29 @@
 #include <numbers>
 #include <set>
 
-#include "graphics/filters.h"
-#include "graphics/hooks.h"
-#include "graphics/masks.h"
-#include "graphics/shaders.h"
 #include "graphics_test.h"
-#include "image/image_file.h"
-#include "support/support.h"
+#include "library/graphics/filters.h"
+#include "library/graphics/hooks.h"
+#include "library/graphics/masks.h"
+#include "library/graphics/shaders.h"
+#include "library/image/image_file.h"
+#include "tests/support/support.h"
 
 using namespace library;
 
 namespace {
 
-class Graphs : public testing::TestWithParam<GraphicsApiType> {
+class Textures : public testing::TestWithParam<Renderer> {
 protected:
     void SetUp() override { ASSERT_TRUE(OpenGraphics(GetParam())); }
     void TearDown() override { CloseGraphics(); }
 };
 
-INSTANTIATE_TEST_SUITE_P(, Graphs, testing::ValuesIn(AllWays), NameOfWay);
+INSTANTIATE_TEST_SUITE_P(, Textures, testing::ValuesIn(AllWays), NameOfWay);
 
 }  // namespace
 
-TEST_P(Graphs, TakeNoDamagedImageForAMovie) {
+TEST_P(Textures, TakeNoDamagedImageForAMovie) {
     static int asked;
     SetMovieHooks({.open = [](int, const MovieHooks::OpenFile&, Size&) -> platform::Result<int> {
         ++asked;
@@ -46,8 +46,8 @@ TEST_P(Graphs, TakeNoDamagedImageForAMovie) {
         SCOPED_TRACE(c.bytes);
         support::WriteText(folder / "picture", c.bytes);
         asked = 0;
-        EXPECT_EQ(LoadGraph(folder / "picture").Or(-1), -1);
-        EXPECT_EQ(LoadGraph(support::Bytes(c.bytes)).Or(-1), -1);
+        EXPECT_EQ(LoadTexture(folder / "picture").Or(-1), -1);
+        EXPECT_EQ(LoadTexture(support::Bytes(c.bytes)).Or(-1), -1);
         EXPECT_EQ(asked, c.mayBeMovie ? 2 : 0);
     }
     // Films are not read before they play.
@@ -56,7 +56,7 @@ TEST_P(Graphs, TakeNoDamagedImageForAMovie) {
         support::WriteText(folder / "film", start);
         std::filesystem::resize_file(folder / "film", uintmax_t{1100} << 20);
         asked = 0;
-        EXPECT_EQ(LoadGraph(folder / "film").Or(-1), -1);
+        EXPECT_EQ(LoadTexture(folder / "film").Or(-1), -1);
         EXPECT_EQ(asked, 1);
     }
     SetMovieHooks({});
@@ -66,16 +66,16 @@ static uint32_t Noise(int x, int y) {
     return 0xFF000100 | ((uint32_t(x * 7919 + y * 104729) * 2654435761u) >> 8 & 0xFFFFFF);
 }
 
-// The graph's pixels as they lie on the screen, which is black elsewhere.
-static BaseImage Draw(int graph) {
+// The texture's pixels as they lie on the screen, which is black elsewhere.
+static Image Draw(int texture) {
     ClearScreen();
-    DrawGraph(graph, {0, 0});
+    DrawTexture(texture, {0, 0});
     return ReadScreen();
 }
 
-TEST_P(Graphs, ShowPartsOfTheSizeThatWasAskedFor) {
+TEST_P(Textures, ShowPartsOfTheSizeThatWasAskedFor) {
     constexpr float nan = std::numeric_limits<float>::quiet_NaN(), infinity = std::numeric_limits<float>::infinity();
-    const int whole = MakeGraph(40, 30, Noise), part = MakePart(whole, {10, 10, 30, 25}).Or(-1);
+    const int whole = MakeTexture(40, 30, Noise), part = MakePart(whole, {10, 10, 30, 25}).Or(-1);
     const struct {
         RectF area;  // left, top, width, height
         int source;
@@ -88,16 +88,16 @@ TEST_P(Graphs, ShowPartsOfTheSizeThatWasAskedFor) {
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         const auto& [left, top, width, height] = c.area;
-        const auto graph = MakePart(c.source, {left, top, left + width, top + height});
-        EXPECT_EQ(bool(graph), c.size != Size{});
-        if (graph) {
-            EXPECT_EQ(GetGraphSize(*graph), c.size);
+        const auto texture = MakePart(c.source, {left, top, left + width, top + height});
+        EXPECT_EQ(bool(texture), c.size != Size{});
+        if (texture) {
+            EXPECT_EQ(GetTextureSize(*texture), c.size);
         }
     }
 }
 
-TEST_P(Graphs, AreDrawnOnInTheirOwnPart) {
-    const int whole = MakeGraph(Size{60, 50}, {.format = GraphFormat::XRGB8, .target = true}).Or(-1),
+TEST_P(Textures, AreDrawnOnInTheirOwnPart) {
+    const int whole = MakeTexture(Size{60, 50}, {.format = TextureFormat::XRGB8, .target = true}).Or(-1),
               part = MakePart(whole, {20, 10, 50, 35}).Or(-1);
     SetDrawScreen(whole);
     DrawBox({0, 0, 60, 50}, {0, 0, 200});
@@ -108,12 +108,12 @@ TEST_P(Graphs, AreDrawnOnInTheirOwnPart) {
     DrawBox({-5, -5, 8, 8}, {200, 0, 0});
     DrawBox({25, 20, 99, 99}, {0, 200, 0});
     ClearArea({0, 0, 2, 2});
-    const int capture = MakeGraph(Size{5, 5}).Or(-1);
-    EXPECT_TRUE(CopyGraph(GetDrawSettings().screen, {5, 5, 10, 10}, capture));
-    const BaseImage read = ReadScreen({30, 25});
+    const int capture = MakeTexture(Size{5, 5}).Or(-1);
+    EXPECT_TRUE(CopyTexture(GetDrawSettings().screen, {5, 5, 10, 10}, capture));
+    const Image read = ReadScreen({30, 25});
     SetDrawScreen(BackScreen);
-    const BaseImage image = Draw(whole);
-    const auto colorAt = [](const BaseImage& i, int x, int y) { return i.Row<uint32_t>(y)[x] & 0xFFFFFF; };
+    const Image image = Draw(whole);
+    const auto colorAt = [](const Image& i, int x, int y) { return i.Row<uint32_t>(y)[x] & 0xFFFFFF; };
     for (int y = 0; y < 50; ++y)
         for (int x = 0; x < 60; ++x) {
             const int u = x - 20, v = y - 10;
@@ -131,10 +131,10 @@ TEST_P(Graphs, AreDrawnOnInTheirOwnPart) {
     EXPECT_EQ(colorAt(Draw(capture), 3, 3), 0u);
 }
 
-TEST_P(Graphs, AreDrawnOnBehindAMaskThatBeginsWithTheirPart) {
+TEST_P(Textures, AreDrawnOnBehindAMaskThatBeginsWithTheirPart) {
     support::TemporaryFolder folder;
-    EXPECT_TRUE(WriteBaseImageAsBMP(folder / "mask.bmp", MakePicture(4, 4, [](int, int) { return 0xFFFFFFFF; })));
-    const int whole = MakeGraph(Size{60, 50}, {.format = GraphFormat::XRGB8, .target = true}).Or(-1),
+    EXPECT_TRUE(WriteBMP(folder / "mask.bmp", MakePicture(4, 4, [](int, int) { return 0xFFFFFFFF; })));
+    const int whole = MakeTexture(Size{60, 50}, {.format = TextureFormat::XRGB8, .target = true}).Or(-1),
               mask = LoadMask(folder / "mask.bmp").Or(-1);
     SetDrawScreen(MakePart(whole, {20, 10, 50, 35}).Or(-1));
     EXPECT_TRUE(MakeScreenMask());
@@ -142,7 +142,7 @@ TEST_P(Graphs, AreDrawnOnBehindAMaskThatBeginsWithTheirPart) {
     DrawBox({0, 0, 30, 25}, {200, 0, 0});
     DeleteScreenMask();
     SetDrawScreen(BackScreen);
-    const BaseImage image = Draw(whole);
+    const Image image = Draw(whole);
     for (int y = 0; y < 50; ++y)
         for (int x = 0; x < 60; ++x) {
             const bool drawn = x >= 20 && y >= 10 && x < 50 && y < 35 && (x >= 24 || y >= 14);
@@ -150,27 +150,27 @@ TEST_P(Graphs, AreDrawnOnBehindAMaskThatBeginsWithTheirPart) {
         }
 }
 
-TEST_P(Graphs, AreTransparentOnceTheyAreCleared) {
-    const int screen = MakeGraph(Size{20, 20}, {.target = true}).Or(-1);
-    EXPECT_EQ(screen >= 0, GetParam() != GraphicsApiType::Software) << "which has none with alpha";
+TEST_P(Textures, AreTransparentOnceTheyAreCleared) {
+    const int screen = MakeTexture(Size{20, 20}, {.target = true}).Or(-1);
+    EXPECT_EQ(screen >= 0, GetParam() != Renderer::Software) << "which has none with alpha";
     if (screen < 0) return;
     SetDrawScreen(screen);
     ClearScreen();
     SetDrawScreen(BackScreen);
     DrawBox({0, 0, 20, 20}, {10, 20, 30});
-    DrawGraph(screen, {0, 0});
+    DrawTexture(screen, {0, 0});
     EXPECT_EQ(PixelAt(5, 5), 0x0A141Eu);
 }
 
-TEST_P(Graphs, AreLoadedAsAsked) {
+TEST_P(Textures, AreLoadedAsAsked) {
     const support::TemporaryFolder folder;
     const auto write = [&](const char* name, const std::function<uint32_t(int, int)>& pixel) {
-        EXPECT_TRUE(WriteBaseImageAsBMP(folder / name, MakePicture(30, 10, pixel)));
+        EXPECT_TRUE(WriteBMP(folder / name, MakePicture(30, 10, pixel)));
     };
     write("Ship.bmp", [](int x, int) { return x < 10 ? 0xFFFF0000 : x < 20 ? 0xFF00FF00 : 0xFF0000FF; });
     write("Ship_a.bmp", [](int x, int) { return x < 10 ? 0xFF000000 : 0xFFFFFFFF; });
     const PictureLoad load = {.alphaFile = true, .mirrored = true, .levels = 0};
-    const BaseImage ship = Draw(LoadGraph(folder / "Ship.bmp", load).Or(-1));
+    const Image ship = Draw(LoadTexture(folder / "Ship.bmp", load).Or(-1));
     EXPECT_EQ(ship.Row<uint32_t>(5)[5] & 0xFFFFFF, 0x0000FFu);
     EXPECT_EQ(ship.Row<uint32_t>(5)[25] & 0xFFFFFF, 0u) << "transparent";
     const auto cells = LoadSheet(folder / "Ship.bmp", {.columns = 3}, {.mirrored = true});
@@ -179,41 +179,41 @@ TEST_P(Graphs, AreLoadedAsAsked) {
 }
 
 // Textures as other programs make them: they may stay compressed on the device, but nobody has to know.
-TEST_P(Graphs, MayComeInBlocks) {
+TEST_P(Textures, MayComeInBlocks) {
     std::vector<uint32_t> file = {0x20534444, 124, 0x1007, 16, 16};
     file.resize(32);
     file[19] = 32, file[20] = 4, file[21] = 0x31545844, file[27] = 0x1000;
     for (int block = 0; block < 16; ++block) file.insert(file.end(), {0x001FF800, 0});  // all red
-    const int graph = LoadGraph(std::as_bytes(std::span(file))).Or(-1);
-    EXPECT_EQ(Draw(graph).Row<uint32_t>(9)[9] & 0xFFFFFF, 0xFF0000u);
-    const auto pixels = ReadGraph(graph);
+    const int texture = LoadTexture(std::as_bytes(std::span(file))).Or(-1);
+    EXPECT_EQ(Draw(texture).Row<uint32_t>(9)[9] & 0xFFFFFF, 0xFF0000u);
+    const auto pixels = ReadTexture(texture);
     ASSERT_TRUE(pixels);
-    EXPECT_EQ(GetPixelBaseImage(*pixels, {3, 3}), (Color{255, 0, 0}));
-    EXPECT_TRUE(ApplyGraphFilter(graph, Invert{}));
-    EXPECT_EQ(Draw(graph).Row<uint32_t>(9)[9] & 0xFFFFFF, 0x00FFFFu);
+    EXPECT_EQ(GetPixel(*pixels, {3, 3}), (Color{255, 0, 0}));
+    EXPECT_TRUE(FilterTexture(texture, Invert{}));
+    EXPECT_EQ(Draw(texture).Row<uint32_t>(9)[9] & 0xFFFFFF, 0x00FFFFu);
 }
 
-TEST_P(Graphs, TakeTheLevelsOfTheirFile) {
-    if (GetParam() == GraphicsApiType::Software) return;
+TEST_P(Textures, TakeTheLevelsOfTheirFile) {
+    if (GetParam() == Renderer::Software) return;
     const support::TemporaryFolder folder;
-    BaseImage image = MakeBaseImage(32, 32, ARGB32, 16 * 16 * 4);
-    PaintBaseImage(image, {255, 255, 255});
+    Image image = MakeImage(32, 32, ARGB32, 16 * 16 * 4);
+    FillImage(image, {255, 255, 255});
     std::fill_n(image.Row<uint32_t>(32), 16 * 16, 0xFF0000FF);
     image.mipMapCount = 2;
-    ASSERT_TRUE(WriteBaseImageAsDDS(folder / "levels.dds", image));
-    const int graph = LoadGraph(folder / "levels.dds").Or(-1);
+    ASSERT_TRUE(WriteDDS(folder / "levels.dds", image));
+    const int texture = LoadTexture(folder / "levels.dds").Or(-1);
     ClearScreen();
-    DrawStretched(graph, {0, 0, 32, 32}, {.smooth = true});
-    DrawStretched(graph, {40, 0, 56, 16}, {.smooth = true});
+    DrawStretched(texture, {0, 0, 32, 32}, {.smooth = true});
+    DrawStretched(texture, {40, 0, 56, 16}, {.smooth = true});
     EXPECT_EQ(PixelAt(8, 8), 0xFFFFFFu);
     EXPECT_EQ(PixelAt(48, 8), 0x0000FFu);
 }
 
 // A sky keeps its sun, as far as the way to draw has room for it.
-TEST_P(Graphs, HaveTheChannelsOfTheirPicture) {
+TEST_P(Textures, HaveTheChannelsOfTheirPicture) {
     const support::TemporaryFolder folder;
-    const bool device = GetParam() != GraphicsApiType::Software;
-    SetKeyColorTransferEnabled(true);
+    const bool device = GetParam() != Renderer::Software;
+    UseKeyColor(true);
     const struct {
         int channels, bits;
         bool floats;
@@ -221,13 +221,13 @@ TEST_P(Graphs, HaveTheChannelsOfTheirPicture) {
     } cases[] = {{4, 16, true, 3}, {4, 32, true, 3}, {1, 32, true, 3}, {4, 16, false, 1}, {4, 8, false, 1}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.channels << " of " << c.bits);
-        BaseImage image = MakeBaseImage(8, 8, SetupChannelFormat(c.channels, c.bits, c.floats));
-        for (int i = 0; i < 64; ++i) SetPixelBaseImage(image, {i % 8, i / 8}, {3, .25, .002f, 1});
-        ASSERT_TRUE(WriteBaseImageAsDDS(folder / "sky.dds", image));
-        for (const int graph : {LoadGraph(folder / "sky.dds").Or(-1), MakeGraph(image).Or(-1)}) {
-            const auto pixels = ReadGraph(graph);
+        Image image = MakeImage(8, 8, SetupChannelFormat(c.channels, c.bits, c.floats));
+        for (int i = 0; i < 64; ++i) SetPixel(image, {i % 8, i / 8}, {3, .25, .002f, 1});
+        ASSERT_TRUE(WriteDDS(folder / "sky.dds", image));
+        for (const int texture : {LoadTexture(folder / "sky.dds").Or(-1), MakeTexture(image).Or(-1)}) {
+            const auto pixels = ReadTexture(texture);
             ASSERT_TRUE(pixels);
-            const ColorF color = *GetPixelBaseImageF(*pixels, {5, 5});
+            const ColorF color = *GetPixelF(*pixels, {5, 5});
             EXPECT_EQ(color.red, device ? c.red : 1);
             if (c.channels == 4) {
                 EXPECT_NEAR(color.blue, .002, device && c.bits > 8 ? 2e-5 : 2e-3);
@@ -236,54 +236,54 @@ TEST_P(Graphs, HaveTheChannelsOfTheirPicture) {
     }
 }
 
-TEST_P(Graphs, BecomeColorsOfTwoPlanes) {
+TEST_P(Textures, BecomeColorsOfTwoPlanes) {
     // Brightness 180, and colours that differ for each of four pixels.
-    const auto plane = [](int width, int height, GraphFormat format, int value) {
-        const int graph = MakeGraph(Size{width, height}, {.format = format}).Or(-1);
-        BaseImage image = MakeBaseImage(width, height, format == GraphFormat::R8 ? R8 : RG8);
+    const auto plane = [](int width, int height, TextureFormat format, int value) {
+        const int texture = MakeTexture(Size{width, height}, {.format = format}).Or(-1);
+        Image image = MakeImage(width, height, format == TextureFormat::R8 ? R8 : RG8);
         for (int y = 0; y < height; ++y)
             for (int i = 0; i < width * image.format.bytesPerPixel; ++i)
                 image.Row(y)[i] = uint8_t(value + 20 * (i % 2));
-        EXPECT_TRUE(WriteGraph(graph, {}, image));
-        return graph;
+        EXPECT_TRUE(WriteTexture(texture, {}, image));
+        return texture;
     };
-    const int luma = plane(8, 8, GraphFormat::R8, 180), chroma = plane(4, 4, GraphFormat::RG8, 128);
-    const int odd = plane(6, 8, GraphFormat::RG8, 128), target = MakeGraph(8, 8, Noise);
-    EXPECT_FALSE(ApplyGraphFilterToGraph(luma, target, YuvToRgb{}, {.second = odd}));
-    EXPECT_FALSE(ApplyGraphFilterToGraph(luma, target, Invert{}));
-    EXPECT_FALSE(ApplyGraphFilterToGraph(target, luma, Invert{}));
+    const int luma = plane(8, 8, TextureFormat::R8, 180), chroma = plane(4, 4, TextureFormat::RG8, 128);
+    const int odd = plane(6, 8, TextureFormat::RG8, 128), target = MakeTexture(8, 8, Noise);
+    EXPECT_FALSE(FilterTexture(luma, target, YuvToRgb{}, {.second = odd}));
+    EXPECT_FALSE(FilterTexture(luma, target, Invert{}));
+    EXPECT_FALSE(FilterTexture(target, luma, Invert{}));
     EXPECT_EQ(Draw(target).Row<uint32_t>(3)[3], Noise(3, 3)) << "untouched";
-    ASSERT_TRUE(ApplyGraphFilterToGraph(luma, target, YuvToRgb{.fullRange = true}, {.second = chroma}));
+    ASSERT_TRUE(FilterTexture(luma, target, YuvToRgb{.fullRange = true}, {.second = chroma}));
     const Color color = FromARGB(Draw(target).Row<uint32_t>(2)[2]);
     EXPECT_NEAR(color.red, 180 + 1.402 * 20, 2);
     EXPECT_NEAR(color.green, 180 - .714 * 20, 2);
     EXPECT_NEAR(color.blue, 180, 2);
 }
 
-TEST_P(Graphs, FilterPartsThatShareTheirPixels) {
-    const int whole = MakeGraph(60, 20, Noise);
+TEST_P(Textures, FilterPartsThatShareTheirPixels) {
+    const int whole = MakeTexture(60, 20, Noise);
     const int from = MakePart(whole, {0, 0, 40, 20}).Or(-1), to = MakePart(whole, {5, 1, 45, 20}).Or(-1);
-    ASSERT_TRUE(ApplyGraphFilterToGraph(from, to, Invert{}));
-    const BaseImage image = Draw(to);
+    ASSERT_TRUE(FilterTexture(from, to, Invert{}));
+    const Image image = Draw(to);
     for (int y = 0; y < 19; ++y)
         for (int x = 0; x < 40; ++x) ASSERT_EQ(image.Row<uint32_t>(y)[x], Noise(x, y) ^ 0xFFFFFF) << x << ", " << y;
 }
 
-TEST_P(Graphs, HaveOneWhiteWhateverTheirSize) {
+TEST_P(Textures, HaveOneWhiteWhateverTheirSize) {
     uint32_t white = 0;
     for (const Size size : {Size{8, 8}, {100, 90}, {600, 600}}) {
-        BaseImage image = MakeBaseImage(size.width, size.height, R5G6B5);
+        Image image = MakeImage(size.width, size.height, R5G6B5);
         for (int y = 0; y < size.height; ++y) std::fill_n(image.Row<uint16_t>(y), size.width, uint16_t(0xFFFF));
-        const uint32_t pixel = Draw(MakeGraph(image).Or(-1)).Row<uint32_t>(4)[4];
+        const uint32_t pixel = Draw(MakeTexture(image).Or(-1)).Row<uint32_t>(4)[4];
         if (!white) white = pixel;
         EXPECT_EQ(pixel, white) << size.width;
     }
     EXPECT_EQ(white, 0xFFF8FCF8);
 }
 
-TEST_P(Graphs, AreCutFromASheetAsFarAsTheyAreWanted) {
+TEST_P(Textures, AreCutFromASheetAsFarAsTheyAreWanted) {
     support::TemporaryFolder folder;
-    EXPECT_TRUE(WriteBaseImageAsBMP(folder / "sheet.bmp", MakePicture(30, 20, Noise)));
+    EXPECT_TRUE(WriteBMP(folder / "sheet.bmp", MakePicture(30, 20, Noise)));
     const std::string file = support::ReadText(folder / "sheet.bmp");
     const struct {
         SheetLayout layout;
@@ -293,18 +293,18 @@ TEST_P(Graphs, AreCutFromASheetAsFarAsTheyAreWanted) {
                  {{99, 1, {}, 1}, 0},      {{2, 2, {INT_MAX, 1}}, 0}};
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
-        const auto graphs = LoadSheet(support::Bytes(file), c.layout);
-        EXPECT_EQ(graphs ? int(graphs->size()) : 0, c.made);
-        for (const int graph : graphs ? *graphs : std::vector<int>()) DeleteHandle(graph);
-        EXPECT_EQ(GetGraphHandleCount(), 0);
+        const auto textures = LoadSheet(support::Bytes(file), c.layout);
+        EXPECT_EQ(textures ? int(textures->size()) : 0, c.made);
+        for (const int texture : textures ? *textures : std::vector<int>()) DeleteHandle(texture);
+        EXPECT_EQ(CountTextures(), 0);
     }
 }
 
-TEST_P(Graphs, GetTheNewPixelsOfTheirSheet) {
+TEST_P(Textures, GetTheNewPixelsOfTheirSheet) {
     const auto encode = [](int width, int height, int shift) {
         support::TemporaryFolder folder;
-        EXPECT_TRUE(WriteBaseImageAsBMP(folder / "sheet.bmp",
-                                        MakePicture(width, height, [=](int x, int y) { return Noise(x + shift, y); })));
+        EXPECT_TRUE(WriteBMP(folder / "sheet.bmp",
+                             MakePicture(width, height, [=](int x, int y) { return Noise(x + shift, y); })));
         return support::ReadText(folder / "sheet.bmp");
     };
     const std::string first = encode(30, 20, 0), second = encode(30, 20, 50), larger = encode(36, 20, 90);
@@ -328,27 +328,28 @@ TEST_P(Graphs, GetTheNewPixelsOfTheirSheet) {
     EXPECT_EQ(GetPixel((*cells)[0], {}), FromARGB(Noise(50, 0))) << "untouched";
 }
 
-TEST_P(Graphs, AreFilledAndReadPixelByPixel) {
+TEST_P(Textures, AreFilledAndReadPixelByPixel) {
     const Color faint = {10, 200, 30, 100}, clear = {0, 0, 0, 0};
-    const int small = MakeGraph(20, 10, Noise), large = MakeGraph(600, 530, Noise), wide = MakeGraph(20000, 3, Noise);
-    const int screen = MakeGraph(Size{20, 10}, {.format = GraphFormat::XRGB8, .target = true}).Or(-1);
-    const int fresh = MakeGraph(Size{20, 10}).Or(-1), part = MakePart(small, {5, 5, 15, 10}).Or(-1);
+    const int small = MakeTexture(20, 10, Noise), large = MakeTexture(600, 530, Noise),
+              wide = MakeTexture(20000, 3, Noise);
+    const int screen = MakeTexture(Size{20, 10}, {.format = TextureFormat::XRGB8, .target = true}).Or(-1);
+    const int fresh = MakeTexture(Size{20, 10}).Or(-1), part = MakePart(small, {5, 5, 15, 10}).Or(-1);
     SetDrawArea({0, 0, 1, 1});
     const DrawSettings before = GetDrawSettings();
-    for (const int graph : {small, large, wide, fresh}) {
-        SCOPED_TRACE(graph == small ? "small" : graph == large ? "large" : graph == wide ? "wide" : "fresh");
-        FillGraph(graph, faint, Rect{2, 1, 7, 3});
-        FillGraph(graph, clear, Rect{3, 1, 4, 2});
-        FillGraph(graph, clear, Rect{19, 0, 20001, 1});  // not inside
-        EXPECT_EQ(GetPixel(graph, {6, 2}), faint);
-        EXPECT_EQ(GetPixel(graph, {3, 1}), clear);
-        EXPECT_EQ(GetPixel(graph, {7, 2}), graph == fresh ? clear : FromARGB(Noise(7, 2)));
-        EXPECT_EQ(GetPixel(graph, {19, 0}), graph == fresh ? clear : FromARGB(Noise(19, 0)));
+    for (const int texture : {small, large, wide, fresh}) {
+        SCOPED_TRACE(texture == small ? "small" : texture == large ? "large" : texture == wide ? "wide" : "fresh");
+        FillTexture(texture, faint, Rect{2, 1, 7, 3});
+        FillTexture(texture, clear, Rect{3, 1, 4, 2});
+        FillTexture(texture, clear, Rect{19, 0, 20001, 1});  // not inside
+        EXPECT_EQ(GetPixel(texture, {6, 2}), faint);
+        EXPECT_EQ(GetPixel(texture, {3, 1}), clear);
+        EXPECT_EQ(GetPixel(texture, {7, 2}), texture == fresh ? clear : FromARGB(Noise(7, 2)));
+        EXPECT_EQ(GetPixel(texture, {19, 0}), texture == fresh ? clear : FromARGB(Noise(19, 0)));
     }
-    FillGraph(part, faint);
+    FillTexture(part, faint);
     EXPECT_EQ(GetPixel(small, {14, 9}), faint);
     EXPECT_EQ(GetPixel(small, {15, 9}), FromARGB(Noise(15, 9)));
-    FillGraph(screen, faint);
+    FillTexture(screen, faint);
     EXPECT_EQ(GetPixel(screen, {19, 9}), (Color{10, 200, 30, 255}));
     EXPECT_EQ(GetPixel(screen, {20, 9}), std::nullopt);
     EXPECT_EQ(GetPixel(BackScreen, {0, 0}), (Color{0, 0, 0, 255}));
@@ -359,30 +360,30 @@ TEST_P(Graphs, AreFilledAndReadPixelByPixel) {
     EXPECT_FALSE(ViewPixels(small, Rect{0, 0, 21, 1}));
     // Small pictures lie side by side on the device: smooth draws find the new colour at their sides.
     SetDrawArea({0, 0, Width, Height});
-    FillGraph(small, {10, 200, 30});
+    FillTexture(small, {10, 200, 30});
     DrawStretched(small, {0, 0, 80, 40}, {.smooth = true});
     EXPECT_EQ(PixelAt(0, 0), 0x0AC81Eu);
     EXPECT_EQ(PixelAt(79, 39), 0x0AC81Eu);
 }
 
-TEST_P(Graphs, TakeTheirAlphaFromASecondImage) {
-    const BaseImage colors = MakePicture(10, 10, Noise),
-                    alpha = MakePicture(10, 10, [](int x, int) { return 0xFF000000 | uint32_t(x * 20) << 16 | 99; });
-    const int graph = MakeGraph(colors, {}, &alpha).Or(-1);
-    EXPECT_EQ(GetPixel(graph, {7, 3}), FromARGB((Noise(7, 3) & 0xFFFFFF) | 140u << 24));
-    const BaseImage other = MakePicture(10, 9, Noise);
-    EXPECT_FALSE(MakeGraph(colors, {}, &other));
+TEST_P(Textures, TakeTheirAlphaFromASecondImage) {
+    const Image colors = MakePicture(10, 10, Noise),
+                alpha = MakePicture(10, 10, [](int x, int) { return 0xFF000000 | uint32_t(x * 20) << 16 | 99; });
+    const int texture = MakeTexture(colors, {}, &alpha).Or(-1);
+    EXPECT_EQ(GetPixel(texture, {7, 3}), FromARGB((Noise(7, 3) & 0xFFFFFF) | 140u << 24));
+    const Image other = MakePicture(10, 9, Noise);
+    EXPECT_FALSE(MakeTexture(colors, {}, &other));
 }
 
-TEST_P(Graphs, AreSavedWithTheirSmallerCopies) {
+TEST_P(Textures, AreSavedWithTheirSmallerCopies) {
     support::TemporaryFolder folder;
     const std::string path = folder / "picture.dds";
-    const int graph = MakeGraph(MakePicture(20, 12, Noise), {.levels = 3}, nullptr).Or(-1);
-    ASSERT_TRUE(SaveGraph(graph, path, {.kind = PictureFile::Dds}));
-    const auto read = LoadBaseImage(path);
+    const int texture = MakeTexture(MakePicture(20, 12, Noise), {.levels = 3}, nullptr).Or(-1);
+    ASSERT_TRUE(SaveTexture(texture, path, {.kind = PictureFile::Dds}));
+    const auto read = LoadImage(path);
     ASSERT_TRUE(read);
     EXPECT_EQ(read->Row<uint32_t>(7)[13], Noise(13, 7));
-    if (GetParam() == GraphicsApiType::Software) return;  // it draws from one size only
+    if (GetParam() == Renderer::Software) return;  // it draws from one size only
     EXPECT_EQ(read->mipMapCount, 3);
     const auto* second = reinterpret_cast<const uint32_t*>(read->pixels + 20 * 12 * 4);
     const auto third = reinterpret_cast<const uint32_t*>(second + 10 * 6);
@@ -397,17 +398,17 @@ TEST_P(Graphs, AreSavedWithTheirSmallerCopies) {
     if (std::system("command -v convert >/dev/null") == 0) {  // another program reads it, too
         const std::string png = folder / "read.png";
         EXPECT_EQ(std::system(("convert " + path + " " + png).c_str()), 0);
-        const auto converted = LoadBaseImage(png);
+        const auto converted = LoadImage(png);
         ASSERT_TRUE(converted);
-        EXPECT_EQ(GetPixelBaseImage(*converted, {13, 7}), FromARGB(Noise(13, 7)));
+        EXPECT_EQ(GetPixel(*converted, {13, 7}), FromARGB(Noise(13, 7)));
     }
 }
 
-TEST_P(Graphs, AreSavedWithAllSidesOfACube) {
-    if (GetParam() == GraphicsApiType::Software) return;  // it has none
+TEST_P(Textures, AreSavedWithAllSidesOfACube) {
+    if (GetParam() == Renderer::Software) return;  // it has none
     support::TemporaryFolder folder;
     const std::string path = folder / "cube.dds", png = folder / "side.png";
-    const int cube = MakeGraph(Size{8, 8}, {.cube = true, .levels = 2}).Or(-1);
+    const int cube = MakeTexture(Size{8, 8}, {.cube = true, .levels = 2}).Or(-1);
     const auto colorOf = [](int side) { return Color{uint8_t(side * 40), 100, uint8_t(255 - side * 40)}; };
     {
         const DrawOn before(BackScreen);
@@ -416,8 +417,8 @@ TEST_P(Graphs, AreSavedWithAllSidesOfACube) {
             DrawBox({0, 0, 8, 8}, colorOf(side));
         }
     }
-    ASSERT_TRUE(SaveGraph(cube, path, {.kind = PictureFile::Dds}));
-    const auto sides = LoadBaseImage(path);
+    ASSERT_TRUE(SaveTexture(cube, path, {.kind = PictureFile::Dds}));
+    const auto sides = LoadImage(path);
     ASSERT_TRUE(sides);
     EXPECT_TRUE(sides->cubeMap);
     EXPECT_EQ(sides->mipMapCount, 2);
@@ -429,33 +430,33 @@ TEST_P(Graphs, AreSavedWithAllSidesOfACube) {
         EXPECT_EQ(pixels[64 + 15], ToARGB(colorOf(side))) << "the smaller copy";
         if (!hasConverter) continue;
         EXPECT_EQ(std::system(("convert '" + path + "[" + std::to_string(side) + "]' " + png).c_str()), 0);
-        const auto converted = LoadBaseImage(png);
+        const auto converted = LoadImage(png);
         ASSERT_TRUE(converted);
-        EXPECT_EQ(GetPixelBaseImage(*converted, {5, 5}), colorOf(side));
+        EXPECT_EQ(GetPixel(*converted, {5, 5}), colorOf(side));
     }
 }
 
-TEST_P(Graphs, AreCapturedWhereThereIsRoom) {
+TEST_P(Textures, AreCapturedWhereThereIsRoom) {
     DrawBox({0, 0, 40, 40}, {200, 0, 0});
-    const int image = MakeSoftImage({20, 10}).Or(-1);
-    EXPECT_TRUE(CaptureToSoftImage(image, {5, 5, 25, 15}));
+    const int image = MakeImageHandle({20, 10}).Or(-1);
+    EXPECT_TRUE(CaptureToImage(image, {5, 5, 25, 15}));
     DrawBox({0, 0, 40, 40}, {0, 0, 200});
     for (const Rect& area : {Rect{0, 0, 21, 10}, {0, 0, 20, 11}, {-1, 0, 5, 5}, {5, 5, 5, 9}})
-        EXPECT_FALSE(CaptureToSoftImage(image, area));
-    EXPECT_EQ(GetPixel(MakeGraphOfSoftImage(image).Or(-1), {0, 0}), (Color{200, 0, 0}));
+        EXPECT_FALSE(CaptureToImage(image, area));
+    EXPECT_EQ(GetPixel(MakeTextureOfImage(image).Or(-1), {0, 0}), (Color{200, 0, 0}));
 }
 
-TEST_P(Graphs, TellWhenTheyCannotBeSaved) {
-    const int graph = MakeGraph(100, 100, Noise), levels = MakeGraph(Size{100, 100}, {.levels = 0}).Or(-1);
+TEST_P(Textures, TellWhenTheyCannotBeSaved) {
+    const int texture = MakeTexture(100, 100, Noise), levels = MakeTexture(Size{100, 100}, {.levels = 0}).Or(-1);
     for (const auto kind : {PictureFile::Bmp, PictureFile::Jpeg, PictureFile::Png, PictureFile::Dds})
-        for (const int each : {graph, levels})
-            EXPECT_FALSE(SaveGraph(each, "/dev/full", {.kind = kind}))
+        for (const int each : {texture, levels})
+            EXPECT_FALSE(SaveTexture(each, "/dev/full", {.kind = kind}))
                 << int(kind) << (each == levels ? ", levels" : "");
 }
 
-TEST_P(Graphs, ShowEachPixelOnceWhenTurnedByQuarters) {
+TEST_P(Textures, ShowEachPixelOnceWhenTurnedByQuarters) {
     for (const Size size : {Size{8, 6}, {7, 5}, {8, 5}, {7, 6}}) {
-        const int graph = MakeGraph(size.width, size.height, Noise);
+        const int texture = MakeTexture(size.width, size.height, Noise);
         for (int quarter = 0; quarter < 8; ++quarter)
             for (const PointF centre : {PointF{40, 40}, {40.5f, 40.5f}, {40.5f, 40}, {40.25f, 40.75f}})
                 for (const bool exact : {true, false}) {
@@ -464,12 +465,12 @@ TEST_P(Graphs, ShowEachPixelOnceWhenTurnedByQuarters) {
                     ClearScreen();
                     const double angle = (quarter - 4) * std::numbers::pi / 2;
                     if (exact)
-                        DrawTurned(graph, {.at = {centre.x, centre.y}, .angle = angle});
+                        DrawTurned(texture, {.at = {centre.x, centre.y}, .angle = angle});
                     else
                         DrawTurned(
-                            graph,
+                            texture,
                             {.at = centre, .angle = angle, .pivot = PointF{size.width / 2.f, size.height / 2.f}});
-                    const BaseImage image = ReadScreen();
+                    const Image image = ReadScreen();
                     std::set<uint32_t> colors;
                     int count = 0;
                     for (int y = 0; y < Height; ++y)
@@ -482,19 +483,19 @@ TEST_P(Graphs, ShowEachPixelOnceWhenTurnedByQuarters) {
     }
 }
 
-// A gradient from the left to the right, as a rule image or as the alpha of an ordinary graph.
-static int MakeRule(int width, int height, bool ordinary) {
-    const BaseImage image = MakePicture(width, height, [=](int x, int) {
+// A gradient from the left to the right, as a wipe image or as the alpha of an ordinary texture.
+static int MakeWipe(int width, int height, bool ordinary) {
+    const Image image = MakePicture(width, height, [=](int x, int) {
         const uint32_t value = uint32_t(x * 255 / (width - 1));
         return ordinary ? value << 24 | 0x102030 : 0xFF000000 | value * 0x010101;
     });
-    if (ordinary) return MakeGraph(image).Or(-1);
+    if (ordinary) return MakeTexture(image).Or(-1);
     support::TemporaryFolder folder;
-    EXPECT_TRUE(WriteBaseImageAsBMP(folder / "rule.bmp", image));
-    return LoadRule(folder / "rule.bmp").Or(-1);
+    EXPECT_TRUE(WriteBMP(folder / "wipe.bmp", image));
+    return LoadWipe(folder / "wipe.bmp").Or(-1);
 }
 
-static void ExpectEqual(const BaseImage& a, const BaseImage& b, int steps = 0) {
+static void ExpectEqual(const Image& a, const Image& b, int steps = 0) {
     for (int y = 0; y < a.height; ++y)
         for (int x = 0; x < a.width; ++x)
             for (const int shift : {0, 8, 16})
@@ -502,71 +503,71 @@ static void ExpectEqual(const BaseImage& a, const BaseImage& b, int steps = 0) {
                     << x << ", " << y;
 }
 
-TEST_P(Graphs, LieUnderOneRuleImageAlsoInParts) {
-    const int graph = MakeGraph(40, 24, Noise);
-    const auto draw = [&](int rule, const std::function<void()>& draws) {
+TEST_P(Textures, LieUnderOneWipeAlsoInParts) {
+    const int texture = MakeTexture(40, 24, Noise);
+    const auto draw = [&](int wipe, const std::function<void()>& draws) {
         ClearScreen();
-        SetRule({rule, 128, 64});
+        SetSecondPicture({wipe, 128, 64});
         draws();
-        SetRule();
+        SetSecondPicture();
         return ReadScreen();
     };
-    const int rule = MakeRule(40, 24, false);
-    const BaseImage plain = draw(rule, [&] { DrawGraph(graph, {10, 10}); });
+    const int wipe = MakeWipe(40, 24, false);
+    const Image plain = draw(wipe, [&] { DrawTexture(texture, {10, 10}); });
     EXPECT_NE(plain.Row<uint32_t>(20)[12], plain.Row<uint32_t>(20)[47]);
-    ExpectEqual(draw(MakeRule(40, 24, true), [&] { DrawGraph(graph, {10, 10}); }), plain);
-    ExpectEqual(draw(rule,
+    ExpectEqual(draw(MakeWipe(40, 24, true), [&] { DrawTexture(texture, {10, 10}); }), plain);
+    ExpectEqual(draw(wipe,
                      [&] {
-                         DrawPart(graph, {0, 0, 15, 24}, {10, 10});
-                         DrawPart(graph, {15, 0, 25, 24}, {25, 10});
-                         DrawPartStretched(graph, {25, 0, 35, 24}, {35, 10, 45, 34});
-                         DrawPartStretched(graph, {35, 0, 40, 24}, {45, 10, 50, 34});
+                         DrawPart(texture, {0, 0, 15, 24}, {10, 10});
+                         DrawPart(texture, {15, 0, 25, 24}, {25, 10});
+                         DrawPartStretched(texture, {25, 0, 35, 24}, {35, 10, 45, 34});
+                         DrawPartStretched(texture, {35, 0, 40, 24}, {45, 10, 50, 34});
                      }),
                 plain);
-    const BaseImage mirrored = draw(rule, [&] { DrawPart(graph, {0, 0, 40, 24}, {10, 10}, {}, {.x = true}); });
+    const Image mirrored = draw(wipe, [&] { DrawPart(texture, {0, 0, 40, 24}, {10, 10}, {}, {.x = true}); });
     EXPECT_EQ(mirrored.Row<uint32_t>(20)[10], plain.Row<uint32_t>(20)[49]);
-    ExpectEqual(draw(rule,
+    ExpectEqual(draw(wipe,
                      [&] {
-                         DrawPart(graph, {0, 0, 15, 24}, {35, 10}, {}, {.x = true});
-                         DrawPart(graph, {15, 0, 40, 24}, {10, 10}, {}, {.x = true});
+                         DrawPart(texture, {0, 0, 15, 24}, {35, 10}, {}, {.x = true});
+                         DrawPart(texture, {15, 0, 40, 24}, {10, 10}, {}, {.x = true});
                      }),
                 mirrored);
 }
 
-TEST_P(Graphs, ShowManyPartsAtOnceAsOneByOne) {
-    const int graph = MakeGraph(40, 24, Noise);
-    const GraphPart parts[] = {
+TEST_P(Textures, ShowManyPartsAtOnceAsOneByOne) {
+    const int texture = MakeTexture(40, 24, Noise);
+    const TexturePart parts[] = {
         {{0, 0, 15, 24}, {10, 10}}, {{15, 4, 60, 30}, {25, 14}}, {{-5, 0, 5, 5}, {60, 60}}, {{50, 0, 60, 5}, {0, 0}}};
     ClearScreen();
-    for (const auto& [part, at] : parts) DrawPart(graph, part, at);
-    const BaseImage each = ReadScreen();
+    for (const auto& [part, at] : parts) DrawPart(texture, part, at);
+    const Image each = ReadScreen();
     EXPECT_EQ(each.Row<uint32_t>(20)[30], Noise(20, 10));
     ClearScreen();
-    DrawParts(graph, parts);
+    DrawParts(texture, parts);
     ExpectEqual(ReadScreen(), each);
 }
 
-TEST_P(Graphs, AreCoveredByTheMaskHoweverFarTheyReach) {
-    const int graph = MakeGraph(40, 24, Noise);
+TEST_P(Textures, AreCoveredByTheMaskHoweverFarTheyReach) {
+    const int texture = MakeTexture(40, 24, Noise);
     EXPECT_TRUE(MakeScreenMask());
     FillScreenMask(true);
     constexpr int far = 2000000000;
-    DrawStretched(graph, {-far, -far, far, far});
+    DrawStretched(texture, {-far, -far, far, far});
     DrawBox({-far, -far, far, far}, {255, 0, 0});
     DrawFrame({-far, 5, far, far}, {255, 0, 0});
     DrawLine({-far, -far}, {far, far}, {255, 0, 0});
     DrawLine({-far, 3}, {far, 3}, {255, 0, 0}, {}, 5);
     DrawTriangleFrame({{{-far, -far}, {far, -far}, {0, far}}}, {255, 0, 0});
-    DrawTurned(graph, {.at = {50, 50}, .angle = .5, .scale = {1e8, 1e8}});
+    DrawTurned(texture, {.at = {50, 50}, .angle = .5, .scale = {1e8, 1e8}});
     DeleteScreenMask();
-    const BaseImage screen = ReadScreen();
+    const Image screen = ReadScreen();
     for (int y = 0; y < Height; ++y)
         for (int x = 0; x < Width; ++x) ASSERT_EQ(screen.Row<uint32_t>(y)[x] & 0xFFFFFF, 0u) << x << ", " << y;
 }
 
-TEST_P(Graphs, AreCoveredOnScreensLargerThanTheWindow) {
+TEST_P(Textures, AreCoveredOnScreensLargerThanTheWindow) {
     constexpr Size large = {Width + 40, Height + 30};
-    SetDrawScreen(MakeGraph(large, {.format = GraphFormat::XRGB8, .target = true}).Or(-1));
+    SetDrawScreen(MakeTexture(large, {.format = TextureFormat::XRGB8, .target = true}).Or(-1));
     EXPECT_TRUE(MakeScreenMask());
     FillScreenMask(true);
     DrawBox({0, 0, large.width, large.height}, {255, 0, 0});
@@ -574,8 +575,8 @@ TEST_P(Graphs, AreCoveredOnScreensLargerThanTheWindow) {
     EXPECT_EQ(ReadScreen(large).Row<uint32_t>(large.height - 1)[large.width - 1] & 0xFFFFFF, 0u);
 }
 
-TEST_P(Graphs, AreThereAtAnySize) {
-    const int graph = MakeGraph(4, 4, [](int, int) { return 0xFF123456; });
+TEST_P(Textures, AreThereAtAnySize) {
+    const int texture = MakeTexture(4, 4, [](int, int) { return 0xFF123456; });
     constexpr float far = 5e9f, none = std::numeric_limits<float>::quiet_NaN();
     constexpr int end = std::numeric_limits<int>::max();
     const struct {
@@ -585,12 +586,12 @@ TEST_P(Graphs, AreThereAtAnySize) {
     } cases[] = {
         {"stretched",
          [&] {
-             DrawStretched(graph, {-far, -far, far, far});
+             DrawStretched(texture, {-far, -far, far, far});
          },
          true},
         {"quad",
          [&] {
-             DrawQuad(graph, {{{-far, -far}, {far, -far}, {far, far}, {-far, far}}});
+             DrawQuad(texture, {{{-far, -far}, {far, -far}, {far, far}, {-far, far}}});
          },
          true},
         {"triangle",
@@ -600,22 +601,22 @@ TEST_P(Graphs, AreThereAtAnySize) {
          true},
         {"no place",
          [&] {
-             DrawGraph(graph, {none, 0});
+             DrawTexture(texture, {none, 0});
          },
          false},
         {"no side",
          [&] {
-             DrawStretched(graph, {none, 0, far, far});
+             DrawStretched(texture, {none, 0, far, far});
          },
          false},
         {"no corner",
          [&] {
-             DrawQuad(graph, {{{0, 0}, {far, 0}, {none, far}, {0, far}}});
+             DrawQuad(texture, {{{0, 0}, {far, 0}, {none, far}, {0, far}}});
          },
          false},
         {"no middle",
          [&] {
-             DrawTurned(graph, {.at = {0, none}, .angle = 1, .scale = {99, 99}});
+             DrawTurned(texture, {.at = {0, none}, .angle = 1, .scale = {99, 99}});
          },
          false},
     };
@@ -627,46 +628,47 @@ TEST_P(Graphs, AreThereAtAnySize) {
     }
 }
 
-TEST_P(Graphs, AreNotSeenBeforeTheirWipeBegins) {
-    const int graph = MakeGraph(20, 20, Noise), rule = MakeGraph(Width, Height, Noise);
+TEST_P(Textures, AreNotSeenBeforeTheirWipeBegins) {
+    const int texture = MakeTexture(20, 20, Noise), wipe = MakeTexture(Width, Height, Noise);
     for (int blend = 0; blend < 32; ++blend)
         for (const bool onScreen : {false, true}) {
             DrawBox({0, 0, 20, 20}, {1, 2, 3});
-            SetRule({.graph = rule, .border = 255, .range = 64, .onScreen = onScreen});
-            DrawGraph(graph, {}, {.blend = Blend(blend)});
-            SetRule();
+            SetSecondPicture({.texture = wipe, .border = 255, .range = 64, .onScreen = onScreen});
+            DrawTexture(texture, {}, {.blend = Blend(blend)});
+            SetSecondPicture();
             EXPECT_EQ(PixelAt(10, 10), 0x010203u) << "blend " << blend << (onScreen ? ", on the screen" : "");
         }
 }
 
-TEST_P(Graphs, MayBeLargerThanTheTexturesOfTheDevice) {
-    const int graph = MakeGraph(20000, 5, Noise);
-    ASSERT_GE(graph, 0);
-    const auto expect = [](const BaseImage& image, int left) {
+TEST_P(Textures, MayBeLargerThanTheTexturesOfTheDevice) {
+    const int texture = MakeTexture(20000, 5, Noise);
+    ASSERT_GE(texture, 0);
+    const auto expect = [](const Image& image, int left) {
         for (int y = 0; y < 5; ++y)
             for (int x = 0; x < Width; ++x)
                 ASSERT_EQ(image.Row<uint32_t>(y)[x], Noise(left + x, y)) << left + x << ", " << y;
     };
     for (const int left : {0, 1850, 3800, 19840}) {
         ClearScreen();
-        DrawGraph(graph, {-left, 0});
+        DrawTexture(texture, {-left, 0});
         expect(ReadScreen(), left);
-        DrawPart(graph, {left, 0, left + Width, 5}, {0, 0});
+        DrawPart(texture, {left, 0, left + Width, 5}, {0, 0});
         expect(ReadScreen(), left);
-        const int part = MakePart(graph, {left, 0, left + Width, 5}).Or(-1), copy = MakeGraph(Size{Width, 5}).Or(-1);
+        const int part = MakePart(texture, {left, 0, left + Width, 5}).Or(-1),
+                  copy = MakeTexture(Size{Width, 5}).Or(-1);
         expect(Draw(part), left);
-        EXPECT_TRUE(CopyGraph(graph, {left, 0, left + Width, 5}, copy));
+        EXPECT_TRUE(CopyTexture(texture, {left, 0, left + Width, 5}, copy));
         expect(Draw(copy), left);
     }
-    // Written across a cut, from an image, a graph and the screen.
-    const BaseImage patch = MakePicture(20, 5, [](int x, int y) { return Noise(x, y + 50); });
-    EXPECT_TRUE(WriteGraph(graph, {1910, 0}, patch));
-    EXPECT_TRUE(CopyGraph(graph, {1900, 0, 1940, 5}, graph, {5750, 0}));
+    // Written across a cut, from an image, a texture and the screen.
+    const Image patch = MakePicture(20, 5, [](int x, int y) { return Noise(x, y + 50); });
+    EXPECT_TRUE(WriteTexture(texture, {1910, 0}, patch));
+    EXPECT_TRUE(CopyTexture(texture, {1900, 0, 1940, 5}, texture, {5750, 0}));
     ClearScreen();
-    DrawGraph(graph, {-5740, 0});
-    const BaseImage seen = ReadScreen();
+    DrawTexture(texture, {-5740, 0});
+    const Image seen = ReadScreen();
     for (int x = 0; x < 40; ++x)
         EXPECT_EQ(seen.Row<uint32_t>(2)[x + 10], x < 10 || x >= 30 ? Noise(1900 + x, 2) : Noise(x - 10, 52)) << x;
-    EXPECT_EQ(MakeGraph(Size{20000, 5}, {.format = GraphFormat::XRGB8, .target = true}).Or(-1) >= 0,
-              GetParam() == GraphicsApiType::Software);
+    EXPECT_EQ(MakeTexture(Size{20000, 5}, {.format = TextureFormat::XRGB8, .target = true}).Or(-1) >= 0,
+              GetParam() == Renderer::Software);
 }

@@ -1,0 +1,79 @@
+// The ways to draw on a graphics device: OpenGL 3.3, and 2.1 for cards that know no more. They share their bodies but
+// one.
+#include <cmath>
+
+#include "library/graphics/hardware/device_images.h"
+#include "library/graphics/hardware/operations.h"
+
+namespace library {
+namespace hardware {
+
+static constexpr BackEnd Shared = {
+    .close = Close,
+    .resizeScreen = ResizeScreen,
+    .showScreen = ShowScreen,
+    .showAgain = ShowAgain,
+    .tellsOfLoss = TellsOfLoss,
+    .isLost = IsLost,
+
+    .makePixels = MakePixels,
+    .releasePixels = ReleasePixels,
+    .writePixels = WritePixels,
+    .readPixels = ReadPixels,
+    .readSurface = ReadSurface,
+    .copyPixels = CopyPixels,
+    .clear = Clear,
+    .fill = Fill,
+    .filterTexture = FilterTexture,
+
+    .setScreen = SetScreen,
+    .setArea = SetArea,
+    .setSecondPicture = SetSecondPicture,
+
+    .drawPlain = DrawPlain,
+    .drawPicture = DrawPicture,
+    .drawQuad = DrawQuad,
+    .drawTurned = DrawTurned,
+    .drawQuads = DrawQuads,
+    .drawLetters = nullptr,
+    .drawPageLetters = DrawPageLetters,
+    .drawTriangles = DrawTriangles,
+    .fillAreas = FillAreas,
+    .fillQuad = FillQuad,
+
+    .renderMesh = RenderMesh,
+    .clearDepth = ClearDepth,
+    .checkShader = CheckShader,
+    .countTargets = CountTargets,
+    .countMatrices = CountMatrices,
+
+    .setMask = SetMask,
+};
+
+// With OpenGL 2, some turned pictures lie about other middles.
+static void DrawTurnedOld(Texture& texture, Ink ink, const Turn& turn) {
+    const PointF at = turn.at;
+    if (turn.fast || ink.smooth || turn.scale.x != 1 || at.x != std::trunc(at.x) || at.y != std::trunc(at.y))
+        return DrawTurned(texture, ink, turn);
+    // Pixels fall on the screen's; a picture with an odd side turns about the middle of one.
+    const auto [width, height] = texture.size;
+    const bool oddWidth = width % 2, oddHeight = height % 2;
+    Placing placing = {at, {float(width) * .5f, float(height) * .5f}};
+    if (oddWidth || oddHeight) placing.centre = {at.x + .5f, at.y + .5f};
+    if (oddWidth != oddHeight) (oddWidth ? placing.half.y : placing.half.x) -= .5f;
+    DrawTurned(texture, ink, turn, placing);
+}
+
+template <bool old>
+static constexpr BackEnd MakeBackEnd() {
+    BackEnd table = Shared;
+    table.open = [](bool cardOnly) { return Open(old, cardOnly); };
+    if (old) table.drawTurned = DrawTurnedOld;
+    return table;
+}
+
+}  // namespace hardware
+
+constinit const BackEnd OpenGL3BackEnd = hardware::MakeBackEnd<false>(), OpenGL2BackEnd = hardware::MakeBackEnd<true>();
+
+}  // namespace library
