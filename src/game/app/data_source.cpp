@@ -16,7 +16,7 @@
 namespace varn {
 namespace {
 
-constexpr Text MadeForNewer = "このプログラムの新しいバージョン用に作られたファイルです。\r\n\r\n %s";
+constexpr Text MadeForNewer = "This file was made for a newer version of this program.\r\n\r\n %s";
 
 struct Archive {
     enum State { Missing, NoArchive, TooOld, Unknown, Readable } state = Missing;
@@ -38,15 +38,16 @@ std::string FindFaultIn(const std::string& path, const ArchiveKey& key) {
     switch (library::PackArchive::FindFault(path, key.text)) {
         case library::ArchiveFault::None: return {};
         case library::ArchiveFault::NoKey:
-            return Say(
-                "このゲームのデータを開くには鍵ファイルが必要です。見つからないか、空です。\r\n\r\n %s\r\n\r\n %s",
-                path, key.file);
+            return Say("The game's data are under a key, and the key file is missing or empty.\r\n\r\n %s\r\n\r\n %s",
+                       path, key.file);
         case library::ArchiveFault::WrongKey:
-            return Say("鍵ファイルがゲームのデータに合いません。\r\n\r\n %s\r\n\r\n %s", path, key.file);
+            return Say("The key file does not fit the game's data.\r\n\r\n %s\r\n\r\n %s", path, key.file);
         case library::ArchiveFault::NoMemory:
-            return Say("以下のゲームデータの読み込みに失敗しました。起動を中止します。\r\n\r\n %s", path);
+            return Say("The following game data could not be read. Start-up is cancelled.\r\n\r\n %s", path);
         default:
-            return Say("以下のゲームデータは破損しているか、改変されています。起動を中止します。\r\n\r\n %s", path);
+            return Say(
+                "The following game data is damaged, or somebody has changed it. Start-up is cancelled.\r\n\r\n %s",
+                path);
     }
 }
 
@@ -59,14 +60,14 @@ std::string FindFaultInside(const std::string& folder, const ArchiveKey& key) {
         if (archive.state == Archive::Unknown) return Say(MadeForNewer, path);
         if (archive.state == Archive::TooOld)
             return Say(
-                "以下の暗号化データは、古すぎるフォーマットのため\r\n読み込むことができませんでした。\r\n起動を中断し"
-                "ます。\r\n\r\n %s",
+                "The following encrypted data has a format\r\nthat is too old to be read.\r\nStart-up is "
+                "cancelled.\r\n\r\n %s",
                 path);
         if (archive.state != Archive::Readable) continue;
         if (!first.empty() && archive.kind != kind)
             return Say(
-                "以下の2つの暗号化データの種類が異なります。\r\n暗号化のバージョンが統一されていなければデータを読み込"
-                "むことはできません。\r\n起動を中断します。\r\n\r\n %s\r\n\r\n %s",
+                "The following two encrypted data files are of different kinds.\r\nThe data can only be read when all "
+                "files are encrypted with the same version.\r\nStart-up is cancelled.\r\n\r\n %s\r\n\r\n %s",
                 first, path);
         if (std::string fault = FindFaultIn(path, key); !fault.empty()) return fault;
         first = path;
@@ -97,11 +98,11 @@ std::string FindDataFault(const std::string& folder, const ArchiveKey& key) {
         case Archive::Unknown: return Say(MadeForNewer, path);
         case Archive::Missing:
             if (platform::FolderExists(folder)) return FindFaultInside(folder, key);
-            return Say("以下のゲームデータのフォルダが見つかりませんでした、起動を中止します。\r\n\r\n %s", folder);
+            return Say("The following game data folder was not found. Start-up is cancelled.\r\n\r\n %s", folder);
         default:
             return Say(
-                "以下のゲームデータが古すぎるバージョンで読み込めないか、\r\nゲームデータと認識できませんでした。起動"
-                "を中止します。\r\n\r\n %s",
+                "The following game data is too old to be read,\r\nor is no game data. Start-up is cancelled.\r\n\r\n "
+                "%s",
                 path);
     }
 }
@@ -109,19 +110,18 @@ std::string FindDataFault(const std::string& folder, const ArchiveKey& key) {
 bool ReadBasicInfo(GameData& data) {
     const std::string inData = data.folder + "BasicData/Game.dat", beside = GamePath() + "Game.dat";
     for (const std::string& path : {inData, beside}) {
-        if (library::GetFileSizeByPath(path) >= 0) return ReadOrReport(LoadBasicInfo(data, path), "エラー");
+        if (library::GetFileSizeByPath(path) >= 0) return ReadOrReport(LoadBasicInfo(data, path), "Error");
         // A game that has had settings is another one without them, and would take its own saves for somebody else's.
         for (const std::string& damaged : {path, path + ".broken"})
             if (platform::FileExists(damaged)) {
-                ReportFile(
-                    Say("ファイル読み込みエラー"),
-                    Say("ファイル %s が改竄されたか、破損している可能性があります。\nロードを中止します。", damaged));
+                ReportFile(Say("File Read Error"),
+                           Say("The file %s may have been altered or damaged.\nLoading is cancelled.", damaged));
                 return false;
             }
     }
-    ReportFile(Say("エラー"), Say("ゲームの基本情報「Game.dat」が見つかりません。標準の設定で始めます。\r\n\r\n"
-                                  "探した場所:\r\n %s\r\n %s",
-                                  inData, beside));
+    ReportFile(Say("Error"), Say("The game's settings, \"Game.dat\", were not found. It starts with those that every "
+                                 "new game has.\r\n\r\nPlaces looked at:\r\n %s\r\n %s",
+                                 inData, beside));
     data.basic = {};
     data.rules = DataRules(data.basic);
     return true;
@@ -129,7 +129,7 @@ bool ReadBasicInfo(GameData& data) {
 
 bool ReadDataFiles(GameData& data) {
     const int64_t begun = library::GetMillisecondTime();
-    if (!ReadOrReport(LoadDatabases(data)) || !ReadOrReport(LoadCommonEvents(data), "読み込み失敗")) return false;
+    if (!ReadOrReport(LoadDatabases(data)) || !ReadOrReport(LoadCommonEvents(data), "Read Failed")) return false;
     ReadOrReport(LoadTileSets(data));
     library::LogFormat("Databases, %d common events and %d tilesets read in %d ms", data.commonEvents.size(),
                        data.tileSets.size(), library::GetMillisecondTime() - begun);

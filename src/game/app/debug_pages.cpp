@@ -34,7 +34,7 @@ class Sheet {
 public:
     Sheet(const Game& game, int lineHeight)
         : width(game.run.start.screenWidth), height(game.run.start.screenHeight), lineHeight(lineHeight) {
-        library::SetDefaultFont({.face = Say("Meiryo"), .size = 11, .thickness = 5, .type = 2});
+        library::SetDefaultFont({.face = Say("MS Gothic"), .size = 11, .thickness = 5, .type = 2});
     }
     ~Sheet() { library::SetDefaultFont(font); }
     const int width, height, lineHeight;
@@ -81,8 +81,8 @@ private:
 std::string Describe(const ScriptLocation& location, std::string_view eventWord) {
     std::string text;
     if (location.event != -1) text = library::FormatText(" Map%d%s%d", location.map, eventWord, location.event);
-    if (location.commonEvent != -1) text += Say(" コモン") + std::to_string(location.commonEvent);
-    if (location.line != -1) text += " / " + std::to_string(location.line) + Say("行 ");
+    if (location.commonEvent != -1) text += Say(" Common%d", location.commonEvent);
+    if (location.line != -1) text += " / " + std::to_string(location.line) + Say("line ");
     return text;
 }
 
@@ -125,17 +125,17 @@ struct Content {
 Content ContentOf(Game& game, const PictureRecord& picture) {
     constexpr size_t longestText = 150;
     switch (picture.kind) {
-        case PictureKind::Quad: return {"自由変形:", picture.fileName};
-        case PictureKind::Window: return {"ウィンドウ:", picture.fileName};
+        case PictureKind::Quad: return {"Free Transform:", picture.fileName};
+        case PictureKind::Window: return {"Window:", picture.fileName};
         case PictureKind::Text:
-            return {"文字列:", RestoreEscapeCodes(GetPictureText(game, picture.number)).substr(0, longestText)};
-        default: return {"ファイル:", picture.fileName};
+            return {"Text:", RestoreEscapeCodes(GetPictureText(game, picture.number)).substr(0, longestText)};
+        default: return {"File:", picture.fileName};
     }
 }
 
 // Four lines high.
 void DrawPictureEntry(Game& game, Sheet& sheet, const PictureRecord& picture) {
-    constexpr varn::Text anchors[] = {"左上", "中心", "左下", "右上", "右下", "中央上", "中央下"};
+    constexpr varn::Text anchors[] = {"LU", "Center", "LD", "RU", "RD", "Center U", "Center D"};
     using enum PropertyCode;
     const auto property = [&](PropertyCode which) { return picture.GetProperty(game, which); };
     const auto [kind, name] = ContentOf(game, picture);
@@ -148,21 +148,21 @@ void DrawPictureEntry(Game& game, Sheet& sheet, const PictureRecord& picture) {
             corners[i] = {property(PropertyCode(x)), property(PropertyCode(x + 1))};
         }
         const auto& [a, b, c, d] = corners;
-        sheet.Line(Say("■ID: %d / 左上[%d,%d] 右上[%d,%d] 左下[%d,%d] 右下[%d,%d] / %s%s", picture.number, a.x, a.y,
-                       b.x, b.y, c.x, c.y, d.x, d.y, Say(kind), name));
+        sheet.Line(Say("*ID: %d / LU[%d,%d] RU[%d,%d] LD[%d,%d] RD[%d,%d] / %s%s", picture.number, a.x, a.y, b.x, b.y,
+                       c.x, c.y, d.x, d.y, Say(kind), name));
         screen.DrawQuad(corners);
     } else {
         const size_t anchor = size_t(picture.anchor);
-        sheet.Line(Say("■ID: %d / X:%d Y:%d [%s] サイズ=X:%d Y:%d / %s%s", picture.number, property(X), property(Y),
+        sheet.Line(Say("*ID: %d / X:%d Y:%d [%s] Size=X:%d Y:%d / %s%s", picture.number, property(X), property(Y),
                        anchor < std::size(anchors) ? Say(anchors[anchor]) : std::string(), property(Width),
                        property(Height), Say(kind), name));
         screen.DrawBox(picture);
     }
-    sheet.Line(Say("　不透明度:%d / 角度:%d / 拡大率 横%d％ 縦%d％ /動作フレーム:残%d(ディレイ:%d)", property(Opacity),
+    sheet.Line(Say("  Opacity:%d / Angle:%d / Zoom X%d%% Y%d%% / Frames left:%d(Delay:%d)", property(Opacity),
                    property(Angle), property(ZoomX), property(ZoomY), std::max(picture.moveLeft, 0),
                    picture.delayed.empty() ? 0 : picture.delayed[0].delay),
                Grey);
-    sheet.Line(Say("　最後に[表示]したEv 【%s】 /  最後に[移動]したEv 【%s】", Describe(picture.shownBy, " Ev"),
+    sheet.Line(Say("  Ev of the last [Show] [%s] /  Ev of the last [Move] [%s]", Describe(picture.shownBy, " Ev"),
                    Describe(picture.movedBy, " MapEv")),
                Grey);
     const int y = sheet.pen.y + 4;
@@ -172,14 +172,14 @@ void DrawPictureEntry(Game& game, Sheet& sheet, const PictureRecord& picture) {
 
 void DrawRunningScripts(Game& game, Sheet& sheet) {
     constexpr int behindHeading = 120;
-    sheet.Text(Say("[実行中並列コモン]"), Red);
+    sheet.Text(Say("[Running Parallel Common Events]"), Red);
     sheet.pen.x = behindHeading;
     for (const ParallelCommonEvent& event : game.now.scripts->parallel)
         if (event.interpreter && event.interpreter->Running())
             sheet.Cell(library::FormatText("%d(%d),", event.commonEvent, event.interpreter->Location().line));
 
     sheet.pen = {0, sheet.pen.y + 15};
-    sheet.Text(Say("[実行中イベント]"), Red);
+    sheet.Text(Say("[Running Events]"), Red);
     sheet.pen.x = behindHeading;
     const auto calls = DescribeCalls(game.now.scripts->main);
     for (size_t first = 0; first < calls.size(); first += 4) {
@@ -207,17 +207,17 @@ void DrawDebugOverlay(Game& game) {
     for (int kind = SoundManager::Music; kind <= SoundManager::Effect; ++kind)
         std::ranges::move(game.sound->LoadedNames(kind), std::back_inserter(sounds));
     for (const auto& [name, graphic] : game.images->images) sprites.push_back(name);
-    sheet.Text(Say("[デバッグデータ]　　[ピクチャ %d(画像数%d)] ｽﾌﾟﾗｲﾄ数 %d / [音声数 %d]", pictures.size(),
-                   images.size(), library::CountTextures(), sounds.size()));
+    sheet.Text(Say("[Debug Data]    [Pictures %d(Images %d)] Sprites %d / [Sounds %d]", pictures.size(), images.size(),
+                   library::CountTextures(), sounds.size()));
 
     sheet.pen = {0, 22};
     DrawRunningScripts(game, sheet);
     sheet.pen = {0, sheet.pen.y + 22};
-    DrawList(sheet, "[読込ピクチャ]", images);
+    DrawList(sheet, "[Loaded Pictures]", images);
     sheet.pen.y += sheet.lineHeight;
-    DrawList(sheet, "[読込サウンド]", sounds);
+    DrawList(sheet, "[Loaded Sounds]", sounds);
     sheet.pen = {320, 62};
-    DrawList(sheet, "[読込スプライト]", sprites);
+    DrawList(sheet, "[Loaded Sprites]", sprites);
 
     sheet.Darken(120, 300);
     sheet.pen = {0, 322};
@@ -241,10 +241,10 @@ void ShowPictureDebugPage(Game& game) {
     const auto draw = [&](int page) {
         const int first = page * perPage, end = std::min(first + perPage, count);
         sheet.Begin();
-        sheet.Line(Say("■ピクチャ詳細一覧 (上下キー・ホイールでページ切り替え / キャンセル･Ctrlで抜ける）"), Yellow);
+        sheet.Line(Say("*Picture [Up down key, wheel: switch pages / Cancel,Ctrl: Exit]"), Yellow);
         sheet.Line({});
         for (int i = first; i < end; ++i) DrawPictureEntry(game, sheet, *pictures[size_t(i)]);
-        sheet.Text(Say("■■■■  %d / %d ■■■■", end, count), Yellow);
+        sheet.Text(Say("****  %d / %d ****", end, count), Yellow);
         sheet.Bar({sheet.width - 20, 5, sheet.width - 4, sheet.height - 5}, first, end, count);
         library::PresentFrame();
     };
@@ -290,17 +290,17 @@ std::vector<PageLine> DescribeVariables(Game& game) {
     // The page must not ask the player for the clipboard.
     const auto consent = std::exchange(game.run.clipboardConsent, false);
     for (int set = 0; set < VariableStore::Sets; ++set)
-        section(set ? varn::Text() : "■通常変数-----", sys::Variables + set, [&](int i) {
-            return Say("■V%d-%.2i:%5d(%s)", set, i, number(VariableIds + 100000 * set + i),
+        section(set ? varn::Text() : "* Normal Value-----", sys::Variables + set, [&](int i) {
+            return Say("* V%d-%.2i:%5d(%s)", set, i, number(VariableIds + 100000 * set + i),
                        name(sys::Variables + set, i));
         });
-    section("■文字列変数---", sys::StringNames,
-            [&](int i) { return Say("●S%.2i:%s(%s)", i, text(TextIds + i), name(sys::StringNames, i)); });
-    section("■ｼｽﾃﾑ変数-----", sys::SystemVariableNames, [&](int i) {
-        return Say("★Sys%.2i:%5d(%s)", i, number(SystemVariableIds + i), name(sys::SystemVariableNames, i));
+    section("* String---", sys::StringNames,
+            [&](int i) { return Say("* S%.2i:%s(%s)", i, text(TextIds + i), name(sys::StringNames, i)); });
+    section("* System Value-----", sys::SystemVariableNames, [&](int i) {
+        return Say("* Sys%.2i:%5d(%s)", i, number(SystemVariableIds + i), name(sys::SystemVariableNames, i));
     });
-    section("■ｼｽﾃﾑ文字列(読み取り専用)---", sys::SystemStringNames, [&](int i) {
-        return Say("※SysS%.2i:%s(%s)", i, text(SystemTextIds + i), name(sys::SystemStringNames, i));
+    section("* System String(Read Only)---", sys::SystemStringNames, [&](int i) {
+        return Say("* SysS%.2i:%s(%s)", i, text(SystemTextIds + i), name(sys::SystemStringNames, i));
     });
     game.run.clipboardConsent = consent;
     return lines;
@@ -318,7 +318,7 @@ void ShowSystemVariablePage(Game& game) {
     const int count = int(lines.size());
     for (int first = 0; first < count;) {
         sheet.Begin();
-        if (!first) sheet.Line(Say("Ev%d CommonEv%d %d行", location.event, location.commonEvent, location.line));
+        if (!first) sheet.Line(Say("Ev%d CommonEv%d %dline", location.event, location.commonEvent, location.line));
         int next = first;
         for (; next < count && sheet.pen.x < right; ++next) {
             const auto& [text, heading] = lines[size_t(next)];

@@ -39,7 +39,7 @@ std::string_view EndOf(std::string_view text) {
 }
 
 void DrawSheet(std::string_view text, int& linesBack, int width, int height) {
-    const library::OwnedHandle font = library::MakeFont({.face = Say("Meiryo"), .size = 11, .type = 2}).Or(-1);
+    const library::OwnedHandle font = library::MakeFont({.face = Say("MS Gothic"), .size = 11, .type = 2}).Or(-1);
     const int foot = height - FootHeight;
     library::DrawBox({0, 0, width, foot}, Paper);
     const auto lines = BreakLines(EndOf(text), font, width - 2 * Margin);
@@ -59,8 +59,8 @@ void DrawSheet(std::string_view text, int& linesBack, int width, int height) {
     library::DrawBox({0, foot, width, height}, Foot);
     library::DrawBox(button, Paper);
     library::DrawFrame(button, Edge);
-    centre({0, button.top, button.left, button.bottom}, Say(" F3:デバッグウィンドウ切換"));
-    centre(button, Say("ログ保存"));
+    centre({0, button.top, button.left, button.bottom}, Say(" F3:Debug Window On/Off"));
+    centre(button, Say("Save Log"));
 }
 
 }  // namespace
@@ -73,7 +73,7 @@ void DebugWindow::Open(Game& game) {
     const size_t display = size_t(owner->State().display);
     const int right = display < displays.size() ? displays[display].area.right : inside.right + LeastRoom;
     const int left = std::min(inside.right + frame.right + 2, right - LeastRoom), top = inside.top - frame.top;
-    window = platform::Window::Open({.title = Say("デバッグウィンドウ"),
+    window = platform::Window::Open({.title = Say("Debug Window"),
                                      .width = Width,
                                      .height = Height,
                                      .place = {{left, top}},
@@ -125,9 +125,9 @@ void DebugWindow::Update(Game& game) {
 void DebugWindow::SaveLog(Game& game) {
     constexpr std::string_view name = "DebugLog.txt";
     if (const auto written = WriteTextFile(name, ReplaceAll(game.run.debugText, "\r\n", "\n")); !written)
-        return ReportFile(Say("書き込みエラー"), written.Why().text);
+        return ReportFile(Say("Write Error"), written.Why().text);
     platform::OpenWithDesktop(GamePath() + std::string(name));
-    ShowNotice(game, Say("デバッグウィンドウの内容をDebugLog.txtにセーブしました"));
+    ShowNotice(game, Say("Saved the contents of the debug window to DebugLog.txt"));
 }
 
 void ToggleDebugWindow(Game& game) {

@@ -41,14 +41,14 @@ void ResetToTitle(Game& game) {
 
 void TakeScreenshot(Game& game) {
     if (!game.run.settings.screenshots) return;
-    library::SetMainWindowTitle(Say("スクリーンショット撮影中です、しばらくお待ち下さい"));
+    library::SetMainWindowTitle(Say("Taking Screenshot. Please wait."));
     const auto now = platform::GetLocalTime();
     const std::string name = library::FormatText("ScreenShot_%d_%02d%02d_%02d_%02d_%02d.png", now.year, now.month,
                                                  now.day, now.hour, now.minute, now.second);
     if (SaveScreen({0, 0, game.run.start.screenWidth, game.run.start.screenHeight}, name))
-        ShowNotice(game, Say("スクリーンショットを撮影しました") + "\n" + name);
+        ShowNotice(game, Say("Screenshot taken") + "\n" + name);
     else
-        ShowErrorBox(Say("%sに書き込めませんでした。\r\nアクセス権限などをご確認下さい。", GamePath() + name));
+        ShowErrorBox(Say("Unable to write to %s\r\nPlease check access permissions.", GamePath() + name));
     game.run.titleBar = {};
 }
 

@@ -45,7 +45,7 @@ void LoadingScreen::Open(const LoadingPictures& pictures) {
     next = library::GetMillisecondTime();
     std::string missing;
     const auto take = [&](const LoadingPictures::Picture& picture) {
-        if (!picture.missing.empty()) missing += Say("%s が見つかりません", picture.missing) + "\n\n";
+        if (!picture.missing.empty()) missing += Say("Cannot find  %s", picture.missing) + "\n\n";
         return library::OwnedHandle(picture.image ? library::MakeTexture(*picture.image).Or(-1) : -1);
     };
     background = take(pictures.background);
@@ -95,7 +95,7 @@ void LoadingScreen::Fade(std::initializer_list<int> steps) {
 
 std::string GameWindowTitle(const BasicInfo& basic) {
     const std::string& own = basic.strings[BasicInfo::TitleTemplate];
-    return FillTitle(basic, own.empty() ? Say("<TITLE><TITLE_PLUS> 　　　　 F4:画面変更 / F8:情報変更") : own);
+    return FillTitle(basic, own.empty() ? Say("<TITLE><TITLE_PLUS>          F4:Change Display / F8:Change Info") : own);
 }
 
 void ShowStartTitle(const BasicInfo& basic, int step) {
@@ -105,9 +105,9 @@ void ShowStartTitle(const BasicInfo& basic, int step) {
         title = GameWindowTitle(basic);
     } else {
         title = basic.customTitle ? FillTitle(basic, basic.strings[BasicInfo::LoadingTemplate])
-                                  : Say("起動中です、初期化処理を行っています") + " <GUAGE>";
+                                  : Say("Starting up. Initializing.") + " <GUAGE>";
         std::string gauge;
-        for (int cell = 0; cell < cells; ++cell) gauge += Say(cell < step ? Text("■ ") : Text("□ "));
+        for (int cell = 0; cell < cells; ++cell) gauge += Say(cell < step ? Text("/") : Text("|"));
         title = ReplaceAll(title, "<GUAGE>", gauge);
     }
     library::SetMainWindowTitle(title);

@@ -26,14 +26,13 @@ void DrawReloadNotice(const Game& game) {
         Text text;
     } lines[] = {
         {150,
-         "【注意】テストプレイ時はShiftを押しながらF11で全画面化になります（【非テストプレイ時】ならF11だけで全画面化"
-         "です！）"},
-        {168, "・マップファイル"},
-        {186, "・タイルセット設定"},
-        {204, "・ユーザデータベース・システムデータベース"},
-        {222, "・コモンイベント"},
-        {249, "以上のファイルを最新版に更新しています。"},
-        {294, "※可変データベースは更新されませんのでご注意下さい。"},
+         "[Note] In Test Play, hold Shift and press F11 for full-screen. (Outside of Test Play, F11 alone is enough!)"},
+        {168, "- Map file"},
+        {186, "- Tile set settings"},
+        {204, "- User Database, System Database"},
+        {222, "- Common Events"},
+        {249, "The files above are being updated to their latest version."},
+        {294, "* Please note that the Variant Database is not updated."},
     };
     const library::FontSettings font = library::GetDefaultFont();
     const library::DrawOn whole(library::BackScreen);
@@ -52,7 +51,7 @@ void ReloadGameData(Game& game) {
         game.now.user = *data.databases[Database::User];
         game.now.system = *data.databases[Database::System];
     }
-    ReadOrReport(LoadCommonEvents(data), "読み込み失敗");
+    ReadOrReport(LoadCommonEvents(data), "Read Failed");
     ReadOrReport(LoadTileSets(data));
     ReleaseImages(game);
     ClearFontCache(game);

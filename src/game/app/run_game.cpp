@@ -45,8 +45,8 @@ void ShowStartError(std::string_view caption, std::string_view text) {
 }
 
 void TellItRuns() {
-    ShowStartError(Say("エラー"), Say("このゲームはすでに起動しています。開いているウィンドウをお探しください。"
-                                      "\r\n\r\n応答しない場合は、プログラム「varn」を終了させてください。"));
+    ShowStartError(Say("Error"), Say("This game is running already. Its window is open.\r\n\r\nIf it doesn't answer, "
+                                     "end the program \"varn\"."));
 }
 
 void LogGame(const BasicInfo& basic) {
@@ -83,10 +83,10 @@ void ApplySettings(Game& game) {
     game.run.settings = ReadSettings();
     const bool careful = game.run.settings.starting, windowed = careful || game.run.settings.windowMode != FullScreen;
     if (careful)
-        ShowStartError(Say("起動中です、初期化処理を行っています"),
-                       Say("前回の起動が途中で終わったため、今回はグラフィックカードを使わず、\r\nウィンドウで表示しま"
-                           "す。\r\n\r\n同じことが続く場合は、「Game.ini」に「SoftModeFlag=1」と書くと、\r\n次からも"
-                           "グラフィックカードを使いません。"));
+        ShowStartError(Say("Starting up. Initializing."),
+                       Say("The last start did not finish. This time the game is drawn\r\nwithout the graphics card, "
+                           "in a window.\r\n\r\nIf it happens again, the line \"SoftModeFlag=1\" in "
+                           "\"Game.ini\"\r\nkeeps it that way."));
     const bool wantsDevice = game.run.settings.oldCards;  // whatever there is
     game.run.start.softMode = careful || game.run.settings.softMode || (!wantsDevice && !platform::HasGraphicsCard());
     game.run.start.soundMask = game.run.settings.soundMask;
@@ -181,7 +181,7 @@ bool OpenWindow() {
     if (fault.code == library::AlreadyRunning)
         TellItRuns();
     else
-        ShowStartError(Say("エラー"), Say("ウィンドウを開けませんでした。\r\n\r\n%s", fault.reason));
+        ShowStartError(Say("Error"), Say("No window could be opened.\r\n\r\n%s", fault.reason));
     return false;
 }
 

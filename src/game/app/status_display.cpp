@@ -33,9 +33,9 @@ std::string TimeBar(int64_t microseconds) {
         if (i < 10)
             add("|");
         else if (i <= 25 && i % 3 == 0)
-            add(Say("■"));
+            add(Say("-"));
         else if (i > 25 && i % 5 == 0)
-            add(Say("★"));
+            add(Say("*"));
     }
     return bar;
 }
@@ -44,20 +44,21 @@ std::string AuthorTitle(const Game& game, int mostCommands) {
     constexpr const char* skips[] = {"NoSkip", "Skipx2", "Skipx3"};
     const SystemState& system = game.state.system;
     const int64_t drawTime = game.now.drawTimeUs;
-    return Say("FPS[描画%d=%I64d.%I64dms<%s>/内部%d]ﾏｳｽX%d Y%d/ｽﾌﾟﾗｲﾄ%d枚 [(%d.%dk)Ev処理]=%s", system.drawnFps,
+    return Say("FPS[Screen%d=%I64d.%I64dms<%s>/Inner%d]MouseX%d Y%d/Sprite%d [(%d.%dk)Ev time]=%s", system.drawnFps,
                drawTime / Ms, drawTime % Ms / 100, skips[system.frameSkipLevel], system.measuredFps, game.input.mouseX,
                game.input.mouseY, library::CountTextures(), mostCommands / 1000, mostCommands % 1000 / 100,
                TimeBar(*std::ranges::max_element(game.now.frameTimesUs)));
 }
 
 std::string PlayerTitle(const Game& game) {
-    constexpr Text qualities[] = {"高スペック用/なめらか", "中スペック用/ノーマル", "低スペック用/ガクガク"};
+    constexpr Text qualities[] = {"High Spec/Smooth", "Med Spec/ Normal", "Low Spec / Rough"};
     const SystemState& system = game.state.system;
     const std::string quality = Say(qualities[system.frameSkipLevel]);
     if (game.run.mouse.allowed)
-        return Say("[描画FPS%d/内部FPS%d] [%s(F5で変更)]　 F8:情報変更 / F9:カーソルロック[%s]", system.drawnFps,
+        return Say("[ScreenFPS%d/InnerFPS%d] [%s(F5:Change)]  F8:Change Info / F9:Cursor Lock[%s]", system.drawnFps,
                    system.measuredFps, quality, game.run.mouse.locked ? "ON" : "OFF");
-    return Say("[描画FPS%d/内部FPS%d] [%s(F5で変更)]　 F8:情報変更", system.drawnFps, system.measuredFps, quality);
+    return Say("[ScreenFPS%d/InnerFPS%d] [%s(F5:Change)]  F8:Change Info", system.drawnFps, system.measuredFps,
+               quality);
 }
 
 void DrawReplayClock(int frames) {

@@ -42,7 +42,7 @@ static_assert(std::size(SettingRules) == BasicInfo::SettingCount);
 
 BasicInfo::BasicInfo() {
     std::ranges::transform(SettingRules, settings.begin(), &Rule::first);
-    strings[Title] = "新規ゲーム名";
+    strings[Title] = "New Game Name";
 }
 
 struct Number {

@@ -52,18 +52,17 @@ bool Exists(const Database& database, Cell cell) {
 }
 
 std::array<std::string, 2> DescribeMissingCell(const Database& database, Cell cell) {
-    static constexpr Text names[] = {"ユーザDB", "可変DB", "システムDB"};
+    static constexpr Text names[] = {"User DB", "Variant DB", "System DB"};
     const std::string name = Say(names[database.kind]);
     const DataTable* type = TypeAt(database, cell.type);
     if (!type)
-        return {Say("【%s】エラー：存在しないタイプ番号 %d を読みに行っています", name, cell.type),
-                Say("このDBにタイプ%dは存在しません、対象DBを間違えていないかご確認下さい", cell.type)};
+        return {Say("[%s] ERROR: Attempted to read type %d, which does not exist", name, cell.type),
+                Say("This DB has no type %d. Please check whether it is the right DB", cell.type)};
     if (!At(type->entries, cell.entry))
         return {
-            Say("【%s】エラー：タイプ %d に存在しないデータ番号 %d を読みに行っています", name, cell.type, cell.entry)};
-    return {Say("エラー：存在しない内容番号を読みに行っています"),
-            Say("【%s】タイプ %d データ番号%d 項目%d(Max%d種)", name, cell.type, cell.entry, cell.field,
-                type->fields.size())};
+            Say("[%s] ERROR: Type %d: Attempted to read data %d, which does not exist", name, cell.type, cell.entry)};
+    return {Say("ERROR: Attempted to read a field number that does not exist"),
+            Say("[%s] Type %d Data %d Field %d(Max %d)", name, cell.type, cell.entry, cell.field, type->fields.size())};
 }
 
 static void Check(const Database& database, Cell cell) {
@@ -243,7 +242,7 @@ bool ResetEntries(Database& database, const Database& loaded, int type, int data
     return true;
 }
 
-static std::string NameOr(const std::string* name) { return name ? *name : Say("×NoData"); }
+static std::string NameOr(const std::string* name) { return name ? *name : Say("X NoData"); }
 
 std::string GetTypeName(const Database& database, int type) {
     const TableDefinition* def = DefAt(database, type);
@@ -285,7 +284,7 @@ static const std::string* NameAt(const NameSource& names, int data) {
 
 std::string GetEntryName(const AllDatabases& all, const Database& database, int type, int data) {
     const auto names = FindNames(all, database, type);
-    if (!names) return Say("×LoopError");
+    if (!names) return Say("X LoopError");
     return NameOr(data < CountEntries(database, type) ? NameAt(*names, data) : nullptr);
 }
 

@@ -125,7 +125,7 @@ void ResizeEntries(Database& database, int type, int count);  // new entries sta
 
 void CompleteEntries(Database& database);  // gives all entries their names and the values that they lack
 
-// Names; "×NoData" when there is none. Entries may take theirs from a type of another database;
+// Names; "X NoData" when there is none. Entries may take theirs from a type of another database;
 // those of the changeable one are then as a new game has them.
 std::string GetTypeName(const Database& database, int type);
 std::string GetFieldName(const Database& database, int type, int field);

@@ -27,7 +27,7 @@ void EndAfterFileReport();  // a file that the game needs is gone: the next repo
 
 // Whether something could be read; else the player is told why.
 template <class T>
-bool ReadOrReport(const platform::Result<T>& result, Text caption = "ファイル読み込みエラー") {
+bool ReadOrReport(const platform::Result<T>& result, Text caption = "File Read Error") {
     if (!result) ReportFile(Say(caption), result.Why().text);
     return bool(result);
 }

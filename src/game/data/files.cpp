@@ -105,11 +105,11 @@ platform::Result<FileBody> ReadFileBody(std::string_view path, char kind, const 
         case Fault::None: return body;
         case Fault::Missing: why = texts.missing; break;
         case Fault::Damaged: why = texts.damaged; break;
-        case Fault::Newer: why = "このプログラムの新しいバージョン用に作られたファイルです。\r\n\r\n %s"; break;
+        case Fault::Newer: why = "This file was made for a newer version of this program.\r\n\r\n %s"; break;
         case Fault::WrongSum:
             why = FileTexts().damaged;
             if (!RenameBroken(path)) break;
-            why = "ファイル %s が改竄されたか、破損している可能性があります。\nファイル名を変更しました。";
+            why = "The file %s may have been altered or damaged.\nIt has been renamed.";
             if (IsNeeded(kind)) EndAfterFileReport();
     }
     return platform::Fault{Say(why, path)};

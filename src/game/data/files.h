@@ -16,8 +16,8 @@ namespace varn {
 
 // Why a file can't be used; "%s" is its path.
 struct FileTexts {
-    Text missing = "データファイル %s がありません";
-    Text damaged = "ファイル %s が改竄されたか、破損している可能性があります。\nロードを中止します。";
+    Text missing = "Cannot find data file %s";
+    Text damaged = "The file %s may have been altered or damaged.\nLoading is cancelled.";
     Text record = damaged;  // a file of this kind, but its content is none
 };
 

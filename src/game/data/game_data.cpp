@@ -49,8 +49,7 @@ static platform::Result<T> Load(const GameData& data, std::string_view path, cha
 }
 
 platform::Result<> LoadBasicInfo(GameData& data, std::string_view path) {
-    constexpr FileTexts texts = {
-        .damaged = "基本情報データ Game.dat が破損しているか、この実行ファイルが古くて読み込めません"};
+    constexpr FileTexts texts = {.damaged = "Basic info data Game.dat is corrupted."};
     auto read = Load<BasicInfo>(data, path, 'G', texts);
     if (!read) return read.Why();
     data.basic = *std::move(read);
@@ -59,21 +58,19 @@ platform::Result<> LoadBasicInfo(GameData& data, std::string_view path) {
     const int version = data.basic.dataVersion, known = BasicInfo::RuntimeVersion;
     if (version > known && version != BasicInfo::NoVersion) {
         const auto name = [](int number) { return library::FormatText("%d.%02d", number / 100, number % 100); };
-        ReportFile(
-            Say("エラー"),
-            Say("このゲームは、このプログラムの新しいバージョン用に作られています。\r\n正しく動かないことがあります。"
-                "\r\n\r\nゲームのバージョン: %s\r\nプログラムのバージョン: %s",
-                name(version), name(known)));
+        ReportFile(Say("Error"), Say("This game was made for a newer version of this program.\r\nSome of it may not "
+                                     "work.\r\n\r\nVersion of the game: %s\r\nVersion of the program: %s",
+                                     name(version), name(known)));
     }
     return {};
 }
 
 platform::Result<MapData> LoadMap(const GameData& data, std::string_view path) {
     if (path.empty() || path.ends_with('/'))  // the folder without a name
-        return platform::Fault{Say("マップファイル名が設定されていないマップに移動しようとしました。")};
-    return Load<MapData>(data, path, 'M',
-                         {"マップファイル %s がありません",
-                          "エラー：マップデータ %s が破損しているか、\r\nマップファイル形式ではありません。"});
+        return platform::Fault{Say("Attempted to move to a map that has no map file name.")};
+    return Load<MapData>(
+        data, path, 'M',
+        {"Cannot find map file %s", "Error: Map Data %s is corrupted\r\nor is not in the correct format."});
 }
 
 int MapData::FindEventIndex(int event) const {
@@ -85,10 +82,10 @@ static platform::Result<Database> LoadDatabase(const GameData& data, Database::K
     static constexpr std::string_view names[] = {"DataBase", "CDataBase", "SysDataBase"};
     const std::string path = data.folder + "BasicData/" + std::string(names[kind]);
     const bool first = !data.databases[kind];  // the game can't start without it
-    const FileTexts texts = {first ? Text("データベースファイル読み込みに失敗、強制終了します。\n\r\n\r%"
-                                          "s\r\nのファイルがあるか確認してください")
-                                   : Text("データベースファイル\n%sが\nありませんでした"),
-                             "データベースファイル\n%sが\n破損しているか、バージョンが古い可能性があります。"};
+    const FileTexts texts = {first ? Text("Failed to read a database file. The game will be "
+                                          "closed.\n\r\n\r%s\r\nPlease check whether this file exists")
+                                   : Text("Cannot find database file \n%s"),
+                             "The database file\n%s\nis corrupted, or its version may be too old."};
     auto defs = Load<std::vector<Shared<TableDefinition>>>(data, path + ".project", 'P', texts);
     if (!defs) return defs.Why();
     auto types = Load<std::vector<Shared<DataTable>>>(data, path + ".dat", 'D', texts);
@@ -114,8 +111,7 @@ platform::Result<> LoadDatabases(GameData& data, bool keepChangeable) {
     return {};
 }
 
-static constexpr FileTexts CommonEventTexts = {"コモンイベントファイル\n%sが\nありませんでした",
-                                               "コモンイベントファイル \"%s\"が破損しています。"};
+static constexpr FileTexts CommonEventTexts = {"Cannot find common event file \n%s", "Exception : \"%s\" is broken."};
 
 platform::Result<> LoadCommonEvents(GameData& data) {
     auto read = Load<CommonEventList>(data, data.folder + "BasicData/CommonEvent.dat", 'C', CommonEventTexts);
@@ -131,7 +127,7 @@ platform::Result<int> LoadCommonEventFile(GameData& data, std::string_view path)
     const std::string key = library::FileKey(path);
     if (const auto known = data.commonEventFiles.find(key); known != data.commonEventFiles.end()) return known->second;
     if (std::ssize(data.commonEvents) > CommonEvent::MaxId)
-        return platform::Fault{Say("新しいイベントが作成できませんでした。\r\nこれ以上のイベントは作成できません。")};
+        return platform::Fault{Say("A new event could not be created. You can not create any more events.")};
     auto event = Load<CommonEvent>(data, path, 'E', CommonEventTexts);
     if (!event) return event.Why();
     event->start = {};  // of the game that it was written in: here it runs when it is called
@@ -147,7 +143,7 @@ int FindCommonEvent(const GameData& data, std::string_view name) {
 
 platform::Result<> LoadTileSets(GameData& data) {
     auto read = Load<TileSetList>(data, data.folder + "BasicData/TileSetData.dat", 'T',
-                                  {.damaged = "タイルセットのロードに失敗しました、ファイル破損の可能性があります"});
+                                  {.damaged = "Failed to load the tile sets. The file may be corrupted"});
     if (read) data.tileSets = *std::move(read);
     if (data.tileSets.empty()) data.tileSets.push_back(std::make_shared<const TileSet>());
     if (!read) return read.Why();
@@ -156,14 +152,14 @@ platform::Result<> LoadTileSets(GameData& data) {
 
 std::shared_ptr<const TileSet> GetTileSet(const GameData& data, int number) {
     if (number >= 0 && size_t(number) < data.tileSets.size()) return data.tileSets[size_t(number)];
-    ReportFile(Say("ファイル読み込みエラー"), Say("タイルセットデータの読み込みに失敗しました"));
+    ReportFile(Say("File Read Error"), Say("Failed to read the tile set data"));
     return std::make_shared<const TileSet>();
 }
 
 platform::Result<std::vector<MapPlace>> LoadMapTree(const GameData& data) {
     return Load<std::vector<MapPlace>>(data, data.folder + "BasicData/MapTree.dat", 'R',
-                                       {.damaged = "BasicData\\MapTree.datのファイルが破損しています/Start",
-                                        .record = "BasicData\\MapTree.datのファイルが破損しています/End"});
+                                       {.damaged = "The file BasicData\\MapTree.dat is corrupted/Start",
+                                        .record = "The file BasicData\\MapTree.dat is corrupted/End"});
 }
 
 }  // namespace varn

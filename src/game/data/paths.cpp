@@ -133,15 +133,14 @@ platform::Result<> WriteTextFile(std::string_view name, std::string_view text) {
     const std::string lines = ReplaceAll(ReplaceAll(text, "\r\n", "\n"), "\n", "\r\n");
     if (library::WriteWholeFile(GameFolder(), name, std::as_bytes(std::span(lines)))) return {};
     return platform::Fault{
-        Say("%sに書き込めませんでした。\r\nアクセス権限などをご確認下さい。", GamePath() + std::string(name))};
+        Say("Unable to write to %s\r\nPlease check access permissions.", GamePath() + std::string(name))};
 }
 
 platform::Result<std::string> ReadTextFile(std::string_view name) {
     const auto bytes = library::LoadWholeFile(GameFolder(), name);
     if (!bytes)
-        return platform::Fault{
-            Say("VARN_FileReadText処理 \r\n%sを読み込めませんでした。\r\nアクセス権限などをご確認下さい。",
-                GamePath() + std::string(name))};
+        return platform::Fault{Say("VARN_FileReadText \r\nUnable to read %s\r\nPlease check access permissions.",
+                                   GamePath() + std::string(name))};
     std::string_view text(reinterpret_cast<const char*>(bytes->data()), bytes->size());
     if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
     return ReplaceAll(text, "\r\n", "\n");
@@ -150,8 +149,8 @@ platform::Result<std::string> ReadTextFile(std::string_view name) {
 std::string DescribeFullDisk(size_t bytes) {
     const std::string folder = GamePath();
     if (!platform::FolderExists(folder) || platform::FreeSpace(folder) >= int64_t(bytes)) return {};
-    return Say("セーブ処理エラー：ハードディスク容量が足りませんでした") + "\n" +
-           Say("不要なデータを削除して、ファイル容量を増やしてください");
+    return Say("Save error: Not enough space on HDD") + "\n" +
+           Say("Please delete data you do not need to free up space");
 }
 
 }  // namespace varn

@@ -9,7 +9,7 @@ namespace varn {
 static_assert(
     [] {
         std::array<std::string_view, std::size(Catalogue)> keys;
-        std::ranges::transform(Catalogue, keys.begin(), &CatalogueRow::japanese);
+        std::ranges::transform(Catalogue, keys.begin(), &CatalogueRow::english);
         std::ranges::sort(keys);
         return std::ranges::adjacent_find(keys) == keys.end();
     }(),

@@ -1,7 +1,7 @@
-// System texts. The program's own texts are Japanese and stand where they are used; the catalogue has their English. A
-// text that the catalogue lacks, or whose placeholders take other values than it is given, does not compile.
-//     Say("ファイル %s がありません", path);
-//     Say(on ? Text("開始") : Text("終了"));  // chosen while the program runs
+// System texts. They stand in English where they are used; the catalogue has their Japanese. A text that it lacks, or
+// whose placeholders take other values than it is given, does not compile.
+//     Say("Cannot find %s", path);
+//     Say(on ? Text("Start") : Text("End"));  // chosen while the program runs
 // Serves every thread.
 #pragma once
 #include <cstdint>
@@ -27,13 +27,13 @@ struct Text {
     uint16_t row = None;
 
     constexpr Text() = default;  // no text at all, which reads ""
-    consteval Text(const char* japanese) : row(Find(japanese)) {}
+    consteval Text(const char* english) : row(Find(english)) {}
     constexpr explicit operator bool() const { return row != None; }
 
 private:
-    static consteval uint16_t Find(std::string_view japanese) {
+    static consteval uint16_t Find(std::string_view english) {
         for (size_t i = 0; i < std::size(Catalogue); ++i)
-            if (Catalogue[i].japanese == japanese) return uint16_t(i);
+            if (Catalogue[i].english == english) return uint16_t(i);
         throw "the catalogue has no row for this text";
     }
 };
@@ -41,12 +41,13 @@ private:
 // A text that takes these values.
 template <class... Values>
 struct TextWith : Text {
-    consteval TextWith(const char* japanese) : Text(japanese) {
-        if (!Takes(japanese)) throw "the placeholders of this text take other values";
+    consteval TextWith(const char* english) : Text(english) {
+        if (!Takes(Catalogue[row].japanese)) throw "the placeholders of this text take other values";
     }
     constexpr TextWith(Text chosen) : Text(chosen) {}
 
 private:
+    // The Japanese form has all placeholders; the English one may leave out the last.
     static consteval bool Takes(std::string_view format) {
         const bool isNumber[] = {std::is_arithmetic_v<Values>..., false};
         size_t value = 0;

@@ -62,7 +62,7 @@ void RestoreRunningGame(Game& game, SavedGame saved, MapData map) {
     GameData& data = game.data;
     if (saved.map.id != game.state.map.id) ReleaseImages(game);
     if (game.run.start.testPlay)
-        ReadOrReport(LoadCommonEvents(data), "読み込み失敗");  // as the author has just saved them
+        ReadOrReport(LoadCommonEvents(data), "Read Failed");  // as the author has just saved them
 
     // Over a load last the recording and the player's frame skip.
     Replay recording = std::move(game.state.replay);

@@ -50,7 +50,7 @@ namespace {
 constexpr int GoodStatus = 200;
 
 std::string OutsideText() {
-    return Say("エラー：ゲームフォルダ外部にはファイル出力/読込はできません([./]も使えません)");
+    return Say("Error: No file output/reading outside the game folder. ([./] also cannot be used)");
 }
 
 // The name that a file from this address gets; empty when the address has none.
@@ -86,7 +86,7 @@ bool Download::Fetch(std::stop_token stop, std::vector<std::byte>& body) {
     library::LogFormat("Download of %s: status %d %s", http.url, httpStatus, response.error);
     // Without a connection the game goes on quietly: it can ask how the download went.
     if (!response.complete && progress.received > 0 && !stop.stop_requested())
-        report = {Say("ファイル %s のダウンロードが途中中断されてしまいました", fileName), http.url};
+        report = {Say("Download of file %s was interrupted", fileName), http.url};
     return false;
 }
 
@@ -99,8 +99,7 @@ bool Download::Store(const std::string& target, std::span<const std::byte> bytes
         written.push_back(target);
         return true;
     }
-    report = {Say("[ダウンロード] "
-                  "ファイルがダウンロードできませんでした。以下のファイルが読み取り専用になっていないかご確認下さい。"),
+    report = {Say("[Download] The file could not be saved. Please check whether the following file is read-only."),
               GamePath() + target};
     return false;
 }
@@ -109,13 +108,12 @@ bool Download::Store(const std::string& target, std::span<const std::byte> bytes
 bool Download::Unzip(std::stop_token stop, std::span<const std::byte> file) {
     auto entries = platform::ReadZip(file, limits::Unpacked, stop);
     if (!entries) {
-        report = {Say("ファイル %s のダウンロードに失敗しました", fileName), http.url};
+        report = {Say("Failed to download file %s", fileName), http.url};
         return false;
     }
     if (entries->size() > limits::UnpackedFiles) {
-        report = {
-            Say("ファイル %s の中のファイルが%d個を超えているため、展開できません", fileName, limits::UnpackedFiles),
-            http.url};
+        report = {Say("File %s can't be unpacked: it holds more than %d files", fileName, limits::UnpackedFiles),
+                  http.url};
         return false;
     }
     const auto isFolder = [](const platform::ZipEntry& entry) { return entry.name.ends_with('/'); };
@@ -140,7 +138,7 @@ bool StartDownload(Game& game, DownloadRequest request) {
 
     const std::string fileName = FileNameOf(request.url);
     if (fileName.empty()) {
-        ShowErrorBox(Say("URLにファイル名が指定されていません"), library::FormatText("URL : %s", request.url));
+        ShowErrorBox(Say("There is no file name designated in the URL"), library::FormatText("URL : %s", request.url));
         return true;
     }
     request.target = ReplaceAll(request.target, "\\", "/");
@@ -149,8 +147,9 @@ bool StartDownload(Game& game, DownloadRequest request) {
     if (!request.unzips && isFolder) request.target += fileName;
     if (!request.target.empty() && !IsSafeRelativePath(request.target)) {
         if (game.run.start.testPlay)
-            ShowErrorBox(Say("[ダウンロード] ﾃｽﾄ専用ｴﾗｰ:絶対ｱﾄﾞﾚｽ指定か上位ﾌｫﾙﾀﾞ指定(..)が行われています。"),
-                         OutsideText(), GetErrorLocationText());
+            ShowErrorBox(
+                Say("[Download] Error for Test Play only: An absolute address or an upper folder (..) was specified."),
+                OutsideText(), GetErrorLocationText());
         return true;
     }
 

@@ -135,16 +135,15 @@ void Tell(const ReadSave& read, const std::string& file) {
         case ReadSave::None:
         case ReadSave::Missing: return;
         case ReadSave::Unreadable:
-            return ShowErrorBox(Say("【ERROR】 ファイル[ %s ]が正常に読み込めませんでした。", path));
+            return ShowErrorBox(Say("[ERROR] The file [ %s ] could not be read correctly.", path));
         case ReadSave::Damaged:
         case ReadSave::Changed:
-            return ShowErrorBox(
-                Say("ファイル %s が改竄されたか、破損している可能性があります。\nロードを中止します。", path));
+            return ShowErrorBox(Say("The file %s may have been altered or damaged.\nLoading is cancelled.", path));
         case ReadSave::Foreign:
-            return ShowErrorBox(Say("【セーブエラー】"), Say("異なるゲーム「%s」のセーブデータです", read.title), path);
+            return ShowErrorBox(Say("[Save Error]"), Say("This save belongs to another game, [%s]", read.title), path);
         case ReadSave::Newer:
-            return ShowErrorBox(Say("【セーブエラー】"),
-                                Say("このプログラムの新しいバージョンで作られたセーブデータです"), path);
+            return ShowErrorBox(Say("[Save Error]"), Say("This save was made by a newer version of this program"),
+                                path);
     }
 }
 
@@ -155,26 +154,24 @@ void Refuse(const ReadSave& read, const std::string& file) {
     const std::string name = SetAside(file, broken ? ".broken" : ".anotherGame"), path = PathOf(file);
     if (name.empty()) return Tell(read, file);
     if (read.fault == ReadSave::Damaged)
-        return ShowErrorBox(Say("セーブデータが破損しています、.brokenファイルに置き換えました"), path);
+        return ShowErrorBox(Say("The save data is corrupted. It has been replaced by a .broken file"), path);
     if (read.fault == ReadSave::Changed)
-        return ShowErrorBox(
-            Say("ファイル %s が改竄されたか、破損している可能性があります。\nファイル名を変更しました。", path));
-    const std::string reason =
-        read.fault == ReadSave::Foreign
-            ? Say("異なるゲーム「%s」のセーブデータをロードしようとしました。セーブファイル名を変更します", read.title)
-            : Say("このプログラムの新しいバージョンで作られたセーブデータです");
-    ShowErrorBox(Say("【セーブエラー】"), reason, Say("ファイルは「%s」として残してあります", name));
+        return ShowErrorBox(Say("The file %s may have been altered or damaged.\nIt has been renamed.", path));
+    const std::string reason = read.fault == ReadSave::Foreign
+                                   ? Say("Attempted to load save data from a different game [%s]", read.title)
+                                   : Say("This save was made by a newer version of this program");
+    ShowErrorBox(Say("[Save Error]"), reason, Say("The file is kept as [%s]", name));
 }
 
 bool MaySave(const Game& game, const std::string& file) {
     const WriteFault fault = FindWriteFault(file);
     if (fault == WriteFault::None) return true;
     if (fault == WriteFault::DataFile)
-        ShowErrorBox(Say("エラー：セーブデータが保存できませんでした、ファイルのアクセス権限を確認してください"),
+        ShowErrorBox(Say("Error: The save data could not be written. Please check the access permissions of the file."),
                      PathOf(file));
     else if (game.run.start.testPlay)
-        ShowErrorBox(Say("[セーブ処理] ﾃｽﾄ専用ｴﾗｰ:絶対ｱﾄﾞﾚｽ指定か上位ﾌｫﾙﾀﾞ指定(..)が行われています。"),
-                     Say("ゲームフォルダ外部にはファイル出力できません。"), GetErrorLocationText());
+        ShowErrorBox(Say("[Save] Error for Test Play only: An absolute address or an upper folder (..) was specified."),
+                     Say("No file output outside the game folder."), GetErrorLocationText());
     return false;
 }
 
@@ -184,8 +181,9 @@ bool WriteSnapshot(Game& game, int slot, const std::string& file, const SavedGam
         if (const std::string full = DescribeFullDisk(bytes.size()); !full.empty())
             ShowErrorBox(full);
         else
-            ShowErrorBox(Say("エラー：セーブデータが保存できませんでした、ファイルのアクセス権限を確認してください"),
-                         written.Why().text);
+            ShowErrorBox(
+                Say("Error: The save data could not be written. Please check the access permissions of the file."),
+                written.Why().text);
         return false;
     }
     game.state.system.saveSlot = slot;
@@ -224,12 +222,11 @@ bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode) {
         return true;
     }
     if (saved->changeable.types.empty()) {
-        ShowErrorBox(Say("可変DB情報が保存されていないセーブデータを読み込みました、ロード処理中断"),
-                     GetErrorLocationText());
+        ShowErrorBox(Say("The save data holds no Variant DB. Loading is cancelled."), GetErrorLocationText());
         return false;
     }
     if (saved->map.id < 0) {  // only WriteSave has written there
-        ShowErrorBox(Say("このセーブデータには変数だけがあり、続きから遊ぶことはできません"));
+        ShowErrorBox(Say("This save holds only variables and no game to go on with"));
         return false;
     }
     auto map = ReadMapFile(game, saved->map.id);

@@ -30,13 +30,13 @@ static TexturePtr ReadTexture(Game& game, std::string_view name) {
     if (TexturePtr image = isMovie ? ReadMovie(DataPath(folder, name)) : game.images->files.Load(folder, file))
         return image;
     if (library::GetFileSizeByPath(DataPath(folder, name)) < 0)
-        ShowErrorBox(Say("■LoadGraphic error:以下のファイルが見つかりません"),
-                     Say("■エラー:「%s」が見つかりません\n", folder + file),
-                     Say("ファイル読み込みエラー　※このままプレイを続行すると強制終了の恐れがあります"));
+        ShowErrorBox(Say("LoadGraphic ERROR: Cannot find the following files"),
+                     Say("*ERROR: Cannot find [%s]\n", folder + file),
+                     Say("File Read Error  * The game may stop if you continue"));
     else if (isMovie)
-        ShowErrorBox(Say("■LoadGraphic error:動画ファイルは読み込めません"), name);
+        ShowErrorBox(Say("LoadGraphic ERROR: Video files cannot be read."), name);
     else
-        ShowErrorBox(Say("【ERROR】 ファイル[ %s ]が正常に読み込めませんでした。", name), {}, GetErrorLocationText());
+        ShowErrorBox(Say("[ERROR] The file [ %s ] could not be read correctly.", name), {}, GetErrorLocationText());
     return {};
 }
 

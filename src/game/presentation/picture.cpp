@@ -95,9 +95,9 @@ void PictureRecord::SetLook(const PictureMove& look) {
 void PictureRecord::StartChange(Game& game, int frames) {
     if (image && (kind == PictureKind::Image || kind == PictureKind::Quad) && pattern > int(image->cells.size()))
         return ReportLines(game,
-                           Say("ｴﾗｰ【ピクチャ】パターン番号が大きすぎます！ >ID%d パターン%d(Max%d)", number, pattern,
-                               int(image->cells.size())),
-                           Say("※ディレイが設定されていた場合は、↓の位置とは異なります"));
+                           Say("ERROR [Picture] The pattern number is too high! >ID%d Pattern%d(Max%d)", number,
+                               pattern, int(image->cells.size())),
+                           Say("* If a delay was set, the location differs from the one below"));
     moveLeft = moveTotal = std::max(frames, -1);
 }
 
@@ -237,7 +237,7 @@ void PictureRecord::ApplyEffect(Game& game, EffectCode effect, std::array<int, 4
 
 void PictureRecord::Delay(Game& game, Delayed command) {
     if (delayed.size() < limits::DelayedCommands) return delayed.push_back(std::move(command));
-    Report(game, "ピクチャ %d を待つ命令が%d個を超えました。以後の命令は無視されます。", number,
+    Report(game, "Picture %d has more than %d delayed commands. Further ones are ignored.", number,
            limits::DelayedCommands);
 }
 

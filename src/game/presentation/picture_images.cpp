@@ -48,9 +48,9 @@ std::shared_ptr<const PictureImage> PictureImage::MakeEmptyCopy() const {
 static void TellFault(Game& game, const std::string& name) {
     const std::string path = game.run.start.dataFolder + name;
     const bool missing = library::GetFileSizeByPath(DataPath(game.run.start.dataFolder, name)) < 0;
-    ReportLines(game, Say("【ピクチャ表示】ファイル読み込みエラー"),
-                missing ? Say("%s が見つかりません", path)
-                        : Say("%s を読み込みましたが画像データにできませんでした。メモリ不足の疑いがあります。", path));
+    ReportLines(game, Say("[Show Picture] File Read Error"),
+                missing ? Say("Cannot find  %s", path)
+                        : Say("%s was read but is not usable as an image. There may not be enough memory.", path));
 }
 
 static TexturePtr ShowCapture(const library::OwnedHandle& capture) {
@@ -80,12 +80,10 @@ std::shared_ptr<const PictureImage> PictureImages::Load(Game& game, const std::s
     }
     auto image = std::make_shared<PictureImage>(std::move(whole), layout);
     if (image->layout.columns != columns || image->layout.rows != rows)
-        Report(game, "分割数が画像サイズより大きすぎます！ 横%d分割 縦%d分割  サイズX=%d Y=%d", columns, rows,
-               image->size.width, image->size.height);
+        Report(game, "There are more divisions than the image has pixels! Horizontal %d Vertical %d  Size X=%d Y=%d",
+               columns, rows, image->size.width, image->size.height);
     if (std::ranges::any_of(image->cells, [](const library::OwnedHandle& cell) { return cell < 0; }))
-        Report(game,
-               "総スプライト数が32000を超えました！　これ以上は正常に表示されません。表示中のピクチャや、"
-               "ピクチャの分割数を減らしてください");
+        Report(game, "[ERROR] Number of sprites is greater than 32000!");
     image->isMovie = isMovie;
     image->loops = name.find("_loop.") != name.npos || name.find("_LOOP.") != name.npos;
     std::erase_if(images, [](const auto& item) { return item.second.expired(); });

@@ -60,14 +60,18 @@ bool PictureRecord::LoadSource(Game& game, const PictureShow& show) {
         text.Make().SetText(name);
     } else if (show.kind == PictureKind::Image || show.kind == PictureKind::Quad) {
         if ((columns < 1 || rows < 1) && game.run.start.testPlay)
-            ReportLines(game,
-                        Say("[ﾃｽﾄ時専用ｴﾗｰ] ﾋﾟｸﾁｬ %d が分割数(ｻｲｽﾞ)0以下です！ > 横%d 縦%d", number, columns, rows),
-                        Say("ディレイを使用していた場合は↓と位置が変わることがあります"));
+            ReportLines(
+                game,
+                Say("[Error for Test Play only] Picture %d has a division of 0 or lower! > Horizontal %d Vertical %d",
+                    number, columns, rows),
+                Say("If a delay was used, the location below may differ"));
         columns = std::max(columns, 1);
         rows = std::max(rows, 1);
         if (int64_t{columns} * rows >= MostCells) {
-            ReportLines(game, Say("【エラー】ﾋﾟｸﾁｬ %d の分割数が10000個以上です！ > 横%d 縦%d", number, columns, rows),
-                        Say("このピクチャは表示されません。分割数は1万個以内にしてください！"));
+            ReportLines(game,
+                        Say("[ERROR] Picture %d has more than 10,000 divisions! > Horizontal %d Vertical %d", number,
+                            columns, rows),
+                        Say("This picture is not shown. Please use 10,000 divisions or fewer!"));
             return false;
         }
         cut = TakeCut(name);
@@ -81,13 +85,13 @@ bool PictureRecord::LoadSource(Game& game, const PictureShow& show) {
         kind = name.starts_with('<') ? PictureKind::Shape : PictureKind::Window;
         if (image && image->isMovie) image = nullptr;  // it would be heard below a shape
         if (kind == PictureKind::Shape && shape.kind == PictureShape::None) {
-            ReportLines(game, Say("[ピクチャ表示]対応する図形モードがありません　＞　") + name,
-                        Say("選択例一覧=>[<SQUARE><LINE><TRI-?\?>(?\?=UP/DOWN/LEFT/RIGHT) "
+            ReportLines(game, Say("[Show Picture] There is no such shape  >  ") + name,
+                        Say("Possible shapes=>[<SQUARE><LINE><TRI-?\?>(?\?=UP/DOWN/LEFT/RIGHT) "
                             "<CIRCLE><GRADX-999-000><GRADY-911-119>]"));
             return false;
         }
         if (shape.kind == PictureShape::Triangle && shape.parameter < 0)
-            ReportLines(game, Say("[ピクチャ表示] <TRI-??\?>で入力可能な???は DOWN,LEFT,RIGHT,UP のみです"), name);
+            ReportLines(game, Say("[Show Picture] <TRI-??\?> takes only DOWN,LEFT,RIGHT,UP for ???"), name);
     }
     LoadImage(game);
     return image || !NeedsImage() || name.starts_with('<');

@@ -65,7 +65,7 @@ static std::span<PictureRecord> Need(Game& game, int first, int last) {
     if (missing > 0 && int64_t(before) + missing > int64_t{limits::Pictures}) {
         ReportLines(
             game,
-            Say("[ピクチャ表示] 同時に表示できるピクチャは%d枚までです。以下は表示されません。", limits::Pictures),
+            Say("[Picture] There can be %d pictures at once. The following ones are not shown.", limits::Pictures),
             library::FormatText("%d - %d", first, last));
         return {};
     }
@@ -82,10 +82,8 @@ static std::span<PictureRecord> Need(Game& game, int first, int last) {
 
 void ShowPictures(Game& game, int first, int last, const PictureShow& show, const ScriptLocation& by) {
     if (std::abs(int64_t{last} - first) >= 10000)
-        ReportLines(
-            game,
-            Say("[ピクチャ表示] 10000枚以上のピクチャを同時表示しようとしています！　クラッシュの危険性があります！"),
-            library::FormatText("%d - %d", first, last));
+        ReportLines(game, Say("PictureControl error: Picture range is exceeded 10,000."),
+                    library::FormatText("%d - %d", first, last));
     for (PictureRecord& picture : Need(game, first, last)) {
         picture.Show(game, show);
         picture.shownBy = by;

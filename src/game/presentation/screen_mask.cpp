@@ -38,8 +38,8 @@ void ScreenMaskLayer::DrawMaskFile(Game& game, library::Point position, int mode
     if (known == masks.end()) {
         known = masks.emplace(name, library::LoadMask(DataPath(game.run.start.dataFolder, name)).Or(-1)).first;
         if (known->second < 0)
-            ShowErrorBox(Say("■LoadGraphic error:以下のファイルが見つかりません"), name,
-                         Say("ファイル読み込みエラー　※このままプレイを続行すると強制終了の恐れがあります"));
+            ShowErrorBox(Say("LoadGraphic ERROR: Cannot find the following files"), name,
+                         Say("File Read Error  * The game may stop if you continue"));
     }
     if (known->second < 0 || (mode != 0 && mode != 1)) return;
     position.x = limits::Cut(position.x, limits::Pixels) * game.run.start.screenScale;

@@ -55,25 +55,22 @@ ListedSound SoundManager::Find(const Game& game, int kind, int number) {
 // Loading.
 
 SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const ListedSound& listed) {
-    const auto report = [&game](const std::string& what, Text caption = "音声ファイル読み込みエラー") {
+    const auto report = [&game](const std::string& what, Text caption = "Sound File Read Error") {
         ReportLines(game, Say(caption), what);
         return nullptr;
     };
     const std::string path = game.run.start.dataFolder + listed.file;
     const int type = TypeOf(kind);
     if (listed.file.empty())
-        return report(
-            Say("ｼｽﾃﾑDBﾀｲﾌﾟ%d-%d のファイル名を読み込もうとしましたが空欄です。"
-                "ファイル名を設定してください。",
-                type, listed.entry));
+        return report(Say("System DB type %d-%d: The file name is empty. Please set a file name.", type, listed.entry));
     const auto file = library::LoadWholeFile(DataPath(game.run.start.dataFolder, listed.file));
     if (!file)
-        return report(listed.byFile ? Say("ｻｳﾝﾄﾞ:ﾌｧｲﾙ「%s」が見つかりません\n", path)
-                                    : Say("ｼｽﾃﾑDBﾀｲﾌﾟ%d-%d:%s が見つかりません", type, listed.entry, path));
+        return report(listed.byFile ? Say("Cannot locate sound file [%s]\n", path)
+                                    : Say("System DB type %d-%d: cannot find %s", type, listed.entry, path));
     const bool isMidi = HasOneOf(listed.file, {".mid", ".MID"});
     if (isMidi && kind != Music)
-        return report(listed.file, kind == Ambience ? Text("音声ファイル読み込みエラー  BGSにMIDIが設定されています")
-                                                    : Text("音声ファイル読み込みエラー　SEにMIDIが設定されています"));
+        return report(listed.file, kind == Ambience ? Text("Sound File Read Error  A MIDI file is set for a BGS")
+                                                    : Text("Sound File Read Error  A MIDI file is set for an SE"));
     if (isMidi && !game.run.start.midiEnabled) return std::make_shared<Sound>(Sound{.isMidi = true});
 
     // Music stays compressed and has the loop that its file tells; effects are decoded at once.
@@ -85,8 +82,8 @@ SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const Listed
     const auto state = library::GetSoundState(handle);
     if (!state)
         return report(HasOneOf(listed.file, {".png", ".PNG", ".jpg", ".JPG"})
-                          ? Say("ｻｳﾝﾄﾞ:ﾌｧｲﾙ「%s」は画像ファイルの可能性があります", path)
-                          : Say("ｻｳﾝﾄﾞ:ﾌｧｲﾙ「%s」が音声ファイルとして認識できませんでした\n", path));
+                          ? Say("Sound: The file [%s] may be an image file", path)
+                          : Say("Sound: The file [%s] is not recognized as a sound file\n", path));
     if (listed.third && !isMidi) library::SetSoundLoop(handle, {state->ToFrames(listed.third), state->loop.end});
     return std::make_shared<Sound>(Sound{std::move(handle), state->rate, isMidi});
 }
@@ -376,10 +373,8 @@ void SoundManager::TellOfSilentMidi() {
     const SoundPtr& music = channels[Music].current;
     if (midiTold || !music || !library::LacksSoundFont(music->handle)) return;
     midiTold = true;
-    ShowErrorBox(
-        Say("MIDIの音源（サウンドフォント）が見つからないため、MIDIの曲は鳴りません。\r\n"
-            "パッケージ「 %s 」をインストールすると鳴るようになります。",
-            "timgm6mb-soundfont"));
+    ShowErrorBox(Say("No sound font was found, so MIDI music stays silent.\r\nThe package \"%s\" brings one.",
+                     "timgm6mb-soundfont"));
 }
 
 void SoundManager::ResumeAfterLoad(Game& game) {

@@ -104,8 +104,7 @@ private:
         font = GetFont(game, look.font);
         if (!library::DrawsOnDevice() || library::IsFontTextureCached(font)) return true;
         ShowErrorBox(
-            Say("次の文字がキャッシュできませんでした。サイズを小さくしてください "
-                "=>　文字「%s」 フォントサイズ %d",
+            Say("The following character could not be cached. Please make it smaller =>  Character [%s] Font size %d",
                 character, size));
         return false;
     }

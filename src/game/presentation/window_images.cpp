@@ -20,9 +20,9 @@ void LoadWindowImages(Game& game) {
     *game.windowImages = {cursor(0), image(1), cursor(2)};
     const auto& [choice, frames] = game.windowImages->choice;
     if (choice && choice->size.height < 3 * frames)
-        ShowErrorBox(Say("システムデータベース タイプ10「ウィンドウ画像」、データ2の"),
-                     Say("選択肢カーソル指定の「縦分割数」が[画像サイズ/3]を超えています！"),
-                     Say("「縦分割数」を減らしてください。一部環境でゲームが強制終了する可能性があります。"));
+        ShowErrorBox(Say("System Database type 10 [Window images], data 2:"),
+                     Say("The [vertical division] of the choice cursor is greater than [image size/3]!"),
+                     Say("Please lower the [vertical division]. The game may stop on some systems."));
 }
 
 }  // namespace varn

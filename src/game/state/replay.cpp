@@ -19,13 +19,13 @@ Replay::Played Replay::Step(int randomState) {
     for (; playIndex < int(entries.size()); ++playIndex) {
         Entry& entry = entries[size_t(playIndex)];
         if (entry.code == CheckedSeed && playIndex >= FirstCompared && entry.value != randomState)
-            report = Say("乱数シードが違います 保存=%d 現在=%d", entry.value, randomState);
+            report = Say("Random Seed differs Saved=%d Current=%d", entry.value, randomState);
         if (entry.code == 0 || entry.code >= FirstRunless) continue;
         --entry.code;
         return {uint8_t(entry.value), report};
     }
     stopRequested = true;
-    return {0, Say("リプレイデータが終了しました")};
+    return {0, Say("Replay Completed")};
 }
 
 void Fields(SaveReader& a, Replay& replay) {

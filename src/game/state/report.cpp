@@ -9,8 +9,8 @@ namespace varn {
 
 std::string DescribeLocation(const ScriptLocation& location) {
     const std::string event =
-        location.commonEvent >= 0 ? Say("コモンEv %d ", location.commonEvent) : Say("マップEv %d ", location.event);
-    return Say("処理地点:【") + event + Say("行 %d 】", location.line);
+        location.commonEvent >= 0 ? Say("CommonEv %d ", location.commonEvent) : Say("MapEv %d ", location.event);
+    return Say("Process mark:[") + event + Say("line %d ]", location.line);
 }
 
 void ReportLines(Game& game, std::string_view line1, std::string_view line2) {

@@ -49,9 +49,9 @@ Settings ParseSettings(std::string_view file) {
 
 std::string FormatSettings(const Settings& ini) {
     return Say(
-        "Start=%d\nSoftModeFlag=%d\nWindowModeFlag=%d\nSEandBGM=%d  # 0:SE･BGMなし 1:SEのみ 2:BGMのみ "
-        "3:SE+BGMあり\nFrameSkip=%d\nProxy=%s\nProxyPort=%s\nScreenShotFlag=%d\nF12_Reset=%d\nDisplay_Number=%d\nOld_"
-        "DirectX_Use=%d\nClipBoard_Use=%d\nMainText_to_ClipBoard=%d\n",
+        "Start=%d\nSoftModeFlag=%d\nWindowModeFlag=%d\nSEandBGM=%d  # 0:No Sound 1:Only SE 2:Only BGM 3:SE+BGM "
+        "ON\nFrameSkip=%d\nProxy=%s\nProxyPort=%s\nScreenShotFlag=%d\nF12_Reset=%d\nDisplay_Number=%d\nOld_DirectX_Use="
+        "%d\nClipBoard_Use=%d\nMainText_to_ClipBoard=%d\n",
         ini.starting, ini.softMode, ini.windowMode == Framed, ini.soundMask, ini.frameSkip, ini.proxy, ini.proxyPort,
         ini.screenshots, ini.f12Resets, ini.display, ini.oldCards, ini.clipboard, ini.messagesToClipboard);
 }
@@ -74,10 +74,10 @@ bool SettingsFile::Write(const Settings& ini) {
     std::string why = DescribeFullDisk(text.size());
     if (why.empty())
         why =
-            Say("ゲームのフォルダに書き込めません。\r\n設定とセーブデータは、終了すると失われます。\r\nゲームをご自分の"
-                "フォルダにコピーしてください。\r\n\r\n %s",
+            Say("The game's folder can't be written.\r\nSettings and saved games are lost when the game "
+                "ends.\r\nPlease copy the game into a folder of your own.\r\n\r\n %s",
                 folder.Path());
-    ReportFile(Say("書き込みエラー"), why);
+    ReportFile(Say("Write Error"), why);
     return false;
 }
 

@@ -97,8 +97,7 @@ int AllocateHandle(HandleType type, int wanted) {
         while (slot < state.slots.size() && state.slots[slot].handle != -1) ++slot;
         state.firstFree = slot;
         if (slot >= state.maximum) {
-            LogFormat("%sハンドルの数が限界数( %d )に達していて新たなハンドルを作成できません", state.name,
-                      state.maximum);
+            LogFormat("No more handles of the kind %s can be made: there are %d", state.name, state.maximum);
             state.destroy(record);
             return -1;
         }

@@ -296,7 +296,7 @@ void DrawText(std::string_view text, PointF at, const TextLook& look, Ink ink, D
     if (text.empty()) return;
     const Font* font = LookupFont(look.font);
     if (!font) {
-        LogFormat("フォントハンドル値が異常です");
+        LogFormat("There is no such font");
         return;
     }
     ink = Transparent(ink);

@@ -105,7 +105,7 @@ SizedFace OpenFace(const FontSettings& look) {
     if (!face)
         face = MakeBuiltInFace();
     else if (face->isStandIn && reported.insert(look.face).second)
-        LogFormat("フォント「%s」がないため「%s」で代用します", look.face, face->name);
+        LogFormat("The font %s isn't here: %s stands in for it", look.face, face->name);
     LineMeasures line = MeasureLine(face->metrics, look.size, StepsPerPixel(look.type));
     line.glyph.smooth = look.type & 2;
     return {std::move(face), line};

@@ -33,7 +33,7 @@ static bool Refill(const std::shared_ptr<TextureImage>& image) {
 }
 
 void RestoreGraphics() {
-    LogWrite("グラフィックを復帰します\n");
+    LogWrite("The graphics device is opened again\n");
     ForEachHandle<Texture>([](int, Texture& texture) {
         if (texture.image) graphics.backEnd->releasePixels(*texture.image);
     });
@@ -51,7 +51,7 @@ void RestoreGraphics() {
     SendWholeMask();
     SetDrawSurface(before.screen, before.face, before.level);  // the new device knows of none
     ReturnTo(before);
-    LogWrite("グラフィックの復帰が完了しました\n");
+    LogWrite("All pictures are back\n");
 }
 
 }  // namespace library

@@ -124,7 +124,7 @@ Result<void> ChangeScreenMode(Size size) {
     if (graphics.backEnd) {
         if (!graphics.backEnd->resizeScreen()) {
             graphics.screen = old;
-            return Report({"画面モードの変更に失敗しました"});
+            return Report({"The screen can't have this size"});
         }
         if (!graphics.target) SetDrawScreen(graphics.settings.screen);
     }

@@ -406,8 +406,7 @@ static std::vector<Rect> FindCells(Size sheet, const SheetLayout& layout, bool m
     }
     return cells;
 }
-static const Fault NoCells = {
-    "グラフィックの分割に失敗しました。分割後の総サイズが分割元の画像よりも大きい指定になってしまっています。"};
+static const Fault NoCells = {"The cells reach beyond the picture"};
 
 // The sheet's pixels live on in the cells.
 static Result<void> Divide(std::span<const int> textures, const SheetLayout& layout, bool mirrored, int sheet) {

@@ -26,10 +26,10 @@ bool StartLive2D() {
     if (!DrawsOnDevice()) return false;
     core = OpenCore();
     if (!core) {
-        if (!path.empty()) LogFormat("Live2DCubismCore.dll の読み込みに失敗しました");
+        if (!path.empty()) LogFormat("The Live2D library can't be loaded");
         return false;
     }
-    LogFormat("Live2DCubismCore.dll の読み込みに成功しました");
+    LogFormat("The Live2D library is loaded");
     if (!HasLive2DFunctions(FindLive2DFunction)) {
         core.reset();
         return false;
@@ -44,52 +44,47 @@ void EndLive2D() {
 }
 
 bool HasLive2DFunctions(const std::function<void*(const char* name)>& find) {
-    static constexpr struct {
-        const char* name;
-        int argumentBytes;
-        int tabs;  // that line the log up
-    } functions[] = {
-        {"csmGetVersion", 0, 5},
-        {"csmGetLatestMocVersion", 0, 3},
-        {"csmGetMocVersion", 8, 4},
-        {"csmGetLogFunction", 0, 4},
-        {"csmSetLogFunction", 4, 4},
-        {"csmReviveMocInPlace", 8, 4},
-        {"csmGetSizeofModel", 4, 4},
-        {"csmInitializeModelInPlace", 12, 2},
-        {"csmUpdateModel", 4, 5},
-        {"csmReadCanvasInfo", 16, 4},
-        {"csmGetParameterCount", 4, 3},
-        {"csmGetParameterIds", 4, 4},
-        {"csmGetParameterMinimumValues", 4, 1},
-        {"csmGetParameterMaximumValues", 4, 1},
-        {"csmGetParameterDefaultValues", 4, 1},
-        {"csmGetParameterValues", 4, 3},
-        {"csmGetPartCount", 4, 5},
-        {"csmGetPartIds", 4, 5},
-        {"csmGetPartOpacities", 4, 4},
-        {"csmGetPartParentPartIndices", 4, 2},
-        {"csmGetDrawableCount", 4, 4},
-        {"csmGetDrawableIds", 4, 4},
-        {"csmGetDrawableConstantFlags", 4, 2},
-        {"csmGetDrawableDynamicFlags", 4, 2},
-        {"csmGetDrawableTextureIndices", 4, 1},
-        {"csmGetDrawableDrawOrders", 4, 2},
-        {"csmGetDrawableRenderOrders", 4, 2},
-        {"csmGetDrawableOpacities", 4, 3},
-        {"csmGetDrawableMaskCounts", 4, 2},
-        {"csmGetDrawableMasks", 4, 4},
-        {"csmGetDrawableVertexCounts", 4, 2},
-        {"csmGetDrawableVertexPositions", 4, 1},
-        {"csmGetDrawableVertexUvs", 4, 3},
-        {"csmGetDrawableIndexCounts", 4, 2},
-        {"csmGetDrawableIndices", 4, 3},
-        {"csmResetDrawableDynamicFlags", 4, 1},
+    static constexpr const char* names[] = {
+        "csmGetVersion",
+        "csmGetLatestMocVersion",
+        "csmGetMocVersion",
+        "csmGetLogFunction",
+        "csmSetLogFunction",
+        "csmReviveMocInPlace",
+        "csmGetSizeofModel",
+        "csmInitializeModelInPlace",
+        "csmUpdateModel",
+        "csmReadCanvasInfo",
+        "csmGetParameterCount",
+        "csmGetParameterIds",
+        "csmGetParameterMinimumValues",
+        "csmGetParameterMaximumValues",
+        "csmGetParameterDefaultValues",
+        "csmGetParameterValues",
+        "csmGetPartCount",
+        "csmGetPartIds",
+        "csmGetPartOpacities",
+        "csmGetPartParentPartIndices",
+        "csmGetDrawableCount",
+        "csmGetDrawableIds",
+        "csmGetDrawableConstantFlags",
+        "csmGetDrawableDynamicFlags",
+        "csmGetDrawableTextureIndices",
+        "csmGetDrawableDrawOrders",
+        "csmGetDrawableRenderOrders",
+        "csmGetDrawableOpacities",
+        "csmGetDrawableMaskCounts",
+        "csmGetDrawableMasks",
+        "csmGetDrawableVertexCounts",
+        "csmGetDrawableVertexPositions",
+        "csmGetDrawableVertexUvs",
+        "csmGetDrawableIndexCounts",
+        "csmGetDrawableIndices",
+        "csmResetDrawableDynamicFlags",
     };
-    for (const auto& function : functions) {
-        if (find(function.name)) continue;
-        LogFormat("Error : Live2D API _%s@%d%sを取得できませんでした", function.name, function.argumentBytes,
-                  std::string(size_t(function.tabs), '\t'));
+    for (const char* name : names) {
+        if (find(name)) continue;
+        LogFormat("The Live2D library has no %s", name);
         return false;
     }
     return true;

@@ -167,7 +167,7 @@ void EndMovies() {
 Result<int> OpenMovie(int texture, const MovieHooks::OpenFile& openFile, Size& size) {
     auto pictures = FrameSource::Open(openFile());
     const int handle = pictures ? AllocateHandle(HandleType::Movie) : -1;
-    if (handle == -1) return Fault{"ムービーファイルオープン処理時にエラーが発生しました\n"};
+    if (handle == -1) return Fault{"The movie can't be opened"};
     Movie& movie = *LookupHandle<Movie>(handle);
     movie.texture = texture;
     movie.pictures = std::move(pictures);

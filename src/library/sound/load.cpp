@@ -12,7 +12,7 @@
 namespace library {
 namespace {
 
-const Fault NoSound = {"音声データのオープンに失敗しました"};
+const Fault NoSound = {"The sound can't be opened"};
 
 constexpr int64_t LongestPcm = 180;  // seconds; what is longer stays compressed
 
@@ -153,7 +153,7 @@ static Result<Sound> ReadParts(const std::vector<OwnPart>& parts, const SoundLoa
         if (load.keep != SoundLoad::OnDisk) reader->lead = 1;
         if (!readers.empty() &&
             (reader->rate != readers[0].reader.rate || reader->channels != readers[0].reader.channels))
-            return Fault{"フォーマットの違う音声データは同時に使うことは出来ません"};
+            return Fault{"The parts of a sound need the same rate and channels"};
         length = std::min(length + reader->frames, limits::SoundFrames);
         readers.push_back({std::move(*reader), repeats});
     }

@@ -146,7 +146,7 @@ Result<void> StartWindow() {
     own.name = platform::ClaimName(own.title);
     if (!own.name) {
         own.endRequested = true;
-        return Report({AlreadyRunning, "二重起動されています、ソフトを終了します"});
+        return Report({AlreadyRunning, "Another copy of the program runs already"});
     }
     const int number = own.display >= 0 ? own.display : platform::DisplayUnderMouse();
     const platform::Display display = CurrentDisplay(number);
@@ -169,7 +169,7 @@ Result<void> StartWindow() {
     if (!own.window) {
         own.name.reset();
         own.endRequested = true;
-        return Report({0x01010003, "ウインドウの作成に失敗しました " + reason, reason});
+        return Report({0x01010003, "The window can't be made: " + reason, reason});
     }
     own.shownMaximized = own.paused = own.resizing = false;
     if (own.maximized) ApplyLayout();

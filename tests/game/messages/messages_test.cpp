@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <span>
 #include <string>
 #include <vector>
 
@@ -19,9 +20,9 @@ TEST_F(Messages, ReadInTheLanguageOfDisplay) {
         Text text;
         std::string_view japanese, english;
     } cases[] = {
-        {"エラー", "エラー", "Error"},
-        {"□ ", "□ ", "|"},
-        {"なんかおかしいよ", "なんかおかしいよ", "なんかおかしいよ"},
+        {"Error", "エラー", "Error"},
+        {"|", "□ ", "|"},
+        {";", ";", ";"},
         {{}, "", ""},
     };
     for (const auto& c : cases) {
@@ -31,7 +32,7 @@ TEST_F(Messages, ReadInTheLanguageOfDisplay) {
         ChooseLanguage(Language::Japanese);
         EXPECT_EQ(Say(c.text), c.japanese);
     }
-    EXPECT_EQ(Say("%sの書き込み成功\n", "a.png"), "a.pngの書き込み成功\n");
+    EXPECT_EQ(Say("*ERROR: Cannot find [%s]\n", "a.png"), "■エラー:「a.png」が見つかりません\n");
 }
 
 // What does not compile elsewhere: a text without a row, and values that its placeholders don't take.
@@ -40,12 +41,12 @@ constexpr bool Takes(auto text) {
     return requires { typename std::bool_constant<(TextWith<Values...>(text()), true)>; };
 }
 TEST_F(Messages, AreCheckedAsTheyAreCompiled) {
-    constexpr auto one = [] { return "%sの書き込み成功\n"; };
+    constexpr auto one = [] { return "*ERROR: Cannot find [%s]\n"; };
     EXPECT_TRUE(Takes<std::string>(one));
     EXPECT_FALSE(Takes<>(one));
     EXPECT_FALSE(Takes<int>(one));
     EXPECT_FALSE((Takes<std::string, int>(one)));
-    EXPECT_FALSE(Takes<>([] { return "エラー "; }));
+    EXPECT_FALSE(Takes<>([] { return "Error "; }));
 }
 
 // The program formats both languages with the same values: an English text may leave out the last ones only.
@@ -60,13 +61,14 @@ TEST_F(Messages, TakeTheSameValuesInBothLanguages) {
         }
         return found;
     };
-    for (const CatalogueRow& row : Catalogue) {
-        auto japanese = find(row.japanese);
-        const auto english = find(row.english);
-        ASSERT_LE(english.size(), japanese.size()) << row.japanese;
-        japanese.resize(english.size());
-        EXPECT_EQ(english, japanese) << row.japanese;
-    }
+    for (const auto rows : std::initializer_list<std::span<const CatalogueRow>>{Catalogue, Unsaid})
+        for (const CatalogueRow& row : rows) {
+            auto japanese = find(row.japanese);
+            const auto english = find(row.english);
+            ASSERT_LE(english.size(), japanese.size()) << row.japanese;
+            japanese.resize(english.size());
+            EXPECT_EQ(english, japanese) << row.japanese;
+        }
 }
 
 }  // namespace varn

@@ -20,8 +20,7 @@ TEST(Live2D, NamesTheFunctionThatItsLibraryLacks) {
     EXPECT_FALSE(HasLive2DFunctions(
         [&](const char* name) -> void* { return name == std::string_view("csmGetMocVersion") ? nullptr : &asked; }));
     SetLogFileOutput(false);
-    EXPECT_NE(support::ReadText(folder / "Log.txt")
-                  .find("Error : Live2D API _csmGetMocVersion@8\t\t\t\tを取得できませんでした\n"),
+    EXPECT_NE(support::ReadText(folder / "Log.txt").find("The Live2D library has no csmGetMocVersion\n"),
               std::string::npos);
 }
 
@@ -36,8 +35,7 @@ TEST(Live2D, IsFoundBesideTheProgram) {
     EXPECT_FALSE(StartLive2D());
     std::filesystem::remove(core);
     SetLogFileOutput(false);
-    EXPECT_NE(support::ReadText(folder / "Log.txt").find("Live2DCubismCore.dll の読み込みに成功しました\n"),
-              std::string::npos);
+    EXPECT_NE(support::ReadText(folder / "Log.txt").find("The Live2D library is loaded\n"), std::string::npos);
 }
 
 TEST(Live2D, ValuesTellWhatTheyAre) {

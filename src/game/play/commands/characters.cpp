@@ -56,7 +56,7 @@ static void Place(CommandRun& run) {
 static void EraseEvent(CommandRun& run) {
     const auto [id, frames] = run.Ints<2>();
     if (id == ThisEvent && run.Call().eventId < 0) {
-        ReportLines(run.game, Say("【エラー】イベントの一時消去：コモンイベントを一時消去することはできません。"),
+        ReportLines(run.game, Say("[ERROR] Erase Event: A common event cannot be erased."),
                     DescribeCommonEvent(run.game, run.Call().script->commonEvent));
         return;
     }
@@ -168,11 +168,11 @@ static void Party(CommandRun& run) {
     };
     const auto isMember = [&](int place) {
         if (place < 1)
-            ReportLines(run.game, Say("キャラ操作エラー：「0」人目以下の値が指定されました"),
-                        Say("この指定は「1」人目以上でなければなりません"));
+            ReportLines(run.game, Say("Character ERROR: Member 0 or lower was specified"),
+                        Say("It must be member 1 or higher"));
         if (place > members)
-            ReportLines(run.game, Say("キャラ操作エラー：「7」人目以上の値が指定されました"),
-                        Say("この指定は「6」人目以下でなければなりません"));
+            ReportLines(run.game, Say("Character ERROR: Member 7 or higher was specified"),
+                        Say("It must be member 6 or lower"));
         return place >= 1 && place <= members;
     };
     const auto remove = [&](auto place) {

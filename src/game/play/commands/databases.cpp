@@ -19,7 +19,7 @@ namespace {
 int FindType(Game& game, const Database& database, int number, const std::string& name) {
     if (name.empty()) return number;
     const int found = FindType(database, name);
-    if (found < 0) ReportLines(game, Say("【DB操作】 以下のタイプ名は存在しません"), name);
+    if (found < 0) ReportLines(game, Say("[DB] The following type name does not exist"), name);
     return found;
 }
 
@@ -27,9 +27,9 @@ bool IsNegative(Game& game, int number, Text report) {
     if (number < 0) Report(game, report, number);
     return number < 0;
 }
-constexpr Text NegativeType = "DB操作：タイプ番号がマイナスです！",
-               NegativeData = "DB操作：データ番号がマイナスです！ => データ %d",
-               NegativeField = "DB操作：内容番号がマイナスです！";
+constexpr Text NegativeType = "DB operation: The type number is negative!",
+               NegativeData = "DB operation: The data number is negative! => Data %d",
+               NegativeField = "DB operation: The field number is negative!";
 
 // A type that must be there; -1 and reported when it is not.
 int FindExistingType(Game& game, const Database& database, int number, const std::string& name) {
@@ -63,12 +63,12 @@ std::optional<FoundCell> FindCell(const CommandRun& run) {
     if (type < 0 && !typeName.empty()) return {};
     if (!dataName.empty()) data = FindEntry(NameDatabases(game), *database, type, dataName);
     if (!dataName.empty() && data < 0) {
-        ReportLines(game, Say("【DB操作】 タイプ%d  には以下のデータ名は存在しません", type), dataName);
+        ReportLines(game, Say("[DB] Type %d does not have the following data name", type), dataName);
         return {};
     }
     if (!fieldName.empty()) field = FindField(*database, type, fieldName);
     if (!fieldName.empty() && field < 0) {
-        ReportLines(game, Say("【DB操作】 タイプ%d データ%d には以下の項目名は存在しません", type, data), fieldName);
+        ReportLines(game, Say("[DB] Type %d, Data %d does not have the following field name", type, data), fieldName);
         return {};
     }
     if (IsNegative(game, type, NegativeType) || IsNegative(game, data, NegativeData) ||
@@ -96,7 +96,7 @@ int AskForNumber(const CommandRun& run, int level) {
 }
 
 void WrongKind(Game& game, const FoundCell& cell, Text report) {
-    constexpr TextWith<int> types[] = {"ユーザDB タイプ%d", "可変DB タイプ%d", "ｼｽﾃﾑDB タイプ%d"};
+    constexpr TextWith<int> types[] = {"User DB type%d", "Variant DB type%d", "System DB type%d"};
     ReportLines(game, Say(report), Say(types[cell.kind], cell.type));
 }
 
@@ -105,7 +105,7 @@ int FindChangeableType(const CommandRun& run) {
     Game& game = run.game;
     const auto [number, type] = run.Ints<2>();
     if (number != Database::Changeable) {
-        Report(game, "DB操作：データの挿入/抜き取り　CDB以外のデータベース操作はできません");
+        Report(game, "DB operation: Data can only be inserted or extracted in the Variant DB");
         return -1;
     }
     return FindExistingType(game, game.state.changeable, type, run.Text(0));
@@ -120,10 +120,10 @@ static void DbGet(CommandRun& run) {
     if (!cell || !to) return;
     const bool text = Variables(game).HoldsText(to);
     if (cell->IsText() && !text)
-        Report(game, "DB読込 ERROR7：変数を格納すべき場所に文字列を代入しようとしました (%dを%dに)", cell->Id(), to);
+        Report(game, "DB read ERROR7: Attempted to store string in variable storage (%d to %d)", cell->Id(), to);
     else if (!cell->IsText() && text && IsNumberField(cell->database, cell->type, cell->field))
-        ReportLines(game, Say("DB読込 ERROR6：文字列を格納すべき場所に変数を代入しようとしました"),
-                    Say("代入先 %d 代入元 %d", to, cell->Id()));
+        ReportLines(game, Say("DB read ERROR6: Attempted to store variable in string storage"),
+                    Say("To %d From %d", to, cell->Id()));
     else if (text)
         AssignText(game, to, assign, Variables(game).Text(cell->Id()));
     else
@@ -135,7 +135,7 @@ static void DbSet(CommandRun& run) {
     const auto [value, assign] = run.Ints<2>(4);
     if (!cell) return;
     if (cell->IsText())
-        WrongKind(run.game, *cell, "DB書込 ERROR2：文字列を格納すべき場所に変数を代入しようとしました");
+        WrongKind(run.game, *cell, "DB write ERROR2: Attempted to store variable in string storage");
     else
         AssignNumber(run.game, cell->Id(), assign, value);
 }
@@ -146,7 +146,7 @@ static void DbSetText(CommandRun& run) {
     const std::string text = run.Text(3);
     if (!cell) return;
     if (IsNumberField(cell->database, cell->type, cell->field))
-        WrongKind(run.game, *cell, "DB書込 ERROR1：変数を格納すべき場所に文字列を代入しようとしました");
+        WrongKind(run.game, *cell, "DB write ERROR1: Attempted to store string in variable storage");
     else
         AssignText(run.game, cell->Id(), assign, text);
 }
@@ -164,9 +164,9 @@ static void DbInfo(CommandRun& run) {
     const Database& database = cell->database;
     if (what >= TypeName && what <= FieldName) {
         constexpr TextWith<int> wrong[] = {
-            "DB読込 ERROR7：変数を格納すべき場所に文字列を代入しようとしました (タイプ名を%dに)",
-            "DB読込 ERROR7：変数を格納すべき場所に文字列を代入しようとしました (データ名を%dに)",
-            "DB読込 ERROR7：変数を格納すべき場所に文字列を代入しようとしました (項目名を%dに)",
+            "DB read ERROR7: Attempted to store string in variable storage (type name to %d)",
+            "DB read ERROR7: Attempted to store string in variable storage (data name to %d)",
+            "DB read ERROR7: Attempted to store string in variable storage (field name to %d)",
         };
         if (to && !Variables(game).HoldsText(to))
             Report(game, wrong[what], to);
@@ -240,11 +240,11 @@ static void DbReset(CommandRun& run) {
     const int type = FindType(game, *database, typeNumber, name);
     if (type < 0 && !name.empty()) return;
     if (type < -1 || type >= int(database->types.size())) {
-        Report(game, "DB初期化:初期化しようとしたタイプ番号%dがありません", type);
+        Report(game, "DB reset: There is no type %d to reset", type);
         return;
     }
     if (data < -1) {
-        Report(game, "DB初期化:初期化しようとしたデータ番号 %d はマイナスです", data);
+        Report(game, "DB reset: The data number %d to reset is negative", data);
         return;
     }
     const auto& loaded = game.data.databases[size_t(database->kind)];
@@ -295,7 +295,7 @@ static void DbCsv(CommandRun& run) {
     const std::string file = run.Text(0);
     Database* database = FindDatabase(game, number);
     if (!database) {
-        Report(game, "DB操作：CSV読み書き　データベース指定がおかしいです");
+        Report(game, "DB operation: CSV read/write: The specified database is not correct");
         return;
     }
     const int type = FindExistingType(game, *database, typeNumber, run.Text(1));
@@ -314,11 +314,11 @@ static void DbCsv(CommandRun& run) {
         if (const auto written = WriteTextFile(file, text); written)
             FilesHaveChanged(game, {file});
         else
-            ReportFile(Say("書き込みエラー"), written.Why().text);
+            ReportFile(Say("Write Error"), written.Why().text);
         return;
     }
     const auto text = ReadTextFile(file);
-    if (!ReadOrReport(text, "読み込みエラー") || !FindRoomForText(game, text->size())) return;
+    if (!ReadOrReport(text, "Read Error") || !FindRoomForText(game, text->size())) return;
     const auto lines = ReadCsv(*text);
     const int wanted = count < 0 ? int(lines.size()) : std::min(count, int(lines.size()));
     if (number == Database::Changeable && first + int64_t{wanted} > CountEntries(*database, type))

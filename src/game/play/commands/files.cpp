@@ -35,7 +35,7 @@ std::optional<std::string> ReadForm(const Game& game, const std::string& name, i
         return bytes ? std::optional(ToBase64(*bytes)) : std::nullopt;
     }
     const auto text = ReadTextFile(name);
-    if (!ReadOrReport(text, "読み込みエラー")) return {};
+    if (!ReadOrReport(text, "Read Error")) return {};
     return form == GameCharacters ? LocaleTextToUtf8(*text, CharacterSet(game)) : *text;
 }
 
@@ -76,15 +76,17 @@ bool MatchesPattern(std::string_view name, std::string_view pattern) {
 bool MayUseFile(Game& game, std::string_view name, bool write) {
     if (name.empty()) {
         if (game.run.start.testPlay)
-            Report(game, "[文字列操作] テスト専用エラー:書き込み先が空欄です。ファイル出力しませんでした。");
+            Report(game, "[String] Error for Test Play only: The file name is empty. No file was written.");
         return false;
     }
     switch (const WriteFault fault = FindWriteFault(name); fault) {
         case WriteFault::None: return true;
         case WriteFault::Outside: {
-            constexpr Text reason = "エラー：ゲームフォルダ外部にはファイル出力/読込はできません([./]も使えません)";
+            constexpr Text reason = "Error: No file output/reading outside the game folder. ([./] also cannot be used)";
             if (game.run.start.testPlay)
-                ReportLines(game, Say("[文字列操作] ﾃｽﾄ専用ｴﾗｰ:絶対ｱﾄﾞﾚｽ指定か上位ﾌｫﾙﾀﾞ指定(..)が行われています。"),
+                ReportLines(game,
+                            Say("[String] Error for Test Play only: An absolute address or an upper folder (..) was "
+                                "specified."),
                             Say(reason));
             else
                 Report(game, reason);
@@ -93,9 +95,8 @@ bool MayUseFile(Game& game, std::string_view name, bool write) {
         default:
             if (!write) return true;
             Report(game, fault == WriteFault::DataFile
-                             ? Text("【文字列操作】Basicdataと名の付くフォルダ内に.datや."
-                                    "projectファイルを出力することはできません。")
-                             : Text("【文字列操作】危険な拡張子のファイルを出力することはできません。"));
+                             ? Text("[String] No .dat or .project file can be written to a folder named Basicdata.")
+                             : Text("[String] No file with a dangerous extension can be written."));
             return false;
     }
 }
@@ -118,8 +119,8 @@ static void ReadFile(CommandRun& run) {
     const bool readable = text && IsUtf8(*text);
     if (text && !readable)
         Report(run.game,
-               "【文字列操作】処理に失敗しました。ファイル読み込み時の文字コードが違う可能性があります("
-               "内部処理はUTF-8)");
+               "[String manipulation] Processing failed. The character encoding used to read the file may be different "
+               "(Internal processing is UTF-8).");
     if (readable && to) StoreText(run.game, to, std::string_view(*text).substr(0, limits::ScriptText));
     run.Store(ok, readable);
 }
@@ -131,15 +132,15 @@ static void WriteFile(CommandRun& run) {
         if (!MayUseFile(run.game, file, true)) return false;
         const auto bytes = WriteForm(run.game, run.Text(1), form);
         if (!bytes) {
-            Report(run.game, "Base64文字列を正しく復元できませんでした。");
+            Report(run.game, "The Base64 string could not be restored correctly.");
             return false;
         }
         const auto written = append ? library::AppendToFile(GameFolder(), file, AsBytes(*bytes))
                                     : library::WriteWholeFile(GameFolder(), file, AsBytes(*bytes));
         if (written) return true;
         ReportLines(run.game,
-                    Say(form == Bytes ? Text("【Base64ファイル出力】 ファイルを出力できませんでした。")
-                                      : Text("【テキスト出力】 ファイルを出力できませんでした。")),
+                    Say(form == Bytes ? Text("[Base64 output] Cannot output file.")
+                                      : Text("[Text output] Cannot output file.")),
                     written.Why().text);
         return false;
     };
@@ -153,15 +154,15 @@ static void ListFiles(CommandRun& run) {
     const std::string path = run.Text(0);
     run.Store(count, 0);  // also when the folder can't be read
     if (path.starts_with('/') && run.game.run.start.testPlay)
-        ReportLines(run.game, Say("[文字列操作] ﾃｽﾄ専用ｴﾗｰ:フォルダのファイルリスト取得では"),
-                    Say("先頭に「/」を入れても機能しません。"));
+        ReportLines(run.game, Say("[String] Error for Test Play only: When reading the file list of a folder,"),
+                    Say("a \"/\" at the beginning does not work."));
     if (path.starts_with('/') || !MayUseFile(run.game, path, false)) return;
     const size_t end = path.find_last_of("/\\") + 1;  // 0 without one
     const std::string folder = path.substr(0, end);
     const std::string pattern = end < path.size() ? path.substr(end) : "*";
     if (const auto entry = library::FindEntry(GameFolder(), folder); !entry || !entry->isFolder) {
-        ReportLines(run.game, Say("【文字列操作】指定されたフォルダが存在しません。"),
-                    Say("フォルダが存在しないか、アクセス制限されている可能性があります"));
+        ReportLines(run.game, Say("[String] The specified folder does not exist."),
+                    Say("The folder may not exist, or access to it may be restricted"));
         return;
     }
     std::string names;
@@ -186,9 +187,9 @@ static void CopyFile(CommandRun& run) {
     };
     const bool copied = copy();
     if (!copied)
-        ReportLines(run.game, Say("ファイルのコピーに失敗しました。"),
-                    outOfReach ? Say("Dataフォルダ内の操作、または上位フォルダ(../)や(./)の指定はできません。")
-                               : from + " => " + to);
+        ReportLines(
+            run.game, Say("Failed to copy file."),
+            outOfReach ? Say("The Data folder, upper folders (../) and (./) cannot be used.") : from + " => " + to);
     if (copied) FilesHaveChanged(run.game, {to});
     run.Store(run.Int(0), copied);
 }
@@ -200,8 +201,8 @@ static void DeleteFile(CommandRun& run) {
     if (deleted)
         FilesHaveChanged(run.game, {file});
     else if (fault == WriteFault::Outside || library::FindEntry(GameFolder(), file))  // else it is gone already
-        ReportLines(run.game, Say("ファイルの削除に失敗しました。"),
-                    fault == WriteFault::Outside ? Say("上位フォルダ(../)のファイルは操作できません。") : file);
+        ReportLines(run.game, Say("Failed to delete file."),
+                    fault == WriteFault::Outside ? Say("Files in upper folders (../) cannot be used.") : file);
     run.Store(run.Int(0), deleted);
 }
 
@@ -241,7 +242,7 @@ static void Screenshot(CommandRun& run) {
         if (!MayUseFile(run.game, file, true)) return false;
         const auto saved = SaveScreen(area, file);
         if (saved) return true;
-        ReportLines(run.game, Say("スクリーンショットの保存に失敗しました."), saved.Why().text);
+        ReportLines(run.game, Say("Failed to save screenshot."), saved.Why().text);
         return false;
     };
     const bool saved = save();

@@ -28,14 +28,15 @@ static void WatchVariable(CommandRun& run) {
     if (!run.game.run.start.testPlay) return;
     Watch(run.game.now.scripts->watchedVariables, on, variable);
     CompileCommonEvents(run.game);  // steps don't tell of what they write: watched places need commands
-    WriteDebugLine(run.game, Say(on ? Text("# 開始 変数監視=> %d") : Text("# 停止 変数監視=> %d"), variable));
+    WriteDebugLine(run.game,
+                   Say(on ? Text("# Start monitoring Value=> %d") : Text("# Stop monitoring Value=> %d"), variable));
 }
 
 static void WatchPicture(CommandRun& run) {
     const auto [on, picture] = run.Ints<2>();
     if (!run.game.run.start.testPlay) return;
     Watch(run.game.now.scripts->watchedPictures, on, picture);
-    WriteDebugLine(run.game, Say(on ? Text("# 開始 ﾋﾟｸﾁｬ番号監視 %d") : Text("# 終了 ﾋﾟｸﾁｬ番号監視 %d"), picture));
+    WriteDebugLine(run.game, Say(on ? Text("# Start monitoring Pic %d") : Text("# Stop monitoring Pic %d"), picture));
 }
 
 static void Wait(CommandRun& run) { run.WaitFrames(run.Int(0)); }
@@ -53,7 +54,7 @@ static void Jump(CommandRun& run) {
     if (const auto label = labels.find(name); label != labels.end())
         run.Call().next = run.Call().script->At(label->second);
     else if (run.game.run.start.testPlay)
-        ReportLines(run.game, Say("【スクリプト　テストプレイ専用エラー】"), name);
+        ReportLines(run.game, Say("[Script: Error for Test Play only]"), name);
 }
 
 static void Return(CommandRun& run) {
@@ -79,8 +80,8 @@ static int FindCalledEvent(const CommandRun& run) {
     if (const std::string name = run.Text(0); !name.empty()) event = FindCommonEvent(run.game.data, name);
     if (event >= 0 && event < run.game.state.variables.CommonEvents()) return event;
     if (run.game.run.start.testPlay)
-        ReportLines(run.game, Say("【テストプレイ専用エラー】"),
-                    Say("存在しないコモンEv%dを呼び出そうとしました", event));
+        ReportLines(run.game, Say("[Error for Test Play only]"),
+                    Say("Attempted to call Common Ev%d, which does not exist", event));
     return -1;
 }
 
@@ -98,8 +99,8 @@ static void CallPage(CommandRun& run) {
     if (page >= 0 && size_t(page) < event->source->pages.size())
         run.interpreter.CallPage(run.game, event->source->pages[size_t(page)].commands, event->id);
     else if (run.game.run.start.testPlay)
-        ReportLines(run.game, Say("【テストプレイ専用エラー】"),
-                    Say("存在しないマップEv%d,ページ%dを呼び出そうとしました", id, number));
+        ReportLines(run.game, Say("[Error for Test Play only]"),
+                    Say("Attempted to call Map Ev%d, Page %d, which does not exist", id, number));
 }
 
 static void Reserve(CommandRun& run) {
@@ -111,25 +112,24 @@ static void Reserve(CommandRun& run) {
     if (reserved.size() < limits::Reserved)
         reserved.push_back(std::move(arguments));
     else
-        ReportLines(
-            run.game,
-            Say("コモンイベントの予約が%d個を超えたため、以下のイベントは予約されませんでした。", limits::Reserved),
-            DescribeCommonEvent(run.game, arguments.commonEvent));
+        ReportLines(run.game,
+                    Say("More than %d common events are reserved. The following event is not.", limits::Reserved),
+                    DescribeCommonEvent(run.game, arguments.commonEvent));
 }
 
 static void CallFile(CommandRun& run) {
     if (!run.interpreter.main) {
-        Report(run.game, "【エラー】並列イベント中では.commonファイルの読み込みはできません。");
+        Report(run.game, "[ERROR] A parallel event cannot load a .common file.");
         return;
     }
     if (run.interpreter.calls.size() >= limits::CallLevels) {
-        Report(run.game, "コモン挿入：500階層以上呼び出そうとしています！処理を見直してください。");
+        Report(run.game, "Common insertion: Attempted to call more than 500 levels! Please check the process.");
         return;
     }
     const std::string file = run.Text(0);
     int event = -1;
     if (MayUseFile(run.game, file, false))
-        if (const auto read = LoadCommonEventFile(run.game.data, GameFile(file)); ReadOrReport(read, "読み込み失敗"))
+        if (const auto read = LoadCommonEventFile(run.game.data, GameFile(file)); ReadOrReport(read, "Read Failed"))
             event = *read;
     const CallArguments arguments = ReadArguments(run, event);
     if (event < 0) return;  // has been reported

@@ -70,11 +70,11 @@ static void LoadTiles(CommandRun& run) {
     const std::string file = run.Text(0);
     if (!MayUseFile(run.game, file, false)) return;
     if (library::GetFileSizeByPath(GameFile(file)) < 0) {
-        ReportLines(run.game, Say("以下のダンジョンデータが見つかりませんでした"), file);
+        ReportLines(run.game, Say("Cannot find the following dungeon data"), file);
         return;
     }
     const auto text = ReadTextFile(file);
-    if (!ReadOrReport(text, "読み込みエラー")) return;
+    if (!ReadOrReport(text, "Read Error")) return;
     const int left = std::clamp(x, -BeyondAnyMap, BeyondAnyMap);
     int row = std::clamp(y, -BeyondAnyMap, BeyondAnyMap);
     for (std::string_view line : Lines(*text)) {

@@ -23,7 +23,8 @@ static void Download(CommandRun& run) {
                             .gameCharacters = (flags & GameCharacters) != 0};
     if (flags & Post) request.form = post;
     if (!StartDownload(run.game, std::move(request))) {
-        ReportLines(run.game, Say("前のインターネット接続が未終了です、以下のURLに接続できませんでした"), address);
+        ReportLines(run.game, Say("The last internet connection is still open. Could not connect to the following URL"),
+                    address);
         return;
     }
     if (flags & Wait) run.WaitUntil(WaitFor::Download);

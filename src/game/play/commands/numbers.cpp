@@ -19,22 +19,23 @@ static void Set(CommandRun& run) {
         if (value < FirstId) Report(game, report, value);
         return variables.Number(value);
     };
-    int value = operand(1, AHoldsId, PlainA, "変数操作エラー：右辺１に999999以下の場所を読み込もうとしました > %d");
+    int value =
+        operand(1, AHoldsId, PlainA, "Variable ERROR: Right side 1 attempted to read location 999999 or lower > %d");
     if (calculate) {
-        const int b =
-            operand(4, BHoldsId, PlainB, "変数操作エラー：右辺２に999999以下の場所を読み込もうとしました > %d");
+        const int b = operand(4, BHoldsId, PlainB,
+                              "Variable ERROR: Right side 2 attempted to read location 999999 or lower > %d");
         value = Assigned(game, calculate, value, b, flags & Wraps);
     }
 
     if (to < FirstId) {
-        Report(game, "変数操作エラーD：999999以下の場所に格納しようとしました > %d", to);
+        Report(game, "Variable ERROR D: Attempted to store in location 999999 or lower > %d", to);
     } else if (!variables.HoldsText(to)) {
         AssignNumber(game, to, assign, value, flags & Wraps);
     } else if (assign == 0 && calculate == 0) {
         variables.Put(to, std::to_string(value));
     } else {
-        ReportLines(game, Say("エラー：[変数操作] 格納先の内容が文字列なのに数値を格納しようとしました"),
-                    Say("格納したい場合は、「右辺の左」にだけ、数値を格納して下さい"));
+        ReportLines(game, Say("ERROR: [Variable] Attempted to store a number, but the destination holds a string"),
+                    Say("To store it, please set a number only on the left of the right side."));
     }
 }
 
@@ -67,7 +68,7 @@ static void SetSelf(CommandRun& run) {
     Game& game = run.game;
     const bool mapExists = map < 0 || map == game.state.map.id || map < CountEntries(game.now.system, sys::Maps);
     if (!mapExists || event < 0 || event > MapEvent::MaxId || number < 0 || number >= EventSelfNumbers) {
-        Report(game, "格納先 %d 代入値 %d  変数処理:エラー、代入できません",
+        Report(game, "Storage loc %d  Substitute  %d  Variable Process error, unable to replace",
                Saturate(EventSelfIds + int64_t{event} * EventSelfNumbers + number), value);
         return;
     }

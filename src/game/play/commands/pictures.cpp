@@ -156,7 +156,7 @@ static void PictureEffect(CommandRun& run) {
 static void DropDelays(CommandRun& run) {
     const Numbers numbers = ReadNumbers(run);
     for (PictureRecord& picture : run.game.state.pictures->Range(numbers.first, numbers.last)) picture.delayed.clear();
-    Tell(run.game, numbers, "Delay Reset");
+    Tell(run.game, numbers, "Reset Delay");
 }
 
 constinit const CommandInfo PictureRows[] = {

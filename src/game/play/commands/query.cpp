@@ -35,10 +35,10 @@ void TellOffMap(const Question& ask) {
     if (onMap || ask.game.run.start.posErrorSuppressed || std::exchange(ask.game.now.scripts->reportedOffMap, true))
         return;
     if (ask.game.run.start.testPlay)
-        ReportLines(
-            ask.game,
-            Say("【変数操作+】ﾃｽﾄﾌﾟﾚｲ専用ｴﾗｰ：指定した「位置」は画面外です (動作は可、このｴﾗｰは1度だけ表示されます)"),
-            Say("指定した位置 X %d Y %d  （マップ限界 X %d  Y %d）", ask.a, ask.b, width - 1, height - 1));
+        ReportLines(ask.game,
+                    Say("Error for Test Play only: The specified position is off-screen. Safe to ignore. This error "
+                        "will appear only once."),
+                    Say("Specified position X %d Y %d  (map limit X %d  Y %d)", ask.a, ask.b, width - 1, height - 1));
 }
 
 int AskMap(const Question& ask) {

@@ -201,8 +201,8 @@ static void EditText(CommandRun& run) {
     const Characters characters(text);
     if (!characters.Valid()) {
         Report(run.game,
-               "【文字列操作】処理に失敗しました。ファイル読み込み時の文字コードが違う可能性があります("
-               "内部処理はUTF-8)");
+               "[String manipulation] Processing failed. The character encoding used to read the file may be different "
+               "(Internal processing is UTF-8).");
         return;
     }
     const size_t found = s.empty() ? text.npos : Find(text, s);
@@ -230,7 +230,7 @@ static void EditText(CommandRun& run) {
                 result = *bytes;
                 break;
             }
-            Report(run.game, "Base64文字列を正しく復元できませんでした。");
+            Report(run.game, "The Base64 string could not be restored correctly.");
             return;
         case UrlPart: result = AsUrlPart(text); break;
         case Insert: result = std::string(text).insert(characters.Byte(a), s); break;

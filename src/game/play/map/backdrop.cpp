@@ -48,12 +48,12 @@ void Backdrop::LoadImage(Game& game) {
     image = LoadTexture(game, name);
     if (!image) {
         if (settings.number == -2)
-            ShowErrorBox(Say(fog ? Text("フォグ画像が変更されましたが、以下の画像はありません！")
-                                 : Text("遠景画像が変更されましたが、以下の画像はありません！")),
+            ShowErrorBox(Say(fog ? Text("The fog was changed, but the following image does not exist!")
+                                 : Text("The background was changed, but the following image does not exist!")),
                          name);
         else
-            ShowErrorBox(Say(fog ? Text("フォグ画像%d番に変更されましたが、画像がありません！")
-                                 : Text("遠景画像%d番に変更されましたが、画像がありません！"),
+            ShowErrorBox(Say(fog ? Text("The fog was changed to image %d, but there is no image!")
+                                 : Text("The background was changed to image %d, but there is no image!"),
                              settings.number),
                          name);
         missing = std::exchange(name, {});
@@ -65,10 +65,11 @@ void Backdrop::LoadImage(Game& game) {
     const auto [ownWidth, ownHeight] = image->size;
     if (settings.number == -2 && (ownWidth < width || ownHeight < height))
         ShowErrorBox(
-            Say(fog ? Text("変更されたフォグ画像が、１画面以上のサイズになっていません！ > 横%d 縦%d (必須 %dx%d以上)")
-                    : Text("変更された遠景画像が、１画面以上のサイズになっていません！ > 横%d 縦%d (必須 %dx%d以上)"),
+            Say(fog ? Text("The new fog image is smaller than one screen! > Horizontal %d Vertical %d (at least %dx%d)")
+                    : Text("The new background image is smaller than one screen! > Horizontal %d Vertical %d (at least "
+                           "%dx%d)"),
                 ownWidth, ownHeight, width, height),
-            Say("このままでは正常に表示されません、画像のサイズを１画面分に増やしてください"), name);
+            Say("It cannot be shown correctly. Please make the image at least as large as one screen."), name);
 }
 
 void Backdrop::Reload(Game& game) {

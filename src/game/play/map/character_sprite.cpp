@@ -67,8 +67,9 @@ void CharacterSprite::LoadImages(Game& game, Character& character) {
         overlays[i].Load(game, character.overlays[i], sheet.layout);
         if (!overlays[i].image || !sheet.image || overlays[i].image->size == sheet.image->size) continue;
         const auto [width, height] = overlays[i].image->size;
-        ShowErrorBox(Say("重ねキャラチップのサイズがベースと異なります！ > 横%d 縦%d (ベース %d x %d)", width, height,
-                         sheet.image->size.width, sheet.image->size.height),
+        ShowErrorBox(Say("The overlaid character image differs in size from the base! > Horizontal %d Vertical %d "
+                         "(base %d x %d)",
+                         width, height, sheet.image->size.width, sheet.image->size.height),
                      overlays[i].name, GetErrorLocationText());
         character.SetOverlayGraphics("", int(i) + 1);
         overlays[i] = {};

@@ -32,10 +32,10 @@ std::optional<MapData> ReadMapFile(Game& game, int map) {
     const std::string& folder = game.run.start.dataFolder;
     const std::string file(TextOr(game.now.system, {sys::Maps, map, 0}, {}));
     const std::string path = file.empty() ? file : DataPath(folder, file);
-    platform::Result<MapData> read = platform::Fault{Say("マップファイル %s がありません", folder + file)};
+    platform::Result<MapData> read = platform::Fault{Say("Cannot find map file %s", folder + file)};
     if (file.empty() || !path.empty()) read = LoadMap(game.data, path);
     if (read) return *std::move(read);
-    ReportLines(game, Say("マップ移動エラー"), read.Why().text);  // an event may ask for it in each frame
+    ReportLines(game, Say("Map Transfer Error"), read.Why().text);  // an event may ask for it in each frame
     return {};
 }
 

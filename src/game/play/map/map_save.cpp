@@ -150,10 +150,10 @@ void RestoreMap(Game& game, MapData file) {
         event->TakeSaved(game, old);
     }
     if (missing)
-        ShowErrorBox(Say("【警告】エディットにより、これから表示しようとしているマップのイベント数が、セーブ時より少な"
-                         "くなっています！"),
-                     Say("このままイベントを起動させると、IDズレや強制終了エラーが発生する可能性があります"),
-                     Say("安全のため、この後、マップを再移動するなどして、マップの再読み込みを行ってください。"));
+        ShowErrorBox(
+            Say(" [Warning] The map event number being viewed by effect of editing is lower than the saved number!"),
+            Say("If events are started now, IDs may not match and the game may stop."),
+            Say("To be safe, please load the map again, for example by leaving and entering it."));
     for (const auto& [axis, pixels] :
          {std::pair{&map.x, game.run.start.ViewWidth()}, {&map.y, game.run.start.ViewHeight()}})
         axis->display = KeepOnMap(*axis, axis->display, game.run.start.tileSize, pixels);

@@ -142,9 +142,9 @@ int Resolve(Game& game, int argument, int character) {
     switch (const Place place = FindPlace(argument); place.kind) {
         case Place::OwnEventSelf:
             if (character >= 0) return EventSelfId(character, place.index);
-            return report("[動作指定]主人公あるいは仲間に対してはセルフ変数を利用できません。");
+            return report("[Move Route] Self variables cannot be used for the hero or party members.");
         case Place::OwnCommonSelf:
-        case Place::OwnCommonText: return report("[動作指定]ではコモンセルフ変数を利用できません。");
+        case Place::OwnCommonText: return report("[Move Route] Common Self variables cannot be used.");
         case Place::Field:
         case Place::Image: return FieldIds + (place.owner == ThisEvent ? character : place.owner) * 10 + place.index;
         default: return argument;

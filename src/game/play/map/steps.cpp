@@ -18,10 +18,10 @@ void Character::MoveTo(Game& game, int toX, int toY, Unit unit) {
     Map& map = game.state.map;
     const int width = map.x.cells, height = map.y.cells;
     if (toX / (unit + 1) >= width || toY / (unit + 1) >= height) {
-        ReportLines(
-            game,
-            Say("エラー：キャラクター%dをマップ外[X%d Y%d](Map%d)に場所移動させようとしました", id, toX, toY, map.id),
-            Say("強制的にマップ内におさめます、このマップ最大位置は[%d,%d]です", width - 1, height - 1));
+        ReportLines(game,
+                    Say("Error: Attempted to move character [%d] out of map[X%d Y%d](Map%d)", id, toX, toY, map.id),
+                    Say("It has been put back inside the map. The last position of this map is [%d,%d]", width - 1,
+                        height - 1));
         toX = std::min(toX, width - 1);
         toY = std::min(toY, height - 1);
     }

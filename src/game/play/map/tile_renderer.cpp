@@ -51,19 +51,20 @@ void TileRenderer::LoadImages(Game& game) {
     const int tileSize = game.run.start.tileSize;
     names = game.state.map.tileImages;
     const auto report = [](const std::string& what) {
-        ShowErrorBox(what, Say("「タイルセット設定」で適切なタイル用ファイルを選択してください"),
-                     Say("このままでは強制終了の可能性があります。"));
+        ShowErrorBox(what, Say("Please choose a suitable tile file in the \"Tile Set Settings\""),
+                     Say("The game may stop if this is not corrected."));
     };
     for (size_t i = 0; i < names.size(); ++i) {
         images[i] = LoadTexture(game, names[i]);
         if (!images[i]) continue;
         const auto [width, height] = images[i]->size;
         if (i == 0 && width != BaseColumns * tileSize)
-            report(Say("基本タイルセットの横サイズが%dピクセルになっていません！ => 横%dピクセル",
+            report(Say("The standard tile set horizontal size is not %d pixels! => Horizontal %d Pixels",
                        BaseColumns * tileSize, width));
         if (i > 0 && (width < tileSize || height < AutoTilePatterns * tileSize))
-            report(Say("オートタイル「%s」が既定値より小さいサイズです！ => 横%d x 縦%dピクセル(既定 %d x %d)",
-                       names[i], width, height, tileSize, AutoTilePatterns * tileSize));
+            report(Say(
+                "The auto tile [%s] is smaller than required! => Horizontal %d x Vertical %d pixels (required %d x %d)",
+                names[i], width, height, tileSize, AutoTilePatterns * tileSize));
     }
 }
 

@@ -41,9 +41,9 @@ int RunningEvent(const Game& game) {
 
 void ReportMissingCharacter(Game& game, int character) {
     if (character == ThisEvent)
-        Report(game, "「このイベント」のID番号のイベントが見つかりません。");
+        Report(game, "Can't find [this Event]'s ID event.");
     else
-        Report(game, "このマップにキャラクター %d はいません", character);
+        Report(game, "There is no character %d on this map.", character);
 }
 
 void PutCharacter(Game& game, Character& character, int x, int y, bool halfTiles) {

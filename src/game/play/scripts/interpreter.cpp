@@ -20,14 +20,14 @@ std::vector<std::string> DescribeCalls(const Interpreter& interpreter) {
         const auto id = [](int number) { return number < 0 ? std::string() : std::to_string(number); };
         const int commonEvent = call.script->commonEvent;
         const bool event = call.eventId >= 0, common = commonEvent >= 0;
-        calls.push_back(Say("<%s%s%s%s %d行>", event ? "Ev" : "", id(call.eventId),
-                            common ? Say(" ｺﾓﾝ") : std::string(), id(commonEvent), call.Location().line));
+        calls.push_back(Say("<%s%s%s%s line %d>", event ? "Ev" : "", id(call.eventId),
+                            common ? Say(" Common") : std::string(), id(commonEvent), call.Location().line));
     }
     return calls;
 }
 
 std::string DescribeCommonEvent(const Game& game, int id) {
-    return Say("コモンイベント %d [%s]", id, game.data.commonEvents[size_t(id)].name);
+    return Say("Common Event %d [%s]", id, game.data.commonEvents[size_t(id)].name);
 }
 
 std::string DescribeRunningScript(const Game& game) {
@@ -67,10 +67,9 @@ void Interpreter::Start(Game& game, const CommandList& commands, int map, int ev
 
 bool Interpreter::CallCommonEvent(Game& game, int commonEvent, VariableId result) {
     if (calls.size() >= limits::CallLevels) {
-        ReportLines(
-            game,
-            Say("【エラー】コモンイベント呼び出しが500階層を超えたため、以下のイベントは呼び出されませんでした。"),
-            DescribeCommonEvent(game, commonEvent));
+        ReportLines(game,
+                    Say("[ERROR] Common event calls have exceeded the 500 level. The following event was not called."),
+                    DescribeCommonEvent(game, commonEvent));
         return false;
     }
     const auto& script = (*game.now.scripts->common)[size_t(commonEvent)];
@@ -80,7 +79,7 @@ bool Interpreter::CallCommonEvent(Game& game, int commonEvent, VariableId result
 
 bool Interpreter::CallPage(Game& game, const CommandList& commands, int event) {
     if (calls.size() >= limits::CallLevels) {
-        Report(game, "コモンイベントの呼び出しが500階層を超えました、処理できません。");
+        Report(game, "Common call event has exceeded the 500 level, cannot process.");
         return false;
     }
     const int map = game.state.map.id;

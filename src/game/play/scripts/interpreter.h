@@ -113,7 +113,7 @@ struct Interpreter {
     }
 };
 
-// The calls of a running script, the innermost one last: "<Ev3 ｺﾓﾝ7 12行>". For error reports and debug pages.
+// The calls of a running script, the innermost one last: "<Ev3 Common7 line 12>". For error reports and debug pages.
 std::vector<std::string> DescribeCalls(const Interpreter& interpreter);
 
 std::string DescribeCommonEvent(const Game& game, int id);  // its number and its name

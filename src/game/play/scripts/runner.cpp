@@ -126,7 +126,9 @@ bool Runner::MayGoOn() {
     }
     if (now - startMs > MaxFrameMs && game.run.start.testPlay &&
         scripts.slow.insert(interpreter.calls.front().script->commands.get()).second)
-        Report(game, "1フレームの処理時間が %d msになっています、1フレームの処理はなるべく%dms以下にしてください",
+        Report(game,
+               "The processing time of one frame is %d ms. Please try to keep the processing time of one frame under "
+               "%d ms.",
                now - startMs, game.run.start.frameStep * 1000 / 60);
     return !library::GetLibraryEndRequest();
 }
@@ -135,7 +137,9 @@ bool Runner::MayGoOn() {
 int Runner::StepsToGo() {
     if (!MayGoOn()) return 0;
     const int rest = std::max(FrameCommands - game.now.commandsRun, OwnCommands - own);
-    if (rest <= 0) Report(game, "1フレームあたりの処理が500万回を越えました！ 無限ループに入った疑いがあります");
+    if (rest <= 0)
+        Report(game,
+               "Processed per frame is greater than 5 000 000 pieces! The process may have entered an infinite loop.");
     return given = std::clamp(rest, 0, StepsPerLook);
 }
 

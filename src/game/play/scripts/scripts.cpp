@@ -37,7 +37,7 @@ std::shared_ptr<const Script> CompileAndReport(Game& game, const CommandList& co
         game.run
             .toldMistakes[common ? std::to_string(location.commonEvent) : std::to_string(location.map) + " " + lines];
     if (std::exchange(told, lines) != lines && !lines.empty())
-        ShowErrorBox(Say("【スクリプト　テストプレイ専用エラー】"), lines);
+        ShowErrorBox(Say("[Script: Error for Test Play only]"), lines);
     return script;
 }
 

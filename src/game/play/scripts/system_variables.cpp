@@ -397,10 +397,10 @@ std::string ReadClipboard(Game& game) {
     auto& consent = game.run.clipboardConsent;
     if (!game.run.settings.clipboard) return {};
     if (!consent)
-        consent =
-            platform::AskYesOrNo(Say("確認"), Say("ゲーム側がクリップボード情報を要求しています。\r\n\r\nクリップボード"
-                                                  "情報を送信しても問題ありませんか？\r\n"
-                                                  "「いいえ」にするとこのプレイ中はクリップボード情報を渡しません。"));
+        consent = platform::AskYesOrNo(
+            Say("Confirmation"),
+            Say("The game is requesting clipboard information.\r\nIs it safe to send clipboard information ?\r\nIf you "
+                "choose No, the game will not pass clipboard information during this play."));
     return *consent ? library::ReadClipboardText() : std::string();
 }
 

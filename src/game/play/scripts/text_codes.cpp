@@ -35,8 +35,7 @@ struct TextCode {
 consteval Text Unclosed(std::string_view code) {
     std::array<char, 100> text{};
     auto end = text.begin();
-    for (const std::string_view part :
-         {std::string_view("エラー："), code, std::string_view("の「]」が見つかりません")})
+    for (const std::string_view part : {std::string_view("ERROR: Cannot find ] of "), code})
         end = std::ranges::copy(part, end).out;
     return Text(text.data());
 }
@@ -51,7 +50,7 @@ consteval TextCode Number(Token token, std::string_view name, int low, int high)
 consteval TextCode Plain(Token token) { return {FormOf(token).code, {}, TextValue::None, 0, FormOf(token)}; }
 
 constexpr TextCode Codes[] = {
-    InPlace("\\v[", "\\v[", TextValue::Number, VariableIds),
+    {"\\v[", "ERROR: Cannot find \\v[ of ]", TextValue::Number, VariableIds},
     InPlace("\\v?[", "\\v?", TextValue::Number, VariableIds),
     InPlace("\\s[", "\\s", TextValue::Text, TextIds),
     InPlace("\\self[", "\\self", TextValue::EventSelf),
@@ -229,13 +228,14 @@ private:
         const int given = std::exchange(number, std::clamp(number, code.low, high));
         if (code.form.token == Token::Speed && given <= 0) number = DefaultSpeed;
         if (code.form.token == Token::Color && given > high) {
-            ReportLines(game, Say("エラー：\\cの[]内は9999以下までしか受け付けません"), Say("指定色 > %d", given));
+            ReportLines(game, Say("ERROR: \\c of [] can only be taken equal or under 9999"),
+                        Say("Specified color > %d", given));
             return false;
         }
         if (code.form.token == Token::Face && given != number)
-            Report(game, "エラー：\\fontの[ ]内の値が0～3の範囲を超えています");
+            Report(game, "ERROR: The value of \\font[ ] is outside the range 0-3");
         if (code.form.token == Token::LetterSpacing && given != number && game.run.start.testPlay)
-            ReportLines(game, Say("エラー：\\-の数値が-100～100の範囲を超えています"), std::to_string(given));
+            ReportLines(game, Say("ERROR: The value of \\- is outside the range -100 to 100"), std::to_string(given));
         return true;
     }
 
@@ -288,7 +288,7 @@ void TakeFaceLine(Game& game, std::string_view& text) {
     if (end <= 10)
         face = ReadNumber(text.substr(1, end - 1));
     else
-        Report(game, "＠後に数字だけでなく、文字が入っている可能性があります");
+        Report(game, "There may be letters besides the number after @");
     Variables(game).Put(system_id::FaceNumber, face);
     text.remove_prefix(end + 1);
 }

@@ -53,7 +53,8 @@ bool CountTexts(Game& game, size_t bytes) {
     size_t& room = game.now.scripts->textRoom;
     room = limits::AllTexts - std::min(CountAll(game), limits::AllTexts);
     if (bytes <= room) return FindRoomForText(game, bytes);
-    Report(game, "文字列の合計が%dMBを超えるため、以下の命令の文字列は保存されませんでした。", limits::AllTexts >> 20);
+    Report(game, "All texts together are longer than %d MB. The text of the following command is not kept.",
+           limits::AllTexts >> 20);
     return false;
 }
 

@@ -81,7 +81,7 @@ struct Spot {
 // How a kind of place is read and changed. Whoever finds that it can't be done has told why. What a row leaves out is
 // told as a wrong id, or is of the other kind.
 int NoNumber(const Spot& at) {
-    Report(at.game, "「変数」呼び出し時の呼び出しIDが不適切です => ID %d", at.id);
+    Report(at.game, "A variable was read with an ID that does not fit => ID %d", at.id);
     return 0;
 }
 std::string NoPlace(const Spot& at) {
@@ -91,11 +91,11 @@ std::string NoPlace(const Spot& at) {
 std::string NoText(const Spot&) { return "<<ERROR>>"; }
 
 bool Refuse(const Spot& at, int value) {
-    Report(at.game, "格納先 %d 代入値 %d  変数処理:エラー、代入できません", at.id, value);
+    Report(at.game, "Storage loc %d  Substitute  %d  Variable Process error, unable to replace", at.id, value);
     return false;
 }
 bool RefuseText(const Spot& at, std::string_view text) {
-    Report(at.game, "格納先 %d 代入値「%s」  文字列操作：「文字列」を格納すべき場所に「変数」を代入しようとしました",
+    Report(at.game, "Storage loc %d  Substitute [%s]  String Process: Attempted to store a variable in string storage",
            at.id, text);
     return false;
 }
@@ -112,7 +112,7 @@ struct Access {
 // Nothing that a player must know of.
 bool RefuseQuietly(const Spot& at, int value) { return at.game.run.start.testPlay && Refuse(at, value); }
 
-std::string Target(const Spot& at) { return Say("格納先 %d", at.id); }
+std::string Target(const Spot& at) { return Say("Storage loc  %d", at.id); }
 
 template <auto read>
 std::string AsText(const Spot& at) {
@@ -134,13 +134,14 @@ bool PutVariable(const Spot& at, int value) {
         return true;
     }
     const int set = at.place.owner, size = at.place.index + 1;
-    ReportLines(
-        at.game,
-        set == 0
-            ? Say("エラー：以下の変数の保存領域が確保されていません、通常変数のサイズを%d個に増やしてください", size)
-            : Say("エラー：以下の変数の保存領域が確保されていません、予備変数%dのサイズを%d個に増やしてください", set,
-                  size),
-        Target(at));
+    ReportLines(at.game,
+                set == 0 ? Say("ERROR: There is no room for the following variable. Please increase the number of "
+                               "Normal Values to %d",
+                               size)
+                         : Say("ERROR: There is no room for the following variable. Please increase the size of Spare "
+                               "Values %d to %d",
+                               set, size),
+                Target(at));
     return false;
 }
 
@@ -156,7 +157,7 @@ bool PutText(const Spot& at, std::string_view text) {
 }
 
 int NoOldSelf(const Spot& at) {
-    Report(at.game, "読込先IDが1500000～1600000[旧ｺﾓﾝｲﾍﾞﾝﾄｾﾙﾌ変数]です、読み込めません");
+    Report(at.game, "The ID to read is between 1500000 and 1600000 [old Common Self variables]. Unable to read.");
     return 0;
 }
 std::string NoOldText(const Spot& at) {
@@ -164,7 +165,7 @@ std::string NoOldText(const Spot& at) {
     return {};
 }
 bool RefuseOldSelf(const Spot& at, int) {
-    Report(at.game, "格納先IDが1500000～1600000[旧ｺﾓﾝｲﾍﾞﾝﾄｾﾙﾌ変数指定]です､格納できません");
+    Report(at.game, "The storage ID is between 1500000 and 1600000 [old Common Self variables]. Unable to store.");
     return false;
 }
 
@@ -174,7 +175,7 @@ bool PutEventSelf(const Spot& at, int value) {
     return true;
 }
 bool RefuseWithoutEvent(const Spot& at, int) {
-    Report(at.game, "マップEvのセルフ変数に格納しようとしましたが、呼出元マップEvがありませんでした => %d", at.id);
+    Report(at.game, "Attempted to use a map event's Self variable, but no map event is the caller => %d", at.id);
     return false;
 }
 
@@ -185,7 +186,7 @@ bool PutCommonNumber(const Spot& at, int value) {
     return true;
 }
 bool RefuseCommonText(const Spot& at, std::string_view) {
-    ReportLines(at.game, Say("文字列をコモンセルフの整数域に代入しようとしました"), Target(at));
+    ReportLines(at.game, Say("Attempted to store a string in the number area of a Common Self variable"), Target(at));
     return false;
 }
 std::string ReadCommonText(const Spot& at) {
@@ -199,7 +200,7 @@ bool PutCommonText(const Spot& at, std::string_view text) {
     return true;
 }
 bool RefuseCommonNumber(const Spot& at, int) {
-    ReportLines(at.game, Say("整数をコモンセルフの文字列域に代入しようとしました"), Target(at));
+    ReportLines(at.game, Say("Attempted to store a number in the string area of a Common Self variable"), Target(at));
     return false;
 }
 
@@ -268,13 +269,13 @@ bool PutCell(const Spot& at, int value) {
     if (Put(at.Cells(), at.Address(), value)) return true;
     if (!at.CellExists()) return Refuse(at, value);
     static constexpr Text running[] = {
-        "ユーザDBの「変数」を格納すべき場所に「文字列変数」を代入しようとしました",
-        "可変DBの「変数」を格納すべき場所に「文字列変数」を代入しようとしました",
-        "システムDBの「変数」を格納すべき場所に「文字列変数」を代入しようとしました",
+        "Attempted to store a string variable in number storage of the User DB",
+        "Attempted to store a string variable in number storage of the Variant DB",
+        "Attempted to store a string variable in number storage of the System DB",
     };
     ReportLines(at.game,
                 Say(at.IsLive() ? running[at.place.owner]
-                                : Text("DBの「変数」を格納すべき場所に「文字列変数」を代入しようとしました")),
+                                : Text("Attempted to store a string variable in number storage of a DB")),
                 Target(at));
     return false;
 }
@@ -282,9 +283,9 @@ bool PutCellText(const Spot& at, std::string_view text) {
     if (Put(at.Cells(), at.Address(), text)) return true;
     if (!at.CellExists()) return Refuse(at, 0);
     static constexpr Text ofDatabase[] = {
-        "ユーザDBの「変数」を格納すべき場所に「文字列」を代入しようとしました",
-        "可変DBの「変数」を格納すべき場所に「文字列」を代入しようとしました",
-        "システムDBの「変数」を格納すべき場所に「文字列」を代入しようとしました",
+        "Attempted to store a string in number storage of the User DB",
+        "Attempted to store a string in number storage of the Variant DB",
+        "Attempted to store a string in number storage of the System DB",
     };
     ReportLines(at.game, Say(ofDatabase[at.place.owner]), Target(at));
     return false;
@@ -334,7 +335,7 @@ void Written(const Spot& at) {
         if (watched.place != at.place) continue;
         const Variables variables(at.game);
         const std::string text = variables.HoldsText(id) ? variables.Text(id) : std::to_string(variables.Number(id));
-        WriteDebugLine(at.game, Say("# ValWatch=>  %d = %s", id, text));
+        WriteDebugLine(at.game, Say("# ValWatch=> %d=%s", id, text));
     }
 }
 

@@ -81,7 +81,7 @@ std::shared_ptr<gpu::Texture> MakeDeviceTexture(Size size, gpu::Format format, b
     auto texture = device.CreateTexture(
         {.width = size.width, .height = size.height, .levels = levels, .cube = cube, .format = format, .usage = usage});
     if (!texture) {
-        LogFormat("テクスチャの作成に失敗しました  SizeX:%d  SizeY:%d  %s", size.width, size.height, device.messages);
+        LogFormat("No texture of %d x %d pixels can be made: %s", size.width, size.height, device.messages);
         return nullptr;
     }
     BeforeTextureChange();

@@ -79,7 +79,7 @@ static std::string Define(std::string_view keys) {
 static gpu::Program* Link(std::string name, std::string_view vertex, std::string_view pixel) {
     auto program = state.device->CreateProgram(vertex, pixel);
     const std::string_view keys = std::string_view(name).substr(0, name.find('\n'));  // not what a program wrote itself
-    if (!program) LogFormat("シェーダーの作成に失敗しました %s\n%s", keys, state.device->messages);
+    if (!program) LogFormat("The shader %s can't be made\n%s", keys, state.device->messages);
     return (state.programs[std::move(name)] = std::move(program)).get();
 }
 

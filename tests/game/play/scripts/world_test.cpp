@@ -118,7 +118,7 @@ TEST_F(World, ATransferLeavesThisEventBehind) {
     EXPECT_EQ(Get(V + 2), 7);  // its self variables stay
     EXPECT_EQ(Get(V + 3), 3);
     ASSERT_EQ(reports.size(), 1u);
-    EXPECT_THAT(reports[0], HasSubstr(Say("「このイベント」のID番号のイベントが見つかりません。")));
+    EXPECT_THAT(reports[0], HasSubstr(Say("Can't find [this Event]'s ID event.")));
 }
 
 TEST_F(World, AMapThatCantBeReadLeavesTheHeroWhereHeIs) {
