@@ -1,4 +1,5 @@
 // What the documentation says about settings and words is what the program reads.
+#include <filesystem>
 #include <sstream>
 
 #include "game/app/command_line.h"
@@ -38,6 +39,18 @@ TEST(Documentation, NamesEveryWordForTheProgram) {
     for (const std::string_view word : CommandLineWords)
         words += std::string(word) + (word == "-f" ? "FOLDER\n" : word == "--key-file" ? "FILE\n" : "\n");
     EXPECT_EQ(Rows("\n## Words for the program\n", 1), words);
+}
+
+TEST(Documentation, NamesFilesOfTheCodeThatExist) {
+    std::istringstream text(support::ReadText(DOCS "/code.md"));
+    const std::string root = DOCS "/../";
+    int found = 0;
+    for (std::string words, path; std::getline(text, words, '`') && std::getline(text, path, '`');) {
+        if (path.find('/') == path.npos || path.find_first_of(" \n") != path.npos) continue;
+        EXPECT_TRUE(std::filesystem::exists(root + path) || std::filesystem::exists(root + "src/" + path)) << path;
+        ++found;
+    }
+    EXPECT_GT(found, 30);
 }
 
 }  // namespace
