@@ -8,7 +8,7 @@ tell() {
 
 fail() {
     tell
-    echo "$1" >&2
+    echo "$*" >&2
     exit 1
 }
 
