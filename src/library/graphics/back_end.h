@@ -79,8 +79,12 @@ struct FilterJob {
     const ImageFilter& filter;
     Texture *source = nullptr, *target = nullptr, *second = nullptr;  // source, target: null for the screen
     Rect area, secondArea;
-    Point position;  // of the result in the target, which may cut it; negative only for Bicubic and Lanczos3
+    Point position;  // of the result in the target, which may cut it; negative only for filters that resize
     bool multiplied = false;
+
+    Size SizeOfResult() const {  // the area of planes is one of what they make
+        return TraitsOf(filter).planes ? SizeOf(area) : GetFilteredSize(filter, SizeOf(area));
+    }
 };
 
 struct BackEnd {

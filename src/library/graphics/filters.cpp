@@ -91,31 +91,22 @@ static Result<void> Write(Texture* texture, Point at, const ImageView& image) {
 }
 
 static Result<void> FilterOnProcessor(const FilterJob& job) {
-    const bool planes = std::holds_alternative<YuvToRgb>(job.filter);  // they belong together as a whole
+    const bool planes = TraitsOf(job.filter).planes;
     const auto source = Read(job.source, planes ? AreaAt({}, job.source->size) : job.area, planes);
     const auto second = job.second ? Read(job.second, job.secondArea, planes) : Result<Image>(Image());
     if (!source || !second) return source ? second.Why() : source.Why();
 
     const Point at = {std::max(job.position.x, 0), std::max(job.position.y, 0)};
     const Size target = job.target ? job.target->size : graphics.screen;
-    const Size size = planes ? SizeOf(job.area) : GetFilteredSize(job.filter, SizeOf(job.area));
+    const Size size = job.SizeOfResult();
     const Rect place = {at.x, at.y, std::min(CutToInt(int64_t{job.position.x} + size.width), target.width),
                         std::min(CutToInt(int64_t{job.position.y} + size.height), target.height)};
     auto result = Read(job.target, place);  // some filters leave pixels as they are
     if (!result) return result.Why();
-    const auto run = [&]() -> Result<void> {
-        const FilterWork work = {*source, *result, nullptr, job.multiplied};
-        const Point corner = {at.x - job.position.x, at.y - job.position.y};
-        if (std::holds_alternative<Bicubic>(job.filter)) return Scale(work, Kernel::Cubic, size, corner);
-        if (std::holds_alternative<Lanczos3>(job.filter)) return Scale(work, Kernel::Lanczos, size, corner);
-        if (!planes) return FilterImage(*source, *result, job.filter, job.second ? &*second : nullptr, job.multiplied);
-        Image all = MakeImage(source->width, source->height, ARGB32);
-        if (!all) return NoMemory;
-        const auto done = FilterImage(*source, all, job.filter, &*second);
-        if (done) CopyArea(all, job.area, *result, {});
-        return done;
-    };
-    const auto done = run();
+    const Point corner =
+        planes ? Point{job.area.left, job.area.top} : Point{at.x - job.position.x, at.y - job.position.y};
+    const auto done =
+        RunFilter({*source, *result, job.second ? &*second : nullptr, job.multiplied}, job.filter, corner);
     return done ? Write(job.target, at, *result) : done;
 }
 
@@ -148,19 +139,19 @@ Result<void> FilterTexture(int source, int target, const ImageFilter& filter, co
     if (!from || !to || (place.second > 0 && !second)) return NoTexture;
     if (place.second == BackScreen || place.second == FrontScreen)
         return Fault{"The screen can't be the second picture: copy it into a texture first"};
-    const auto* planes = std::get_if<YuvToRgb>(&filter);
-    if (!to->hasColors || (planes ? !from->texture : !from->hasColors)) return NoColors;
-    if (second && (planes ? second->image->format == TextureFormat::R8 : !HasColors(second->image->format)))
+    const FilterTraits traits = TraitsOf(filter);
+    if (!to->hasColors || (traits.planes ? !from->texture : !from->hasColors)) return NoColors;
+    if (second && (traits.planes ? second->image->format == TextureFormat::R8 : !HasColors(second->image->format)))
         return NoColors;  // u and v are two values
 
-    const Size half = {planes && planes->rightAlpha ? from->size.width / 2 : from->size.width, from->size.height};
-    const Rect asked = place.area.value_or(AreaAt({}, half));
+    const Size all = traits.planes ? GetFilteredSize(filter, from->size) : from->size;
+    const Rect asked = place.area.value_or(AreaAt({}, all));
     if (asked.IsEmpty()) return NoArea;
     const Rect secondAll = second ? AreaAt({}, second->size) : Rect{};
-    const Rect cover = planes ? secondAll : place.secondArea.value_or(secondAll);
+    const Rect cover = traits.planes ? secondAll : place.secondArea.value_or(secondAll);
     if (second && !Contains(second->size, cover)) return NoPart;
-    const auto possible =
-        CheckFilter(filter, planes ? from->size : SizeOf(asked), second ? std::optional(SizeOf(cover)) : std::nullopt);
+    const auto possible = CheckFilter(filter, traits.planes ? from->size : SizeOf(asked),
+                                      second ? std::optional(SizeOf(cover)) : std::nullopt);
     if (!possible) return possible;
 
     ImageFilter own = filter;
@@ -179,9 +170,8 @@ Result<void> FilterTexture(int source, int target, const ImageFilter& filter, co
     if (cubic || lanczos) {
         if (!CutScale(cubic ? cubic->size : lanczos->size, job.area, job.position, from->size, to->size)) return {};
     } else {
-        if (!CutArea(job.area, job.position, half, to->size, divisor)) return {};
-        const bool covers = std::holds_alternative<BlendOver>(filter) || std::holds_alternative<MixChannels>(filter);
-        if (covers) job.secondArea = PartOfCover(cover, asked, job.area);
+        if (!CutArea(job.area, job.position, all, to->size, divisor)) return {};
+        if (traits.covers) job.secondArea = PartOfCover(cover, asked, job.area);
     }
     const Size size = {job.area.Width() / divisor, job.area.Height() / divisor};
     if (!size.width || !size.height) return {};

@@ -159,10 +159,9 @@ static void Fill(Texture& texture, Rect area, Color color) {
 
 static bool FilterTexture(const FilterJob& job) {
     const auto [x, y] = job.position;
-    const bool planes = std::holds_alternative<YuvToRgb>(job.filter);  // they belong together as a whole
+    const bool planes = TraitsOf(job.filter).planes;
     if (x < 0 || y < 0 || (planes && (job.area.left || job.area.top))) return false;
-    const Size size = planes ? SizeOf(job.area) : GetFilteredSize(job.filter, SizeOf(job.area));
-    Rect place = AreaAt(job.position, size);
+    Rect place = AreaAt(job.position, job.SizeOfResult());
     ClipRectToRect(place, AreaAt({}, job.target ? job.target->size : GetScreenSize()));
     const ImageView source = ViewPixels(job.source, planes ? WholeOf(*job.source) : job.area);
     const ImageView second = job.second ? ViewPixels(job.second, job.secondArea) : ImageView();

@@ -186,11 +186,34 @@ Result<void> Run(const FilterWork& work, const BlendOver& f) {
     return {};
 }
 
-Result<void> Run(const FilterWork& work, const Gauss& f) { return Blur(work, MakeGaussWeights(f)); }
 Result<void> Run(const FilterWork& work, const DownScale& f) { return Average(work, GetDivisor(f)); }
-Result<void> Run(const FilterWork& work, const Bicubic& f) { return Scale(work, Kernel::Cubic, f.size); }
-Result<void> Run(const FilterWork& work, const Lanczos3& f) { return Scale(work, Kernel::Lanczos, f.size); }
-Result<void> Run(const FilterWork& work, const YuvToRgb& f) { return JoinPlanes(work, f); }
+Result<void> Run(FilterWork work, const Gauss& f) {
+    work.source = work.source.Part(work.target.Bounds());  // a blur repeats the edge of what it makes
+    return Blur(work, MakeGaussWeights(f));
+}
+
+// These can make a part of their result, which begins at the corner.
+Result<void> Run(const FilterWork& work, const Bicubic& f, Point corner) {
+    return Scale(work, Kernel::Cubic, f.size, corner);
+}
+Result<void> Run(const FilterWork& work, const Lanczos3& f, Point corner) {
+    return Scale(work, Kernel::Lanczos, f.size, corner);
+}
+Result<void> Run(const FilterWork& work, const YuvToRgb& f, Point corner) { return JoinPlanes(work, f, corner); }
+
+// ---- What they are like ----
+
+FilterTraits Traits(const auto&) { return {}; }
+FilterTraits Traits(const Gauss&) { return {.readsAround = true}; }
+FilterTraits Traits(const DownScale&) { return {.readsAround = true}; }
+FilterTraits Traits(const BrightClip& f) { return {.keepsSome = !f.fill}; }
+FilterTraits Traits(const GradientMap&) { return {.takesSecond = true}; }
+FilterTraits Traits(const YuvToRgb&) { return {.takesSecond = true, .planes = true, .readsAround = true}; }
+FilterTraits Traits(const Bicubic&) { return {.readsAround = true, .resizes = true}; }
+FilterTraits Traits(const Lanczos3&) { return {.readsAround = true, .resizes = true}; }
+FilterTraits Traits(const SSAO&) { return {.readsAround = true}; }
+FilterTraits Traits(const BlendOver&) { return {.takesSecond = true, .covers = true}; }
+FilterTraits Traits(const MixChannels&) { return {.takesSecond = true, .covers = true}; }
 
 // ---- Pictures of all formats ----
 
@@ -213,7 +236,7 @@ bool Overlap(const ImageView& one, const ImageView& other) {
     return begin(one) < end(other) && begin(other) < end(one);
 }
 
-Result<void> ScaleFloats(const ImageView& source, ImageView& target, const FloatColorScale& filter, bool multiplied) {
+Result<void> ScaleFloats(const ImageView& source, ImageView target, const FloatColorScale& filter, bool multiplied) {
     const auto& [scale, offset] = filter;
     for (int y = 0; y < target.height; ++y)
         for (int x = 0; x < target.width; ++x) {
@@ -230,7 +253,27 @@ Result<void> ScaleFloats(const ImageView& source, ImageView& target, const Float
     return {};
 }
 
+// Into a target of 32 bits with the alpha on top, as the rules read all pictures but planes.
+Result<void> FilterPlain(const ImageView& source, const ImageView& target, const ImageFilter& filter,
+                         const ImageView* second, bool multiplied) {
+    const FilterTraits traits = TraitsOf(filter);
+    Image copies[2];
+    const auto take = [&](const ImageView& image, Image& copy) -> ImageView {
+        // All is read as it was: what lies at the target's own place in time, pixel by pixel.
+        const bool inTime = !Overlap(target, image) || (!traits.readsAround && LiesAt(target, image));
+        if (inTime && (traits.planes || IsPlain(image.format))) return image;
+        return copy = traits.planes ? CloneImage(image) : ConvertedCopy(image, ARGB32);
+    };
+    const ImageView first = take(source, copies[0]), other = second ? take(*second, copies[1]) : ImageView();
+    if (!first.pixels || (second && !other.pixels)) return NoMemory;
+    return RunFilter({first, target, second ? &other : nullptr, multiplied}, filter);
+}
+
 }  // namespace
+
+FilterTraits TraitsOf(const ImageFilter& filter) {
+    return std::visit([](const auto& f) { return Traits(f); }, filter);
+}
 
 Size GetFilteredSize(const ImageFilter& filter, Size source) {
     if (const auto* smaller = std::get_if<DownScale>(&filter)) {
@@ -248,8 +291,8 @@ Result<void> CheckFilter(const ImageFilter& filter, Size source, std::optional<S
     const auto* planes = std::get_if<YuvToRgb>(&filter);
     const auto* blend = std::get_if<BlendOver>(&filter);
     const auto* mix = std::get_if<MixChannels>(&filter);
-    if ((planes || blend || mix || std::holds_alternative<GradientMap>(filter)) &&
-        (!second || second->width <= 0 || second->height <= 0))
+    const FilterTraits traits = TraitsOf(filter);
+    if (traits.takesSecond && (!second || second->width <= 0 || second->height <= 0))
         return Fault{"The filter needs a second picture"};
     if (planes && (CountHalvings(source.width, second->width) < 0 || CountHalvings(source.height, second->height) < 0))
         return Fault{"The colours need the brightness's size, a half or a quarter of it"};
@@ -258,10 +301,28 @@ Result<void> CheckFilter(const ImageFilter& filter, Size source, std::optional<S
     if (mix && std::ranges::any_of(mix->from, [](int channel) { return channel < 0 || channel > 7; }))
         return Fault{"There is no such channel"};
     const Size size = GetFilteredSize(filter, source);
-    if ((std::holds_alternative<Bicubic>(filter) || std::holds_alternative<Lanczos3>(filter)) &&
-        (size.width <= 0 || size.height <= 0))
-        return Fault{"A picture needs a size"};
+    if (traits.resizes && (size.width <= 0 || size.height <= 0)) return Fault{"A picture needs a size"};
     return {};
+}
+
+Result<void> RunFilter(FilterWork work, const ImageFilter& filter, Point corner) {
+    const Size all = {work.source.width, work.source.height};
+    Image cover;
+    if (TraitsOf(filter).covers && Size{work.second->width, work.second->height} != all) {
+        cover = MakeImage(work.target.width, work.target.height, ARGB32);
+        if (!cover) return NoMemory;
+        const auto done = Scale({*work.second, cover, nullptr, work.multiplied}, Kernel::Linear, all);
+        if (!done) return done;
+        work.second = &cover;
+    }
+    return std::visit(
+        [&](const auto& f) {
+            if constexpr (requires { Run(work, f, corner); })
+                return Run(work, f, corner);
+            else
+                return Run(work, f);
+        },
+        filter);
 }
 
 Result<void> FilterImage(const ImageView& source, ImageView& target, const ImageFilter& filter, const ImageView* second,
@@ -270,51 +331,26 @@ Result<void> FilterImage(const ImageView& source, ImageView& target, const Image
     const auto possible =
         CheckFilter(filter, all, second ? std::optional(Size{second->width, second->height}) : std::nullopt);
     if (!possible) return possible;
-    const bool planes = std::holds_alternative<YuvToRgb>(filter);
+    const bool planes = TraitsOf(filter).planes;
     const auto serves = [planes](const ImageView& image, int planeBytes) {  // planes are read as they lie
         return planes ? !image.format.blockType && image.format.bytesPerPixel >= planeBytes : HasColors(image.format);
     };
     if (target.format.blockType || !HasColors(target.format) || !serves(source, 1) || (second && !serves(*second, 2)))
         return NoColors;
     const Size size = GetFilteredSize(filter, all);
-    ImageView goal = target.Part({0, 0, size.width, size.height});
+    const ImageView goal = target.Part({0, 0, size.width, size.height});
     if (!goal.width || !goal.height || !source.width || !source.height) return {};
 
-    if (const auto* scale = std::get_if<FloatColorScale>(&filter);
-        scale && (source.format.floatChannels || target.format.floatChannels) && !source.format.blockType) {
+    const auto* scale = std::get_if<FloatColorScale>(&filter);
+    if (scale && (source.format.floatChannels || target.format.floatChannels) && !source.format.blockType) {
         const Image copy = Overlap(goal, source) ? CloneImage(source) : Image();
         return ScaleFloats(copy ? copy : source, goal, *scale, multiplied);
     }
-    if (!IsPlain(target.format)) {
-        Image result = ConvertedCopy(goal, ARGB32);  // some pixels may stay
-        if (!result) return NoMemory;
-        if (const auto done = FilterImage(source, result, filter, second, multiplied); !done) return done;
-        return CopyImage(result, target) ? Result<void>() : NoMemory;
-    }
-
-    // Rules read 32 bits with the alpha on top. What lies at the target's own place is read in time, pixel by pixel.
-    const bool scales = std::holds_alternative<Bicubic>(filter) || std::holds_alternative<Lanczos3>(filter);
-    const bool moves = size != all || planes || scales, readsAround = moves || std::holds_alternative<Gauss>(filter);
-    FilterWork work = {source, goal, nullptr, multiplied};
-    Image sourceCopy, secondCopy;
-    const auto take = [&](const ImageView& image, Image& copy) -> ImageView {
-        const bool keeps =
-            (planes || IsPlain(image.format)) && (!Overlap(goal, image) || (!readsAround && LiesAt(goal, image)));
-        return keeps ? image : copy = planes ? CloneImage(image) : ConvertedCopy(image, ARGB32);
-    };
-    work.source = take(source, sourceCopy);
-    ImageView other = second ? take(*second, secondCopy) : ImageView();
-    if (!work.source.pixels || (second && !other.pixels)) return NoMemory;
-    const bool covers = std::holds_alternative<BlendOver>(filter) || std::holds_alternative<MixChannels>(filter);
-    if (covers && Size{other.width, other.height} != all) {
-        Image scaled = MakeImage(goal.width, goal.height, ARGB32);
-        if (!scaled) return NoMemory;
-        if (const auto done = Scale({other, scaled, nullptr, multiplied}, Kernel::Linear, all); !done) return done;
-        other = secondCopy = std::move(scaled);
-    }
-    if (second) work.second = &other;
-    if (!moves) work.source = work.source.Part(goal.Bounds());  // a blur repeats the edge of what it makes
-    return std::visit([&](const auto& f) { return Run(work, f); }, filter);
+    if (IsPlain(target.format)) return FilterPlain(source, goal, filter, second, multiplied);
+    const Image result = ConvertedCopy(goal, ARGB32);  // some pixels may stay
+    if (!result) return NoMemory;
+    const auto done = FilterPlain(source, result, filter, second, multiplied);
+    return !done || CopyImage(result, target) ? done : NoMemory;
 }
 
 // ---- The numbers of the rules ----

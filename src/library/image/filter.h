@@ -120,6 +120,16 @@ Result<void> FilterImage(const ImageView& source, ImageView& target, const Image
 
 // ---- What both ways to draw ask of a filter ----
 
+// Most filters are one rule for each pixel, and say nothing.
+struct FilterTraits {
+    bool takesSecond = false;  // a second picture ...
+    bool covers = false;       // ... which lies over the source, and is scaled to that
+    bool planes = false;       // the pictures are planes of one, and belong together as a whole
+    bool readsAround = false;  // also pixels beside the one that it makes
+    bool resizes = false;      // to the size that it names
+    bool keepsSome = false;    // of the target's pixels
+};
+FilterTraits TraitsOf(const ImageFilter& filter);
 // Size of the result of a source of this size.
 Size GetFilteredSize(const ImageFilter& filter, Size source);
 // Why the filter can't be, whatever the pictures. `second`: the second picture's size, if there is one.

@@ -16,12 +16,16 @@ struct FilterWork {
 // Set in what is read: a picture without alpha is opaque.
 inline uint32_t MissingAlpha(const ImageView& image) { return image.format.HasAlpha() ? 0 : 0xFF000000; }
 
+// All of a filter, once the pictures are ready. `corner`: where the target begins in the result, for filters that
+// resize or join planes; all others begin at its top left.
+Result<void> RunFilter(FilterWork work, const ImageFilter& filter, Point corner = {});
+
 Result<void> LookUpPixels(const FilterWork& work, const TableRule& rule);  // look_up.cpp
 Result<void> Blur(const FilterWork& work, const GaussWeights& gauss);      // blur.cpp
 Result<void> Average(const FilterWork& work, int divisor);                 // scale.cpp
 // The source scaled to `full`; the target shows what begins at `corner` of that.
 Result<void> Scale(const FilterWork& work, Kernel kernel, Size full, Point corner = {});
-Result<void> JoinPlanes(const FilterWork& work, const YuvToRgb& filter);  // yuv.cpp; of any planes
+Result<void> JoinPlanes(const FilterWork& work, const YuvToRgb& filter, Point corner = {});  // yuv.cpp; of any planes
 
 // Processors read ahead by themselves, but not far enough for work that takes less time than memory.
 inline void ReadAhead(const uint32_t* pixels, bool writes = false) {

@@ -88,9 +88,18 @@ int CountHalvings(int full, int part) {
     return -1;
 }
 
-Result<void> JoinPlanes(const FilterWork& work, const YuvToRgb& filter) {
+static const Fault NoMemory = {"There is no memory for the picture"};
+
+Result<void> JoinPlanes(const FilterWork& work, const YuvToRgb& filter, Point corner) {
     const ImageView &luma = work.source, &chroma = *work.second;
     ImageView target = work.target;
+    if (corner != Point{}) {  // it may lie between two colours: only a whole picture begins with one
+        Image all = MakeImage(corner.x + target.width, corner.y + target.height, ARGB32);
+        if (!all) return NoMemory;
+        const auto done = JoinPlanes({luma, all, &chroma}, filter);
+        if (done) CopyArea(all, AreaAt(corner, {target.width, target.height}), target, {});
+        return done;
+    }
     // The planes are read where they stand: brightness first in its pixels, u and v first in theirs.
     YuvFrame frame = {.width = target.width,
                       .height = target.height,
@@ -106,7 +115,7 @@ Result<void> JoinPlanes(const FilterWork& work, const YuvToRgb& filter) {
         return {};
     }
     Image alpha = MakeImage(target.width, target.height, ARGB32);
-    if (!alpha) return Fault{"There is no memory for the picture"};
+    if (!alpha) return NoMemory;
     ConvertYuv(frame, target);
     frame.y.samples += luma.width / 2 * frame.y.step;
     frame.u.samples += chroma.width / 2 * frame.u.step;

@@ -83,7 +83,7 @@ std::vector<Outcome> FilterAll(Renderer renderer) {
 
     for (const ImageFilter& filter : ListFilters())
         for (int picture : {pictures[0], pictures[1], opaque}) {
-            const bool yuv = std::holds_alternative<YuvToRgb>(filter);
+            const bool yuv = TraitsOf(filter).planes;
             if (yuv) picture = luma;
             for (const bool multiplied : {false, true})
                 for (const FilterPlace& place : std::initializer_list<FilterPlace>{
@@ -119,8 +119,7 @@ TEST_P(AllFilters, AreTheSameOnTheDeviceAndInSoftware) {
         const auto* blend = std::get_if<BlendOver>(&filter);
         ASSERT_EQ(device[i].done, software[i].done) << "filter " << filter.index();
         // Scales may differ by one step, and blends with a picture that was scaled.
-        const bool scales = std::holds_alternative<Bicubic>(filter) || std::holds_alternative<Lanczos3>(filter);
-        const bool covers = (blend || std::holds_alternative<MixChannels>(filter)) && i % 3 == 2;
+        const bool scales = TraitsOf(filter).resizes, covers = TraitsOf(filter).covers && i % 3 == 2;
         int largest = 0;
         Point where;
         for (int y = 0; y < 60; ++y)

@@ -302,6 +302,12 @@ TEST(Blends, TheSecondPictureCoversTheFirst) {
     EXPECT_EQ(pixels[0], 0xFFFE0000u);
     EXPECT_EQ(pixels[7], 0xFF0000FEu);
     EXPECT_GT(pixels[1] & 0xFF, 0u) << "between two pixels";
+
+    // All of the first, also when the target has room for less.
+    Image corner = MakePicture(1, ARGB32, {0});
+    const Image red = MakePicture(4, ARGB32, {0xFFFF0000, 0, 0, 0, 0, 0, 0, 0});
+    EXPECT_TRUE(FilterImage(MakePicture(4, ARGB32, Pixels(8, 0xFF000000)), corner, BlendOver{}, &red));
+    EXPECT_EQ(ReadPixels(corner), Pixels{0xFFFE0000});
 }
 
 }  // namespace

@@ -309,9 +309,7 @@ static Place FindSecond(const FilterJob& job) {
     if (!job.second) return {};
     const Place place = PlaceOf(job.second, job.secondArea);
     const Size size = SizeOf(job.area), own = SizeOf(job.secondArea);
-    const bool covers =
-        std::holds_alternative<BlendOver>(job.filter) || std::holds_alternative<MixChannels>(job.filter);
-    if (!covers || own == size || !place.texture) return place;
+    if (!TraitsOf(job.filter).covers || own == size || !place.texture) return place;
     const Place scaled = {GetBetween(Cover, size)};
     const bool done = scaled.texture && Scale(job, Kernel::Linear, size, AreaAt({}, size), place, own, scaled, true);
     return done ? scaled : Place{};
@@ -327,22 +325,20 @@ bool FilterTexture(const FilterJob& job) {
     const Rect target = job.target ? job.target->Pixels() : AreaAt({}, GetScreenSize());
     const auto [x, y] = job.position;
     const Place to = {own, target.left + x, target.top + y};
-    const bool planes = std::holds_alternative<YuvToRgb>(job.filter);
-    const Size full = planes ? SizeOf(job.area) : GetFilteredSize(job.filter, SizeOf(job.area));
+    const FilterTraits traits = TraitsOf(job.filter);
+    const Size full = job.SizeOfResult();
     Rect seen = AreaAt({}, full);  // as far as the target has room
     ClipRectToRect(seen, Moved(AreaAt({}, SizeOf(target)), -x, -y));
-    const auto* clip = std::get_if<BrightClip>(&job.filter);
-    const bool keeps = clip && !clip->fill;  // some pixels of the target
-    const bool overwrites = !keeps && SizeOf(seen) == Size{own->desc.width, own->desc.height};
+    const bool overwrites = !traits.keepsSome && SizeOf(seen) == Size{own->desc.width, own->desc.height};
 
     // Floats may be brighter than white, and stay so on the way.
     const gpu::Format between = HasFloats(job) ? Fine : gpu::Format::BGRA8;
     if (const auto* blur = std::get_if<Gauss>(&job.filter))
         return Blur(MakeGaussWeights(*blur), source, to, full, between, overwrites);
-    const bool cubic = std::holds_alternative<Bicubic>(job.filter);
-    if (cubic || std::holds_alternative<Lanczos3>(job.filter))
-        return Scale(job, cubic ? Kernel::Cubic : Kernel::Lanczos, full, seen, source, SizeOf(job.area), to,
-                     overwrites);
+    if (traits.resizes) {
+        const Kernel kernel = std::holds_alternative<Bicubic>(job.filter) ? Kernel::Cubic : Kernel::Lanczos;
+        return Scale(job, kernel, full, seen, source, SizeOf(job.area), to, overwrites);
+    }
 
     const Pass pass = std::visit(
         [&](const auto& filter) -> Pass {
@@ -353,7 +349,7 @@ bool FilterTexture(const FilterJob& job) {
     if (pass.file.empty()) return false;
     // Nothing can be drawn onto itself.
     if (source.texture != own && work.second.texture != own) return RunPass(pass, source, to, seen, overwrites);
-    if (keeps) return source.left == to.left && source.top == to.top;  // then all pixels stay
+    if (traits.keepsSome) return source.left == to.left && source.top == to.top;  // then all pixels stay
     const Place aside = {GetBetween(Changed, full, between)};
     if (!aside.texture || !RunPass(pass, source, aside, seen, true)) return false;
     CopyArea(*aside.texture, seen, {own}, Moved(seen, to.left, to.top));
