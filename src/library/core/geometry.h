@@ -44,7 +44,7 @@ constexpr Rect AreaAt(Point corner, Size size) {
 
 // The pixel of a place, toward zero. What lies far beyond all screens, or is no number, is cut where ints can still be
 // counted from.
-inline Point ToWhole(PointF p) {
+inline Point ToPixel(PointF p) {
     const auto cut = [](float value) { return int(value > -0x1p30f ? std::min(value, 0x1p30f) : -0x1p30f); };
     return {cut(p.x), cut(p.y)};
 }

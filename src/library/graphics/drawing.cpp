@@ -196,13 +196,13 @@ static void DrawPixel(Texture* texture, Point at, PointF part, Color color, Ink 
     if (!texture) return DrawBox(AreaAt(at, {1, 1}), {color.red, color.green, color.blue}, ink);
     const int factors[] = {color.red, color.green, color.blue};
     for (size_t i = 0; i < 3; ++i) ink.bright[i] = ink.bright[i] * factors[i] / 255;
-    const auto inside = [](float place, int length) { return std::clamp(TruncateToInt(place), 0, length - 1); };
-    const Point texel = {inside(part.x, texture->size.width), inside(part.y, texture->size.height)};
+    const auto [x, y] = ToPixel(part);
+    const Point texel = {std::clamp(x, 0, texture->size.width - 1), std::clamp(y, 0, texture->size.height - 1)};
     graphics.backEnd->drawPlain(*texture, ink, AreaAt(texel, {1, 1}), at);
 }
 
 static void DrawColoredLine(Texture* texture, const ScreenVertex& from, const ScreenVertex& to, Ink ink) {
-    const Point first = ToWhole(from.at), last = ToWhole(to.at);
+    const Point first = ToPixel(from.at), last = ToPixel(to.at);
     const double width = double(last.x) - first.x, height = double(last.y) - first.y;
     const bool wide = std::abs(width) >= std::abs(height);
     WalkLine(first, last, graphics.settings.area, [&](const Rect& run) {
@@ -228,7 +228,7 @@ void DrawVertices(int texture, std::span<const ScreenVertex> vertices, Primitive
     switch (type) {
         case PrimitiveType::Points:
             for (const ScreenVertex& vertex : vertices)
-                DrawPixel(data, ToWhole(vertex.at), vertex.part, vertex.color, ink);
+                DrawPixel(data, ToPixel(vertex.at), vertex.part, vertex.color, ink);
             return;
         case PrimitiveType::Lines:
         case PrimitiveType::LineStrip:
@@ -318,7 +318,7 @@ static void DrawTriangles(const Corners& corners, Color color, Ink ink) {
     if (graphics.backEnd->fillQuad && graphics.target && graphics.target->image->samples > 1)
         return graphics.backEnd->fillQuad(corners, color, ink);
     std::array<Point, 4> p;
-    std::ranges::transform(corners, p.begin(), ToWhole);
+    std::ranges::transform(corners, p.begin(), [](PointF corner) { return ToPixel(corner); });
     const TriangleRows triangles[] = {TriangleRows({p[0], p[1], p[3]}), TriangleRows({p[2], p[3], p[1]})};
     // They are as bright as pictures under the same ink.
     const auto [red, green, blue] = std::exchange(ink.bright, Ink().bright);

@@ -353,7 +353,7 @@ static void DrawPixels(const Texture& texture, Ink ink, const Rect& part, std::s
 }
 
 static void DrawPlain(Texture& texture, Ink ink, Rect part, PointF at) {
-    const Point corner = ToWhole(at);
+    const Point corner = ToPixel(at);
     const Rect place = AreaAt(corner, SizeOf(part));
     DrawPixels(texture, ink, part, std::array<Point, 2>{{corner, {place.right, place.bottom}}},
                [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* wipe) {
@@ -362,7 +362,7 @@ static void DrawPlain(Texture& texture, Ink ink, Rect part, PointF at) {
 }
 
 static void DrawPicture(Texture& texture, Ink ink, RectF part, RectF place) {
-    const std::array ends = {ToWhole({place.left, place.top}), ToWhole({place.right, place.bottom})};
+    const std::array ends = {ToPixel({place.left, place.top}), ToPixel({place.right, place.bottom})};
     DrawPixels(texture, ink, {int(part.left), int(part.top), int(part.right), int(part.bottom)}, ends,
                [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* wipe) {
                    BlitScaled(target, pixels, {ends[0].x, ends[0].y, ends[1].x, ends[1].y}, ink, wipe);
@@ -371,7 +371,7 @@ static void DrawPicture(Texture& texture, Ink ink, RectF part, RectF place) {
 
 static void DrawQuad(Texture& texture, Ink ink, const Corners& corners) {
     std::array<Point, 4> whole;
-    std::ranges::transform(corners, whole.begin(), ToWhole);
+    std::ranges::transform(corners, whole.begin(), [](PointF corner) { return ToPixel(corner); });
     DrawPixels(texture, ink, WholeOf(texture), whole,
                [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* wipe) {
                    BlitQuad(target, pixels, whole, ink, wipe);
@@ -379,7 +379,7 @@ static void DrawQuad(Texture& texture, Ink ink, const Corners& corners) {
 }
 
 static void DrawTurned(Texture& texture, Ink ink, const Turn& turn) {
-    const Rotation rotation = {.centre = ToWhole(turn.at),
+    const Rotation rotation = {.centre = ToPixel(turn.at),
                                .angle = float(turn.angle),
                                .scaleX = turn.scale.x,
                                .scaleY = turn.scale.y,
@@ -406,8 +406,8 @@ static void DrawQuads(Texture& texture, Ink ink, std::span<const TextureQuad> qu
         std::array<Point, 4> places;
         std::array<TexturedPoint, 4> p;
         for (size_t i = 0; i < 4; ++i) {
-            const Point part = ToWhole(quad.parts[i]);
-            places[i] = ToWhole(quad.places[i]);
+            const Point part = ToPixel(quad.parts[i]);
+            places[i] = ToPixel(quad.places[i]);
             p[i] = {places[i].x, places[i].y, part.x, part.y};
         }
         DrawPixels(texture, Colored(ink, quad.color), WholeOf(texture), places,
@@ -501,11 +501,11 @@ static void DrawLetters(const Letters& text, const Turn& turn, Ink ink) {
         FillPixels(state.text, area, 0);
         WriteLetters(state.text, area, text, {-part.left, -part.top});
         const MemoryImage image = BorrowPart(state.text, area);
-        const Point from = ToWhole(first), to = ToWhole(last);
+        const Point from = ToPixel(first), to = ToPixel(last);
         const auto draw = [&](MemoryImage& onto, const MemoryImage& pixels, Ink ink, const MemoryImage* over) {
             if (turn.angle != 0)
                 BlitRotated(onto, pixels,
-                            {.centre = ToWhole({(first.x + last.x) / 2, (first.y + last.y) / 2}),
+                            {.centre = ToPixel({(first.x + last.x) / 2, (first.y + last.y) / 2}),
                              .angle = float(turn.angle),
                              .scaleX = turn.scale.x,
                              .scaleY = turn.scale.y},
@@ -521,7 +521,7 @@ static void DrawLetters(const Letters& text, const Turn& turn, Ink ink) {
     };
 
     DrawMasked(ink, std::array<Point, 2>{{{seen.left, seen.top}, {seen.right, seen.bottom}}}, [&](MemoryImage& target) {
-        if (axes.AreWhole() && hard && copies && !second) return WriteLetters(target, seen, text, ToWhole(axes.origin));
+        if (axes.AreWhole() && hard && copies && !second) return WriteLetters(target, seen, text, ToPixel(axes.origin));
         const Size room = GetScreenSize();  // a text may be larger
         if (state.text.width != room.width || state.text.height != room.height)
             if (!MakeEmpty(state.text, room, 1, true)) return;

@@ -67,6 +67,15 @@ TEST_P(DrawnByDevice, PixelsAreTestedByTheirAlpha) {
     }
 }
 
+TEST_P(DrawnByDevice, PointsShowOnePixelOfTheirPicture) {
+    const int picture = MakeTexture(4, 1, [](int x, int) { return ToARGB({0, 0, uint8_t(10 + x)}); });
+    const ScreenVertex points[] = {{{1, 1}, {1.9, 0}}, {{2.9, 1}, {5e9, 0}}, {{3, 1}, {-5e9, 0}}};
+    DrawVertices(picture, points, PrimitiveType::Points);
+    EXPECT_EQ(PixelAt(1, 1), 11u);
+    EXPECT_EQ(PixelAt(2, 1), 13u) << "beyond the picture's end";
+    EXPECT_EQ(PixelAt(3, 1), 10u) << "before it begins";
+}
+
 TEST_P(DrawnByDevice, SqueezedPicturesStaySharpAcross) {
     const int stripes = MakeTexture(Size{64, 64}, {.levels = 0}).Or(-1);
     EXPECT_TRUE(
