@@ -422,12 +422,12 @@ void ExpectTheSame(const std::vector<Image>& device, const std::vector<Image>& s
     }
 }
 
-class Scene : public testing::TestWithParam<Renderer> {};
-INSTANTIATE_TEST_SUITE_P(, Scene, AllDevices, NameOfWay);
+class WholeScreen : public testing::TestWithParam<Renderer> {};
+INSTANTIATE_TEST_SUITE_P(, WholeScreen, AllDevices, NameOfWay);
 
 }  // namespace
 
-TEST_P(Scene, IsTheSameOnTheDeviceAndInSoftware) {
+TEST_P(WholeScreen, IsTheSameOnTheDeviceAndInSoftware) {
     const auto software = DrawAll(Renderer::Software);
     ExpectTheSame(DrawAll(GetParam(), OldTexture), software);
     // Filters that the card has no room for run on the processor.
@@ -438,7 +438,7 @@ TEST_P(Scene, IsTheSameOnTheDeviceAndInSoftware) {
 
 // Pictures that are too large for the device's textures lie there in pieces. Where the nearest pixel is a matter of
 // rounding, a few may be others.
-TEST_P(Scene, IsTheSameInPieces) {
+TEST_P(WholeScreen, IsTheSameInPieces) {
     const auto whole = DrawAll(GetParam()), inPieces = DrawAll(GetParam(), 20);
     ASSERT_EQ(whole.size(), Parts.size());
     ASSERT_EQ(inPieces.size(), Parts.size());
@@ -455,7 +455,7 @@ TEST_P(Scene, IsTheSameInPieces) {
     }
 }
 
-TEST_P(Scene, BlendsAllColorsAlike) {
+TEST_P(WholeScreen, BlendsAllColorsAlike) {
     const auto device = DrawBlends(GetParam()), software = DrawBlends(Renderer::Software);
     const std::vector<BlendCase> blends = ListBlends();
     ASSERT_EQ(device.size(), blends.size());

@@ -2,6 +2,7 @@
 #pragma once
 #include <algorithm>
 #include <cstddef>
+#include <functional>
 #include <memory>
 #include <span>
 #include <string>
@@ -93,6 +94,9 @@ struct ShadowTexture {
     bool fresh = true;  // to be cleared before
 };
 
+const Scene& GetScene();  // that draws obey
+// They obey a changed copy from then on: a DrawOn may remember the one before.
+void ChangeScene(const std::function<void(Scene&)>& change);
 bool IsSpaceSeen();            // false in software drawing
 Matrix4D GetCameraToScreen();  // from the camera's space to pixels
 Matrix4D GetCameraToTarget();  // and onto the whole target: x, y from -1 to 1

@@ -163,7 +163,7 @@ void SetDrawSurface(int screen, int face, int level) {
     const bool isScreen = screen == BackScreen || screen == FrontScreen;
     if (graphics.settings.screen == FrontScreen) PresentFrame();
     graphics.settings.screen = screen, graphics.settings.face = face, graphics.settings.level = level;
-    graphics.settings.camera = nullptr;
+    ForgetCamera();
     graphics.target = texture;
     graphics.targetSize = isScreen   ? graphics.screen
                           : !texture ? Size{}
@@ -222,7 +222,7 @@ void ReturnTo(const DrawSettings& wanted) {
     SetAddedColor(wanted.added);
     SetAlphaTest(wanted.alphaTest, wanted.alphaReference);
     SetDepth(wanted.depth);
-    graphics.settings.camera = wanted.camera;
+    graphics.settings.scene = wanted.scene;
 }
 
 void ClearScreen() { ClearArea(WholeTarget()); }

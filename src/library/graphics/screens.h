@@ -61,7 +61,7 @@ struct SecondPicture {
 };
 enum class Comparison : uint8_t { Never = 1, Less, Equal, LessEqual, Greater, NotEqual, GreaterEqual, Always };
 
-struct Camera;  // space.h
+struct Scene;  // space.h
 
 struct DrawSettings {
     int screen = BackScreen;  // or a texture that can be drawn on
@@ -73,7 +73,7 @@ struct DrawSettings {
     Comparison alphaTest = Comparison::Always;  // ... of which those pixels are drawn whose alpha compares so ...
     Byte alphaReference;                        // ... with this; none of it counts in software drawing
     std::optional<float> depth;                 // where pictures stand among what is drawn in space (SetDepth)
-    std::shared_ptr<const Camera> camera;       // of draws in space; null: the one that a new screen gets
+    std::shared_ptr<const Scene> scene;         // what draws in space obey; null: as it is at first
     bool operator==(const DrawSettings&) const = default;
 };
 const DrawSettings& GetDrawSettings();

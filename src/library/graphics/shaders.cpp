@@ -12,11 +12,6 @@
 
 namespace library {
 
-struct FurtherScreen {
-    int screen = 0, face = 0, level = 0;
-};
-static std::array<FurtherScreen, 7> furtherScreens;
-
 void StartShaders() {
     StartHandles<Shader>(8192, "Shader");
     StartHandles<ShaderConstants>(32768, "ShaderConstantBuffer");
@@ -24,7 +19,6 @@ void StartShaders() {
 void EndShaders() {
     EndHandles(HandleType::Shader);
     EndHandles(HandleType::ShaderConstantBuffer);
-    furtherScreens = {};
 }
 
 Result<int> MakeShader(ShaderKind kind, std::string_view source) {
@@ -75,7 +69,7 @@ static bool GoesWithScreen(const Texture* texture, int level) {
 
 Result<void> BindRenderTarget(int slot, int screen, int face, int level) {
     if (!IsSpaceSeen()) return Report({"Further screens need a graphics device"});
-    if (slot < 0 || slot >= std::min(graphics.backEnd->countTargets(), int(furtherScreens.size()) + 1))
+    if (slot < 0 || slot >= std::min(graphics.backEnd->countTargets(), int(GetScene().furtherScreens.size()) + 1))
         return Report({FormatText("There is no place %d for a screen", slot)});
     const Texture* texture = screen > 0 ? LookupHandle<Texture>(screen) : nullptr;
     const int faces = texture && texture->image->cube ? 6 : 1, levels = texture ? texture->image->levels : 1;
@@ -89,14 +83,14 @@ Result<void> BindRenderTarget(int slot, int screen, int face, int level) {
     }
     if (screen && !GoesWithScreen(texture, level))
         return Report({"A further screen has to be as large as the first one, both with one sample a pixel"});
-    furtherScreens[size_t(slot) - 1] = {screen, face, level};
+    ChangeScene([&](Scene& scene) { scene.furtherScreens[size_t(slot) - 1] = {screen, face, level}; });
     return {};
 }
 
 std::span<const DrawSurface> FindFurtherTargets() {
     static std::array<DrawSurface, 7> surfaces;
     size_t count = 0;
-    for (const auto& [screen, face, level] : furtherScreens) {  // up to the first gap
+    for (const auto& [screen, face, level] : GetScene().furtherScreens) {  // up to the first gap
         Texture* texture = screen > 0 ? LookupHandle<Texture>(screen) : nullptr;
         if (!GoesWithScreen(texture, level)) break;
         surfaces[count++] = {texture, face, level};

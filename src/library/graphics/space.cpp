@@ -25,13 +25,20 @@ struct IndexBuffer {
 
 constexpr size_t MostLights = 6;  // hardware/shaders/space.glsl
 static struct {
-    Fog fog;
-    bool lighting = true;
     int defaultLight = 0;
-    std::array<int, 3> shadowMaps = {};
     std::array<Light, MostLights> lights;  // of the last draw
     MeshBuffer vertices, indices;          // of lists that have no buffers; they only grow
 } space;
+
+const Scene& GetScene() {
+    static const Scene first;
+    return graphics.settings.scene ? *graphics.settings.scene : first;
+}
+void ChangeScene(const std::function<void(Scene&)>& change) {
+    const auto changed = std::make_shared<Scene>(GetScene());
+    change(*changed);
+    graphics.settings.scene = changed;
+}
 
 // Where and how it is looked at.
 
@@ -67,8 +74,7 @@ static Camera MakeFirstCamera() {
 }
 
 Camera GetCamera() {
-    if (!graphics.settings.camera) SetCamera(MakeFirstCamera());
-    Camera camera = *graphics.settings.camera;
+    Camera camera = GetScene().camera ? *GetScene().camera : MakeFirstCamera();
     if (const ShadowMap* map = FindDrawnMap()) {  // it is the light that looks
         camera.view = GetShadowView(*map);
         camera.viewport =
@@ -77,7 +83,12 @@ Camera GetCamera() {
     }
     return camera;
 }
-void SetCamera(const Camera& camera) { graphics.settings.camera = std::make_shared<Camera>(camera); }
+void SetCamera(const Camera& camera) {
+    ChangeScene([&](Scene& scene) { scene.camera = camera; });
+}
+void ForgetCamera() {
+    if (GetScene().camera) ChangeScene([](Scene& scene) { scene.camera.reset(); });
+}
 
 void SetCameraPosTargetUp(const VectorD& eye, const VectorD& target, const VectorD& up) {
     Camera camera = GetCamera();
@@ -166,8 +177,12 @@ int GetDefaultLight() { return space.defaultLight; }
 void DiscardAllLights() {
     DeleteHandlesOfType(HandleType::Light, [](int light) { return light == space.defaultLight; });
 }
-void EnableLighting(bool enabled) { space.lighting = enabled; }
-void SetFog(const Fog& fog) { space.fog = fog; }
+void EnableLighting(bool enabled) {
+    ChangeScene([&](Scene& scene) { scene.lighting = enabled; });
+}
+void SetFog(const Fog& fog) {
+    ChangeScene([&](Scene& scene) { scene.fog = fog; });
+}
 
 Result<int> MakeShadowMap(Size size) {
     if (size.width <= 0 || size.height <= 0) return Report({"A shadow map needs a size"});
@@ -177,7 +192,8 @@ Result<int> MakeShadowMap(Size size) {
     return handle;
 }
 void BindShadowMap(int slot, int map) {
-    if (slot >= 0 && size_t(slot) < space.shadowMaps.size()) space.shadowMaps[size_t(slot)] = map;
+    if (slot >= 0 && size_t(slot) < GetScene().shadowMaps.size())
+        ChangeScene([&](Scene& scene) { scene.shadowMaps[size_t(slot)] = map; });
 }
 void ClearShadowMap(int map) {
     if (ShadowMap* data = LookupHandle<ShadowMap>(map)) data->texture = std::make_shared<ShadowTexture>();
@@ -216,12 +232,13 @@ static void TakeLights(SceneView& view) {
 }
 
 static void TakeShadows(SceneView& view) {
-    if (space.shadowMaps == std::array<int, 3>{}) return;
+    const std::array<int, 3>& maps = GetScene().shadowMaps;
+    if (maps == std::array<int, 3>{}) return;
     const auto toWorld = InvertMatrix(view.view);
     if (!toWorld) return;
     static constexpr Matrix4D toPlace = {{{{.5, 0, 0, 0}, {0, -.5, 0, 0}, {0, 0, 1, 0}, {.5, .5, 0, 1}}}};
     for (size_t i = 0; i < view.shadows.size(); ++i) {
-        ShadowMap* map = LookupHandle<ShadowMap>(space.shadowMaps[i]);
+        ShadowMap* map = LookupHandle<ShadowMap>(maps[i]);
         if (!map || !map->texture) continue;
         view.shadows[i] = map;
         view.toShadow[i] = MultiplyMatrix(MultiplyMatrix(*toWorld, GetShadowView(*map)), toPlace);
@@ -244,15 +261,16 @@ void RenderMesh(const MeshDraw& mesh, const Surface& surface) {
     if (into && mesh.outline > 0) return;  // it lies around its figure, and would keep the light from all of it
     WaitWhileInactive();
     UpdateMovies(surface);
+    const Scene& scene = GetScene();
     const Camera camera = GetCamera();
     const Matrix4D toTarget = GetScreenToTarget(into ? into->size : graphics.targetSize);
     SceneView view = {.view = camera.view,
                       .toTarget = mesh.pixels ? toTarget : MultiplyMatrix(GetCameraToScreen(camera), toTarget),
-                      .lighting = space.lighting,
-                      .fog = space.fog,
+                      .lighting = scene.lighting,
+                      .fog = scene.fog,
                       .into = into,
                       .furtherTargets = FindFurtherTargets()};
-    if (!into && !mesh.pixels && surface.kind != Surface::Unlit && space.lighting) TakeLights(view), TakeShadows(view);
+    if (!into && !mesh.pixels && surface.kind != Surface::Unlit && scene.lighting) TakeLights(view), TakeShadows(view);
     graphics.backEnd->renderMesh(mesh, surface, view);
 }
 

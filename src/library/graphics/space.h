@@ -3,7 +3,7 @@
 //
 // x runs to the right, y up, z away from the viewer; front faces run clockwise; angles are radians. Each screen has a
 // depth of its own, cleared with it. A Surface says how a thing looks: of the DrawSettings only screen, area, mask and
-// camera count here.
+// scene count here.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -77,6 +77,19 @@ struct Fog {
     float density = 1;            // the others
 };
 void SetFog(const Fog& fog);
+
+// What draws in space obey beside the lights: all that the calls of this file and BindRenderTarget set. The
+// DrawSettings have it, so that a DrawOn begins with the scene of before, but for the camera, and leaves it as it was.
+struct Scene {
+    std::optional<Camera> camera;  // none: the one that a new screen gets
+    Fog fog;
+    bool lighting = true;
+    std::array<int, 3> shadowMaps = {};  // BindShadowMap; 0 or less: none
+    struct FurtherScreen {
+        int screen = 0, face = 0, level = 0;
+    };
+    std::array<FurtherScreen, 7> furtherScreens;  // of slot 1 and up
+};
 
 enum class Join : uint8_t { Over, Add, Multiply, MultiplyTwice };  // how a picture joins the colours below it
 

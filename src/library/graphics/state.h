@@ -66,6 +66,7 @@ void StartMasks();
 void EndMasks();
 void FitMaskToTarget();  // it grows with what is drawn on
 void SendWholeMask();
+void ForgetCamera();  // the next screen gets one of its own
 void StartSpace();
 void EndSpace();
 void StartShaders();

@@ -6,6 +6,7 @@
 
 #include "graphics_test.h"
 #include "library/graphics/filters.h"
+#include "library/graphics/shaders.h"
 #include "library/graphics/space.h"
 #include "tests/support/kept_picture.h"
 
@@ -241,6 +242,62 @@ TEST_P(SpaceSeen, CreasesGrowDark) {
 }
 
 // Balls in each kind of surface on a floor, in fog, with 2D drawing below and above.
+TEST_P(SpaceSeen, IsAsBeforeBehindADrawOn) {
+    const VectorD way = {1, -1.2, .8};
+    *LookupHandle<Light>(GetDefaultLight()) = {.kind = Light::Directional, .direction = way};
+    const std::array solids = {MakeBox({-400, -10, -200}, {400, 0, 1500}), MakeBox({-30, 0, 0}, {30, 60, 40})};
+    const int map = *MakeShadowMap({256, 256});
+    ShadowMap& record = *LookupHandle<ShadowMap>(map);
+    record.direction = way, record.lowest = {-30, 0, 0}, record.highest = {130, 60, 120};
+    {
+        const DrawOn shadow(map);
+        DrawVertices3D(solids[1].List());
+    }
+    const int normals = *MakeTexture({Width, Height}, {.format = TextureFormat::XRGB8, .target = true});
+    const int shader = *MakeShader(ShaderKind::Pixel, R"(
+        void main() {
+            result = finish(shade(picture()));
+            result1 = vec4(normalize(normal) * 0.5 + 0.5, 1.0);
+        })");
+    const auto look = [&] {
+        FillTexture(normals, {});
+        ClearScreen();
+        for (const Solid& solid : solids) DrawVertices3D(solid.List(), {.pixelShader = shader});
+        std::vector<Color> seen;
+        for (const int screen : {BackScreen, normals})
+            for (int y = 0; y < Height; y += 2)
+                for (int x = 0; x < Width; x += 2) seen.push_back(*GetPixel(screen, {x, y}));
+        return seen;
+    };
+    SetCameraPosTargetUp({0, 120, -230}, {0, 20, 40});
+    SetFog({.enabled = true, .color = {170, 190, 230}, .start = 250, .end = 1200});
+    BindShadowMap(0, map);
+    EXPECT_TRUE(BindRenderTarget(1, normals));
+    const Camera camera = GetCamera();
+    const auto before = look();
+    const std::pair<const char*, void (*)()> changes[] = {
+        {"camera",
+         [] {
+             SetCameraPosTargetUp({0, 90, -230}, {0, 20, 40});
+         }},
+        {"fog", [] { SetFog({}); }},
+        {"lighting", [] { EnableLighting(false); }},
+        {"shadow map", [] { BindShadowMap(0, 0); }},
+        {"further screen", [] { EXPECT_TRUE(BindRenderTarget(1, 0)); }},
+    };
+    for (const auto& [name, change] : changes) {
+        SCOPED_TRACE(name);
+        {
+            const DrawOn again(BackScreen);
+            SetCamera(camera);
+            EXPECT_EQ(look(), before);
+            change();
+            EXPECT_NE(look(), before);
+        }
+        EXPECT_EQ(look(), before);
+    }
+}
+
 TEST_P(SpaceSeen, LooksAsItWasKept) {
     EXPECT_TRUE(ChangeScreenMode({320, 240}));
     const int tiles = MakeTexture(64, 64, [](int x, int y) { return (x < 32) == (y < 32) ? 0xFF907050 : 0xFFD0C0A0; });
