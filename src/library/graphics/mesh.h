@@ -18,6 +18,9 @@ struct Texture;
 
 namespace library {
 
+namespace hardware {
+struct OwnPrograms;
+}
 struct Texture;
 
 // Vertices or indices. The device gets what has changed with the next draw.
@@ -43,6 +46,7 @@ struct Shader {
     static constexpr HandleType Type = HandleType::Shader;
     ShaderKind kind = ShaderKind::Vertex;
     std::string source;
+    std::shared_ptr<hardware::OwnPrograms> programs;  // that the device has linked with it: they end with it
 };
 struct ShaderConstants {
     static constexpr HandleType Type = HandleType::ShaderConstantBuffer;

@@ -32,6 +32,9 @@ RecordingDevice* GetRecordingDevice() { return open; }
 int RecordingDevice::Count(RecordedCall::Kind kind) const {
     return int(std::ranges::count(calls, kind, &RecordedCall::kind));
 }
+int RecordingDevice::CountPrograms() const {
+    return int(std::ranges::count(programs, false, &std::weak_ptr<Program>::expired));
+}
 
 void RecordingDevice::Record(int count, int copies) {
     state.count = count, state.copies = copies;
@@ -47,7 +50,9 @@ std::shared_ptr<Buffer> RecordingDevice::CreateBuffer(size_t bytes, std::span<co
     return buffer;
 }
 std::shared_ptr<Program> RecordingDevice::CreateProgram(std::string_view, std::string_view) {
-    return std::make_shared<Program>();
+    auto program = std::make_shared<Program>();
+    programs.push_back(program);
+    return program;
 }
 
 void RecordingDevice::Update(const Surface& target, const Rect& area, const void* pixels, int pitch) {

@@ -25,6 +25,7 @@ public:
 
     std::vector<RecordedCall> calls;
     int Count(RecordedCall::Kind kind) const;
+    int CountPrograms() const;  // that are still kept
 
     std::string Name() const override { return "Recording"; }
     int MaxTextureSize() const override { return 16384; }
@@ -79,6 +80,7 @@ public:
 private:
     void Record(int count, int copies);
     RecordedCall state;  // of the next draw
+    std::vector<std::weak_ptr<Program>> programs;
 };
 
 // While it is on, OpenDevice gives recording devices.

@@ -5,24 +5,24 @@
 #include "graphics_test.h"
 #include "library/core/background.h"
 #include "library/graphics/space.h"
+#include "platform/gpu/recording_device.h"
 #include "tests/support/support.h"
 
 namespace library {
 namespace {
 
-class Shaders : public DeviceTest {
-protected:
-    // A wall before all of the screen.
-    static void DrawWall(const Surface& surface) {
-        std::vector<Vertex3D> corners(4);
-        for (size_t i = 0; i < 4; ++i)
-            corners[i] = {.position = {i % 2 ? float(Width) : 0, i < 2 ? float(Height) : 0, 0},
-                          .normal = {0, 0, -1},
-                          .place = {i % 2, i / 2},
-                          .own = {0, 0, .2f, 0}};
-        DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip}, surface);
-    }
-};
+// A wall before all of the screen.
+void DrawWall(const Surface& surface) {
+    std::vector<Vertex3D> corners(4);
+    for (size_t i = 0; i < 4; ++i)
+        corners[i] = {.position = {i % 2 ? float(Width) : 0, i < 2 ? float(Height) : 0, 0},
+                      .normal = {0, 0, -1},
+                      .place = {i % 2, i / 2},
+                      .own = {0, 0, .2f, 0}};
+    DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip}, surface);
+}
+
+class Shaders : public DeviceTest {};
 INSTANTIATE_TEST_SUITE_P(, Shaders, AllDevices, NameOfWay);
 
 TEST_P(Shaders, WriteSeveralScreensAtOnce) {
@@ -187,6 +187,28 @@ TEST_P(Shaders, DrawWhatTheySayUnderAnOldHandle) {
     ASSERT_EQ(green, red);
     DrawWall({.pixelShader = green});
     EXPECT_EQ(PixelAt(80, 60), 0x00FF00);
+}
+
+// One of two own shaders is enough to end the program of both.
+TEST(ShaderPrograms, EndWithTheirShaders) {
+    platform::gpu::UseRecordingDevice();
+    ASSERT_TRUE(OpenGraphics(Renderer::OpenGL3));
+    const auto count = [] { return platform::gpu::GetRecordingDevice()->CountPrograms(); };
+    const int before = count();
+    for (int i = 0; i < 300; ++i) {
+        const int vertex = *MakeShader(ShaderKind::Vertex, "void main() { put(vertexPosition); }");
+        const int pixel = *MakeShader(ShaderKind::Pixel, "void main() { result = vec4(1.0); }");
+        DrawWall({.vertexShader = vertex});
+        DrawWall({.pixelShader = pixel});
+        DrawWall({.vertexShader = vertex, .pixelShader = pixel});
+        ASSERT_EQ(count(), before + 3);
+        DeleteHandle(i % 2 ? vertex : pixel);
+        ASSERT_EQ(count(), before + 1);
+        DeleteHandle(i % 2 ? pixel : vertex);
+        ASSERT_EQ(count(), before);
+    }
+    CloseGraphics();
+    platform::gpu::UseRecordingDevice(false);
 }
 
 TEST_P(Shaders, TellWhichLineIsWrong) {

@@ -64,6 +64,7 @@ int GetBatchCapacity() { return state.capacity; }
 
 static bool programsLimited = false;
 void LimitPrograms(bool limited) { programsLimited = limited; }
+bool AreProgramsLimited() { return programsLimited; }
 
 static std::string Define(std::string_view keys) {
     std::string lines;
@@ -76,37 +77,24 @@ static std::string Define(std::string_view keys) {
     }
     return lines;
 }
-static gpu::Program* Link(std::string name, std::string_view vertex, std::string_view pixel) {
-    auto program = state.device->CreateProgram(vertex, pixel);
-    const std::string_view keys = std::string_view(name).substr(0, name.find('\n'));  // not what a program wrote itself
-    if (!program) LogFormat("The shader %s can't be made\n%s", keys, state.device->messages);
-    return (state.programs[std::move(name)] = std::move(program)).get();
+
+std::shared_ptr<gpu::Program> LinkProgram(std::string_view file, std::string_view keys, std::string_view vertex,
+                                          std::string_view pixel) {
+    const std::string defined = Define(keys);
+    auto program = state.device->CreateProgram(std::string(defined).append(vertex), std::string(defined).append(pixel));
+    if (!program) LogFormat("The shader %s %s can't be made\n%s", file, keys, state.device->messages);
+    return program;
 }
 
 gpu::Program* FindProgram(std::string_view file, std::string_view keys) {
     if (programsLimited && file != "draw") return nullptr;
     std::string name(file);
     if (!keys.empty()) (name += ' ') += keys;
-    if (const auto found = state.programs.find(name); found != state.programs.end()) return found->second.get();
-
-    return Link(std::move(name), Define(keys).append(FindShaderSource("quad")),
-                Define(keys).append(FindShaderSource("common")).append(FindShaderSource(file)));
-}
-
-gpu::Program* FindSpaceProgram(std::string_view keys, const OwnSources& own) {
-    if (programsLimited && keys.find(" LIT=") != keys.npos) return nullptr;
-    std::string name("space ");
-    name.append(keys).append("\n").append(own.vertex).append("\n").append(own.pixel);
-    if (const auto found = state.programs.find(name); found != state.programs.end()) return found->second.get();
-    const std::string defined = Define(keys);
-    const auto half = [&defined](const char* kind, std::string_view file, std::string_view own) {
-        std::string source = kind;
-        if (!own.empty()) source += "#define OWN\n";
-        source.append(defined).append(FindShaderSource("space")).append(FindShaderSource(file));
-        return own.empty() ? source : source.append("\n#line FIRST_LINE\n").append(own);
-    };
-    return Link(std::move(name), half("#define VERTEX\n", "space_vertex", own.vertex),
-                half("", "space_pixel", own.pixel));
+    const auto [found, isNew] = state.programs.try_emplace(std::move(name));
+    if (isNew)
+        found->second = LinkProgram(file, keys, FindShaderSource("quad"),
+                                    std::string(FindShaderSource("common")).append(FindShaderSource(file)));
+    return found->second.get();
 }
 
 const Quad* SendQuads(const Quad* quads, int count) {

@@ -65,14 +65,12 @@ gpu::Device* GetDevice();  // null before and after
 // The program of a shader file (`shaders/`, without its ending), linked on first use. `keys`: words that the file asks
 // for with #ifdef. Null when the device refuses it.
 gpu::Program* FindProgram(std::string_view file, std::string_view keys = {});
+// A new one of these sources, which may ask for the keys; here one may also be `NAME=3`. Null when the device refuses
+// it; the log then calls it by `file` and the keys.
+std::shared_ptr<gpu::Program> LinkProgram(std::string_view file, std::string_view keys, std::string_view vertex,
+                                          std::string_view pixel);
 void LimitPrograms(bool limited);  // for tests, before the first draw: no room for filters and light
-
-// The same for draws in space: both halves have a file there, and `space` stands before each. A key may be `NAME=3`.
-// What a program writes itself takes the place of the file's main.
-struct OwnSources {
-    std::string_view vertex, pixel;
-};
-gpu::Program* FindSpaceProgram(std::string_view keys, const OwnSources& own = {});
+bool AreProgramsLimited();
 
 struct Corner {
     float x, y;  // in pixels of the target

@@ -2,15 +2,13 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <map>
-#include <string>
 
-#include "library/core/text.h"
 #include "library/graphics/hardware/blend_rows.h"
 #include "library/graphics/hardware/device_images.h"
 #include "library/graphics/hardware/frame.h"
 #include "library/graphics/hardware/operations.h"
 #include "library/graphics/hardware/run.h"
+#include "library/graphics/hardware/space_programs.h"
 #include "library/graphics/hardware/vertex_light.h"
 #include "library/graphics/mesh.h"
 #include "library/graphics/state.h"
@@ -57,59 +55,10 @@ struct Sent {
     }
 };
 
-// What a program has to do: a number for each word of its shaders.
-enum Word : uint8_t {
-    Directional,
-    Spots,
-    Points,
-    Shadows,
-    Bones,
-    Toon,
-    Copied,  // the shaders want to know these in any case
-    Lit,
-    VertexLit,
-    Colored,
-    Specular,
-    Glowing,
-    Outline,
-    Textured,
-    Layered,
-    Bumped,
-    Shiny,
-    Sphere,
-    ToonMap,
-    ToonShineMap,
-    Foggy,
-    Masked,
-    Tested,
-    Translucent,
-    Discards,
-    Tinted,
-    Inverted,
-    Quadruple,
-    Strong,
-    Faded,
-    Premultiplied,
-    Whole,
-    WordCount
-};
-constexpr std::array<const char*, WordCount> WordNames = {
-    "DIRECTIONAL", "SPOTS",   "POINTS",   "SHADOWS",        "BONES",   "TOON",     "COPIED",        "LIT",
-    "VERTEX_LIT",  "COLORED", "SPECULAR", "GLOWING",        "OUTLINE", "TEXTURED", "LAYERED",       "BUMPED",
-    "SHINY",       "SPHERE",  "TOON_MAP", "TOON_SHINE_MAP", "FOGGY",   "MASKED",   "TESTED",        "TRANSLUCENT",
-    "DISCARDS",    "TINTED",  "INVERTED", "QUADRUPLE",      "STRONG",  "FADED",    "PREMULTIPLIED", "WHOLE"};
-struct Task {
-    std::array<uint8_t, WordCount> words = {};
-    int vertexShader = 0, pixelShader = 0;  // the program's; 0: the library's
-    void Do(Word word, auto value) { words[word] = uint8_t(value); }
-    auto operator<=>(const Task&) const = default;
-};
-
 static struct {
     Sent<SceneValues> scene;
     Sent<SurfaceValues> surface;
     std::shared_ptr<gpu::Buffer> matrices;
-    std::map<Task, gpu::Program*> programs;
     std::vector<gpu::Surface> targets;  // of this draw
     ShaderConstants noConstants;        // zeros, for shaders that name some where there are none
     DepthTexture screenDepth;
@@ -119,6 +68,7 @@ static struct {
 static int deviceNumber = 1;
 void ForgetSpace() {
     state = {};
+    ForgetSpacePrograms();
     ++deviceNumber;
 }
 template <class Made>
@@ -126,32 +76,6 @@ static bool IsGone(const Made& made) {
     return made.deviceNumber != deviceNumber;
 }
 
-static gpu::Program* FindProgram(const Task& task, const OwnSources& own) {
-    std::string keys = "MATRICES=" + std::to_string(CountMatrices());
-    for (size_t i = 0; i < WordCount; ++i)
-        if (task.words[i] || i <= Copied) keys += FormatText(" %s=%d", WordNames[i], int(task.words[i]));
-    return FindSpaceProgram(keys, own);
-}
-static gpu::Program* FindProgram(const Task& task) {
-    const auto [found, isNew] = state.programs.try_emplace(task);
-    if (!isNew) return found->second;
-    const auto sourceOf = [](int shader) -> std::string_view {
-        return shader ? LookupHandle<Shader>(shader)->source : std::string_view();
-    };
-    return found->second = FindProgram(task, {sourceOf(task.vertexShader), sourceOf(task.pixelShader)});
-}
-
-// With all that it may name.
-Result<void> CheckShader(const Shader& shader) {
-    // Handles come round in the end: it may have that of a shader which has drawn and is gone.
-    std::erase_if(state.programs,
-                  [](const auto& known) { return known.first.vertexShader || known.first.pixelShader; });
-    Task task;
-    for (const Word word : {Directional, Lit, Specular, Textured, Whole}) task.words[word] = 1;
-    OwnSources own;
-    (shader.kind == ShaderKind::Vertex ? own.vertex : own.pixel) = shader.source;
-    return FindProgram(task, own) ? Result<void>() : Fault{GetDevice()->messages};
-}
 int CountTargets() { return GetDevice()->MaxTargets(); }
 int CountMatrices() {
     constexpr int Others = 45;  // constants of a vertex shader
