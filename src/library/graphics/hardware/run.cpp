@@ -1,8 +1,10 @@
 #include "library/graphics/hardware/run.h"
 
 #include <algorithm>
+#include <map>
 #include <string>
-#include <unordered_map>
+#include <string_view>
+#include <utility>
 
 #include "library/graphics/hardware/blend_rows.h"
 
@@ -27,33 +29,36 @@ static constexpr SoftwareRow SoftwareRows[] = {
     {Blend::Inverted, "MIXED INVERTED", On(One, InverseSourceAlpha, SourceAlpha, InverseSourceAlpha)},
     {Blend::Fade, "FADED SECOND", {true, One, SecondColor, ReverseSubtract, Zero, SourceAlpha, Add}},
     {Blend::Replace, "", On(One, Zero, One, Zero)},
-    // Where there is no second colour, these two draws do the same.
-    {Blend::Fade, "FADED", On(Zero, SourceColor, Zero, SourceAlpha)},
-    {Blend::Fade, "FADED STEP", {}},
 };
+// Where there is no second colour, these two draws do what Fade does.
+static constexpr SoftwareRow FadedAlone = {Blend::Fade, "FADED", On(Zero, SourceColor, Zero, SourceAlpha)},
+                             LastStep = {Blend::Fade, "FADED STEP", {}};
 
 // What a program has to do for its blend.
 struct Method {
-    unsigned number;
-    std::string keys;
+    std::string_view keys;
     const gpu::BlendState* state;
     bool exact = false;  // by the formula of blend_rows.h
 };
-static Method MethodOf(size_t row) { return {unsigned(row), SoftwareRows[row].keys, &SoftwareRows[row].state}; }
-constexpr size_t FadedAlone = 7, LastStep = 8;
+static Method MethodOf(const SoftwareRow& row) { return {row.keys, &row.state}; }
 
 static Method FindMethod(Blend blend) {
     if (blend == Blend::Copy) blend = Blend::Mix;
     const auto found = std::ranges::find(SoftwareRows, blend, &SoftwareRow::blend);
     if (found != std::end(SoftwareRows)) {
         const bool alone = found->state.target == SecondColor && !GetDevice()->HasSecondColor();
-        return MethodOf(alone ? FadedAlone : size_t(found - SoftwareRows));
+        return MethodOf(alone ? FadedAlone : *found);
     }
     const BlendRow& row = RowOf(blend);
-    static constexpr const char* families[] = {
-        "", "", "", " QUADRUPLE", " STRONG", " STRONG INVERTED", " STRONG QUADRUPLE"};
-    return {unsigned(std::size(SoftwareRows) + size_t(row.family) * 2 + row.discards),
-            std::string("EXACT") + families[row.family] + (row.discards ? " SKIPS" : ""), &row.state, true};
+    // By family, and whether invisible pixels are left out.
+    static constexpr const char* keys[][2] = {{"EXACT", "EXACT SKIPS"},
+                                              {"EXACT", "EXACT SKIPS"},
+                                              {"EXACT", "EXACT SKIPS"},
+                                              {"EXACT QUADRUPLE", "EXACT QUADRUPLE SKIPS"},
+                                              {"EXACT STRONG", "EXACT STRONG SKIPS"},
+                                              {"EXACT STRONG INVERTED", "EXACT STRONG INVERTED SKIPS"},
+                                              {"EXACT STRONG QUADRUPLE", "EXACT STRONG QUADRUPLE SKIPS"}};
+    return {keys[row.family][row.discards], &row.state, true};
 }
 
 Run run;
@@ -76,13 +81,13 @@ enum Ability : unsigned {
 static constexpr const char* AbilityWords[] = {"OPAQUE",    "WIPE",   "CROSSFADE", "STENCIL",
                                                "ON_SCREEN", "MASKED", "STANDING",  "ADJUSTED",
                                                "RUNNING",   "VARIED", "PLAIN",     "COLOR_FIRST"};
-static std::unordered_map<unsigned, gpu::Program*> programs;
+static std::map<std::pair<unsigned, std::string_view>, gpu::Program*> programs;
 void ForgetPrograms() { programs = {}; }
 
 static gpu::Program* FindProgram(const Method& method, unsigned abilities) {
-    const auto [found, isNew] = programs.try_emplace(method.number << std::size(AbilityWords) | abilities);
+    const auto [found, isNew] = programs.try_emplace({abilities, method.keys});
     if (!isNew) return found->second;
-    std::string keys = method.keys;
+    std::string keys(method.keys);
     for (size_t i = 0; i < std::size(AbilityWords); ++i)
         if (abilities >> i & 1) (keys += keys.empty() ? "" : " ") += AbilityWords[i];
     return found->second = FindProgram("draw", keys);
@@ -182,7 +187,7 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const DeviceImage* 
         abilities |= kinds[settings.second.kind] | when(settings.second.onScreen, OnScreen);
     }
     if (adjusted) AdjustDraws(values);
-    const bool twice = method.number == FadedAlone;
+    const bool twice = method.state == &FadedAlone.state;
     const Paint paint = {.program = FindProgram(method, abilities),
                          .lastStep = twice ? FindProgram(MethodOf(LastStep), abilities) : nullptr,
                          .texture = wanted,
