@@ -244,6 +244,26 @@ TEST(MovieDecoder, ReachesEveryPlaceOfUnevenPictures) {
     }
 }
 
+TEST(MovieDecoder, CountsFramesToTheEndOfTheLastPicture) {
+    const struct {
+        const char *what, *ending, *options;
+        int64_t frames;
+    } cases[] = {
+        {"even", ".mp4", "-c:v mpeg4", 50},
+        {"uneven: the last one stands for long", ".mp4", "-vf \"select=lt(n\\,10)+eq(n\\,40)\" -vsync vfr -c:v mpeg4",
+         41},
+        {"a second behind the sound", ".mp4", "-f lavfi -i sine=d=3 -vf setpts=PTS+1/TB -c:v mpeg4", 75},
+        {"without times", ".m2v", "-c:v mpeg2video", 50},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        support::MemoryBytes file(MakeMovie(c.ending, c.options));
+        const auto movie = MovieDecoder::Open(file);
+        ASSERT_TRUE(movie);
+        EXPECT_EQ(movie->frames, c.frames);
+    }
+}
+
 // Films on DVDs have fewer pictures than the screen: some of them say that they stand for longer.
 TEST(MovieDecoder, LetsPicturesStandAsLongAsTheySay) {
     std::string film = MakeMovie(".m2v", "-c:v mpeg2video -q:v 2");

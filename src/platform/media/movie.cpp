@@ -28,7 +28,7 @@ public:
         rate = av_q2d(av_guess_frame_rate(track.file, track.stream, nullptr));
         if (!(rate > 0 && rate <= HighestRate)) rate = 60;
         if (track.file->start_time != AV_NOPTS_VALUE) start = double(track.file->start_time) / AV_TIME_BASE;
-        frames = FindLength();
+        frames = CountFrames();
         isTheora = track.codec->codec_id == AV_CODEC_ID_THEORA;
         return frames > 0;
     }
@@ -65,7 +65,7 @@ private:
     }
 
     // The number behind the last picture. Pictures may come unevenly, and begin after the sound.
-    int64_t FindLength() {
+    int64_t CountFrames() {
         const AVStream& stream = *track.stream;
         const auto count = [this](double seconds) { return ToWhole(seconds * rate + 0.5); };
         const int64_t late = stream.start_time != AV_NOPTS_VALUE ? NumberOf(stream.start_time) : 0;
