@@ -29,16 +29,6 @@ constexpr int Silence = -10000, Side = 10000;  // hundredths of a decibel that m
 
 Sound* Find(int sound) { return output ? LookupHandle<Sound>(sound) : nullptr; }
 
-bool IsPlaying(const Playing& playing) {
-    return playing.held || (playing.voice && !playing.voice->ended && !playing.voice->rests);
-}
-
-int64_t PositionOf(const Sound& sound, const Playing& playing) {
-    if (!playing.voice) return playing.rest;
-    if (sound.pcm) return playing.voice->position;
-    return playing.voice->ended ? 0 : sound.stream->Position();
-}
-
 void SetLoudness(const Sound& sound, Voice& voice) {
     const auto gain = [](int level) { return level > Silence ? std::pow(10.0f, float(level) / 2000) : 0; };
     const float all = gain(sound.volume) * (sound.song ? SongDecoder::Loudest : 1);
@@ -61,33 +51,30 @@ PlayRange RangeOf(const Sound& sound, bool loops) {
     return range;
 }
 
-// Of a stream, what is decoded stays with it. A short sound has all of it anyway.
-void Stop(const Sound& sound, Playing& playing) {
-    playing.held = false;
-    if (!playing.voice) return;
-    if (sound.stream) {
-        playing.voice->rests = true;
-        sound.stream->Rest();
-        return;
-    }
-    playing.rest = playing.voice->position;
-    playing.voice->stopped = true;
-    playing.voice = nullptr;
+template <class Change>
+void ForVoices(const Sound& sound, Change change) {
+    for (const Playing& playing : sound.voices)
+        if (playing.GetVoice()) change(sound, *playing.GetVoice());
 }
 
-void Forget(const Sound& sound, Playing& playing) {
-    Stop(sound, playing);
-    if (playing.voice) playing.voice->stopped = true;
-    playing.voice = nullptr;
+}  // namespace
+
+bool Playing::IsPlaying() const { return held || (voice && !voice->ended && !voice->rests); }
+
+int64_t Playing::Position(const Sound& sound) const {
+    if (!voice) return place;
+    if (sound.pcm) return voice->position;
+    return voice->ended ? 0 : sound.stream->Position();
 }
 
-void Start(const Sound& sound, Playing& playing, int64_t from, bool loops) {
-    Forget(sound, playing);
+void Playing::Start(const Sound& sound, int64_t from, bool loops) {
+    Forget(sound);
+    this->loops = loops;
     const PlayRange range = RangeOf(sound, loops);
     // Behind the end a loop goes on at its start, and a short sound begins anew. Music ends there.
     if (from >= range.end && (range.loops || sound.pcm)) from = range.loops ? range.start : 0;
     const int64_t now = GetMicrosecondTime();
-    auto voice = std::make_shared<Voice>();
+    voice = std::make_shared<Voice>();
     SetLoudness(sound, *voice);
     SetSpeed(sound, *voice);
     if (sound.pcm) {
@@ -99,39 +86,59 @@ void Start(const Sound& sound, Playing& playing, int64_t from, bool loops) {
         voice->stream = SoundStream::Start(sound.stream, from, range);
         voice->channels = sound.stream->Channels();
     }
-    playing = {.voice = voice, .loops = loops};
     output->mixer.Start(voice, now);
 }
 
-// With what is decoded already.
-bool GoOn(const Sound& sound, Playing& playing, bool loops) {
-    if (!sound.stream || !playing.voice || playing.voice->ended) return false;
+void Playing::Stop(const Sound& sound) {
+    held = false;
+    if (!voice) return;
+    if (sound.stream) {  // what is decoded stays with the voice
+        voice->rests = true;
+        sound.stream->Rest();
+    } else {
+        place = voice->position;
+        voice->stopped = true;
+        voice = nullptr;
+    }
+}
+
+bool Playing::GoOn(const Sound& sound, bool loops) {
+    if (!sound.stream || !voice || voice->ended) return false;
     if (!SoundStream::GoOn(sound.stream, RangeOf(sound, loops))) return false;
-    playing.held = false;
-    playing.loops = loops;
-    playing.voice->rests = false;
+    held = false;
+    this->loops = loops;
+    voice->rests = false;
     return true;
 }
 
-// What plays goes on from another place, or under other rules; what rests will start there.
-void Move(const Sound& sound, Playing& playing, int64_t to) {
-    const bool goesOn = IsPlaying(playing) && !playing.held, held = playing.held;
-    Forget(sound, playing);
-    playing.rest = to;
-    playing.held = held;
-    if (goesOn) Start(sound, playing, to, playing.loops);
+void Playing::Move(const Sound& sound, int64_t to) {
+    const bool wasHeld = held, goesOn = IsPlaying() && !held;
+    Forget(sound);
+    place = to;
+    held = wasHeld;
+    if (goesOn) Start(sound, to, loops);
 }
 
-template <class Change>
-void ForVoices(const Sound& sound, Change change) {
-    for (const Playing& playing : sound.voices)
-        if (playing.voice) change(sound, *playing.voice);
+void Playing::Forget(const Sound& sound) {
+    Stop(sound);
+    if (voice) voice->stopped = true;
+    voice = nullptr;
 }
 
-}  // namespace
+void Playing::Hold(const Sound& sound) {
+    if (!IsPlaying()) return;
+    Stop(sound);
+    held = true;
+}
+
+void Playing::Release(const Sound& sound) {
+    if (!held || GoOn(sound, loops)) return;
+    held = false;
+    if (!voice) Start(sound, place, loops);  // else it has just ended
+}
 
 Sound::~Sound() {
-    for (Playing& playing : voices) Forget(*this, playing);
+    for (Playing& playing : voices) playing.Forget(*this);
 }
 
 void StartSound() {
@@ -177,16 +184,16 @@ void PlaySound(int handle, PlayType type, bool restart) {
     WaitWhileInactive();
     Sound* sound = Find(handle);
     if (!sound) return;
-    const int64_t before = PositionOf(*sound, sound->voices[sound->current]);
+    const int64_t before = sound->voices[sound->current].Position(*sound);
     sound->current = (sound->current + 1) % sound->voices.size();
     Playing& playing = sound->voices[sound->current];
-    if (IsPlaying(playing) && !restart) return;
+    if (playing.IsPlaying() && !restart) return;
     if (sound->song)
         ForEachHandle<Sound>([sound](int, Sound& other) {
-            if (other.song && &other != sound) Stop(other, other.voices[0]);
+            if (other.song && &other != sound) other.voices[0].Stop(other);
         });
     const bool loops = type == PlayType::Looping, goesOn = !restart || sound->queue;
-    if (!goesOn || !GoOn(*sound, playing, loops)) Start(*sound, playing, restart ? 0 : before, loops);
+    if (!goesOn || !playing.GoOn(*sound, loops)) playing.Start(*sound, restart ? 0 : before, loops);
     const auto isHeard = [handle, waits = sound->queue != nullptr] {
         return IsSoundPlaying(handle) && (!waits || CountQueuedFrames(handle) > 0);
     };
@@ -195,12 +202,12 @@ void PlaySound(int handle, PlayType type, bool restart) {
 
 void StopSound(int handle) {
     if (Sound* sound = Find(handle))
-        for (Playing& playing : sound->voices) Stop(*sound, playing);
+        for (Playing& playing : sound->voices) playing.Stop(*sound);
 }
 
 bool IsSoundPlaying(int handle) {
     const Sound* sound = Find(handle);
-    return sound && std::ranges::any_of(sound->voices, IsPlaying);
+    return sound && std::ranges::any_of(sound->voices, &Playing::IsPlaying);
 }
 
 int64_t SoundState::ToMs(int64_t frames) const {
@@ -220,7 +227,7 @@ std::optional<SoundState> GetSoundState(int handle) {
                       .level = sound->volume - Silence,
                       .pan = sound->pan,
                       .length = length,
-                      .position = std::min(PositionOf(*sound, sound->voices[sound->current]), length),
+                      .position = std::min(sound->voices[sound->current].Position(*sound), length),
                       .loop = sound->loop,
                       .isSong = sound->song != nullptr};
 }
@@ -265,7 +272,7 @@ bool SetSoundPosition(int handle, int64_t frame) {
     Sound* sound = Find(handle);
     if (!sound || !sound->HasPlaces()) return false;
     if (frame < 0 || frame >= sound->Frames() + (sound->stream ? 1 : 0)) return false;
-    Move(*sound, sound->voices[sound->current], frame);
+    sound->voices[sound->current].Move(*sound, frame);
     return true;
 }
 
@@ -277,22 +284,14 @@ bool SetSoundLoop(int handle, LoopArea loop) {
     if (loop == sound->loop) return true;
     sound->loop = loop;
     for (Playing& playing : sound->voices)
-        if (IsPlaying(playing)) Move(*sound, playing, PositionOf(*sound, playing));
+        if (playing.IsPlaying()) playing.Move(*sound, playing.Position(*sound));
     return true;
 }
 
 void HoldSounds(bool hold) {
     if (!output) return;
     ForEachHandle<Sound>([hold](int, Sound& sound) {
-        for (Playing& playing : sound.voices) {
-            if (hold && IsPlaying(playing)) {
-                Stop(sound, playing);
-                playing.held = true;
-            } else if (!hold && playing.held && !GoOn(sound, playing, playing.loops)) {
-                playing.held = false;
-                if (!playing.voice) Start(sound, playing, playing.rest, playing.loops);  // else it has just ended
-            }
-        }
+        for (Playing& playing : sound.voices) hold ? playing.Hold(sound) : playing.Release(sound);
     });
 }
 

@@ -29,10 +29,28 @@ struct Sound {
     int pan = 0;        // the same, taken from the left; below 0 from the right
     int frequency = 0;  // Hz; 0: its own
 
-    struct Playing {
+    // One of the voices that a sound has. Each
+    //   plays    while it is heard;
+    //   rests    before its first start and when it was stopped: its place stays, and what a stream has decoded;
+    //   is held  while the window is not active: it rests, but counts as playing and goes on by itself;
+    //   is over  when it has come to the end.
+    class Playing {
+    public:
+        bool IsPlaying() const;  // or held
+        int64_t Position(const Sound& sound) const;
+        void Start(const Sound& sound, int64_t from, bool loops);
+        void Stop(const Sound& sound);
+        bool GoOn(const Sound& sound, bool loops);  // with what is decoded; false: it has to start anew
+        void Move(const Sound& sound, int64_t to);  // what plays goes on from there, by the sound's loop of now
+        void Forget(const Sound& sound);            // stops, and drops what is decoded
+        void Hold(const Sound& sound);
+        void Release(const Sound& sound);
+        const std::shared_ptr<Voice>& GetVoice() const { return voice; }  // null: it rests at its place
+
+    private:
         std::shared_ptr<Voice> voice;  // of the last start
-        int64_t rest = 0;              // without a voice: the frame at which it will start
-        bool held = false;             // while the window is not active
+        int64_t place = 0;             // without a voice: the frame at which it will start
+        bool held = false;
         bool loops = false;
     };
     std::vector<Playing> voices = std::vector<Playing>(1);  // they take turns; music has one

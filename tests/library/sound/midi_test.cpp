@@ -140,7 +140,7 @@ TEST_F(Songs, ChangeTheirTempoWhileTheyPlay) {
     EXPECT_TRUE(Reaches(song, [](int64_t ms) { return ms < 1000; }));  // from the beginning again
 
     // What is decoded ahead is heard within 50 ms, the rest of which the output takes.
-    const auto stream = LookupHandle<Sound>(song)->voices[0].voice->stream;
+    const auto stream = LookupHandle<Sound>(song)->voices[0].GetVoice()->stream;
     EXPECT_LE(stream->ring.Written() - stream->ring.Taken(), 2u * 48000 * 31 / 1000);
 
     StopSound(song);

@@ -62,7 +62,8 @@ protected:
     static Sound& Record(int sound) { return *LookupHandle<Sound>(sound); }
     static int64_t VoicesPlaying(int sound) {
         return std::ranges::count_if(Record(sound).voices, [](const auto& playing) {
-            return playing.voice && !playing.voice->ended && !playing.voice->rests;
+            const auto& voice = playing.GetVoice();
+            return voice && !voice->ended && !voice->rests;
         });
     }
 
@@ -113,11 +114,11 @@ TEST_F(Sounds, AreAsLoudAsAsked) {
     }
     SetSoundLevel(sound, 9400);
     PlaySound(sound, PlayType::Looping);
-    EXPECT_NEAR(Record(sound).voices[0].voice->left, 0.5, 0.002);
+    EXPECT_NEAR(Record(sound).voices[0].GetVoice()->left, 0.5, 0.002);
     SetSoundLevel(sound, 0);
-    EXPECT_EQ(Record(sound).voices[0].voice->left, 0);
+    EXPECT_EQ(Record(sound).voices[0].GetVoice()->left, 0);
     SetSoundFrequency(sound, Rate / 2);
-    EXPECT_EQ(Record(sound).voices[0].voice->speed, 0.5);
+    EXPECT_EQ(Record(sound).voices[0].GetVoice()->speed, 0.5);
     EXPECT_EQ(GetSoundState(sound)->frequency, Rate / 2);
     SetSoundFrequency(sound, -1);
     EXPECT_EQ(GetSoundState(sound)->frequency, Rate);
@@ -138,7 +139,7 @@ TEST_F(Sounds, StandToTheLeftAndRight) {
             SetSoundPan(sound, c.pan);
             EXPECT_EQ(GetSoundState(sound)->pan, c.pan);
             PlaySound(sound);
-            const auto& voice = *Record(sound).voices[0].voice;
+            const auto& voice = *Record(sound).voices[0].GetVoice();
             EXPECT_NEAR(voice.left, c.left / 10000, 1e-4);
             SetSoundPan(sound, -c.pan);
             EXPECT_NEAR(voice.left, c.right / 10000, 1e-4);
@@ -157,9 +158,9 @@ TEST_F(Sounds, PlaySeveralTimesAtOnce) {
         PlaySound(sound);
         EXPECT_EQ(VoicesPlaying(sound), count);
     }
-    const auto oldest = Record(sound).voices[1].voice;  // the voices take turns, the second one begins
-    PlaySound(sound, PlayType::Once, false);            // all are busy
-    EXPECT_EQ(Record(sound).voices[1].voice, oldest);
+    const auto oldest = Record(sound).voices[1].GetVoice();  // the voices take turns, the second one begins
+    PlaySound(sound, PlayType::Once, false);                 // all are busy
+    EXPECT_EQ(Record(sound).voices[1].GetVoice(), oldest);
     StopSound(sound);
     EXPECT_FALSE(IsSoundPlaying(sound));
     for (int i = 0; i < 4; ++i) PlaySound(sound);
@@ -181,9 +182,9 @@ TEST_F(Sounds, GoOnWhereTheyWereStopped) {
         EXPECT_FALSE(SetPositionMs(sound, -1));
         PlaySound(sound, PlayType::Looping, false);
         EXPECT_TRUE(support::Eventually([&] { return PositionMs(sound) > 30000; }));
-        const auto voice = Record(sound).voices[0].voice;
+        const auto voice = Record(sound).voices[0].GetVoice();
         PlaySound(sound, PlayType::Looping, false);  // plays already
-        EXPECT_EQ(Record(sound).voices[0].voice, voice);
+        EXPECT_EQ(Record(sound).voices[0].GetVoice(), voice);
         StopSound(sound);
         const int64_t rest = PositionMs(sound);
         EXPECT_GT(rest, 30000);
