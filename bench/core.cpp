@@ -45,7 +45,6 @@ struct Game {
     std::string folder;
     explicit Game(uint32_t bits)
         : folder(std::filesystem::temp_directory_path() / ("varn-bench-" + std::to_string(bits))) {
-        SetArchiveKeyText("key");
         std::filesystem::create_directories(folder + "/Data");
         bench::Random random;
         std::vector<uint32_t> content(1 << 18);
@@ -64,8 +63,8 @@ struct Game {
 template <uint32_t bits = 0xFFFFFFFF>
 void ReadFiles(benchmark::State& state, const char* archiveEnding) {
     static const Game game(bits);
-    EnableArchiveLookup(archiveEnding);
-    if (archiveEnding) SetArchiveExtension(archiveEnding);
+    SetArchiveSettings(
+        {.on = archiveEnding != nullptr, .extension = archiveEnding ? archiveEnding : "", .keyText = "key"});
     int i = 0;
     for (auto _ : state) benchmark::DoNotOptimize(LoadWholeFile(game.Name(i++ % 64)));
     bench::rate(state, "GB/s", (1 << 20) / 1e9);

@@ -332,10 +332,10 @@ size_t File::ReadAt(int64_t position, std::span<std::byte> bytes) const {
     return done;
 }
 
-std::optional<std::vector<std::byte>> File::ReadWhole() const {
-    if (size > LargestWhole) return std::nullopt;
+Result<std::vector<std::byte>> File::ReadWhole() const {
+    if (size > LargestWhole) return Fault{"It has more than 1 GiB"};
     std::vector<std::byte> bytes(static_cast<size_t>(size));
-    if (ReadAt(0, bytes) < bytes.size()) return std::nullopt;  // half a file is none
+    if (ReadAt(0, bytes) < bytes.size()) return Fault{"It can't be read to its end"};  // half a file is none
     return bytes;
 }
 
@@ -408,7 +408,7 @@ Result<void> Folder::Append(std::string_view path, std::span<const std::byte> by
     if (!S_ISREG(status.st_mode)) return Fault{std::string(path) + " is no file"};
     if (status.st_nlink > 1) {  // it has another name, maybe outside: what stands there stays as it is
         auto whole = File::Take(file.Release())->ReadWhole();
-        if (!whole) return Fault{std::string(path) + " can't be read"};
+        if (!whole) return Fault{std::string(path) + ": " + whole.Why().text};
         whole->insert(whole->end(), bytes.begin(), bytes.end());
         return Write(path, *whole);
     }

@@ -53,9 +53,9 @@ public:
     ~File();
     int64_t Size() const { return size; }
     size_t ReadAt(int64_t position, std::span<std::byte> bytes) const;  // less than asked at the end or after an error
-    // All of it. Nothing after an error, and of a larger one: a hole makes a file of any size out of a few bytes.
+    // All of it; a fault when the disk fails, and for a larger one: a hole makes a file of any size out of a few bytes.
     static constexpr int64_t LargestWhole = int64_t{1} << 30;
-    std::optional<std::vector<std::byte>> ReadWhole() const;
+    Result<std::vector<std::byte>> ReadWhole() const;
     bool HasChanged() const;                 // its size is another one by now
     bool IsSameAs(const File& other) const;  // one file on the disk, whatever its names
 

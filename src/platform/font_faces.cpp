@@ -16,6 +16,7 @@
 #include <utility>
 
 #include "platform/files.h"
+#include "platform/report.h"
 #include "platform/vertical_text.h"
 #include FT_FREETYPE_H
 #include FT_OUTLINE_H
@@ -65,6 +66,11 @@ const StandIn* FindStandIn(const std::string& name) {
     });
     return row == std::end(StandIns) ? nullptr : row;
 }
+
+struct AddedFont {
+    std::string path;  // under which the system opens it
+    std::string name;  // for the report
+};
 
 struct Release {
     void operator()(FcConfig* config) const { FcConfigDestroy(config); }
@@ -116,8 +122,9 @@ public:
         library.reset(made, FT_Done_FreeType);
     }
 
-    void AddFile(const std::string& path) {
-        FcConfigAppFontAddFile(config.get(), reinterpret_cast<const FcChar8*>(path.c_str()));
+    void Add(const AddedFont& font) {
+        if (!FcConfigAppFontAddFile(config.get(), reinterpret_cast<const FcChar8*>(font.path.c_str())))
+            ReportLine(font.name + ": It is no font, or it is damaged");
     }
 
     // The font of that name which comes closest in weight and slant.
@@ -229,13 +236,13 @@ private:
     std::map<std::pair<std::string, int>, std::weak_ptr<Outlines>> open;
 };
 
-std::vector<std::string> addedFiles;  // until the lists are read
+std::vector<AddedFont> addedFonts;  // until the lists are read
 std::unique_ptr<Installed> installed;
 
 Installed& System() {
     if (!installed) {
         installed = std::make_unique<Installed>();
-        for (const std::string& path : std::exchange(addedFiles, {})) installed->AddFile(path);
+        for (const AddedFont& font : std::exchange(addedFonts, {})) installed->Add(font);
     }
     return *installed;
 }
@@ -392,7 +399,7 @@ std::string PlainName(std::string_view name) { return std::string(name.substr(na
 
 }  // namespace
 
-void AddFont(std::span<const std::byte> file) {
+void AddFont(std::span<const std::byte> file, std::string_view name) {
     // A file without a name, for fontconfig and FreeType to open; it lasts as long as the program.
     const int memory = memfd_create("font", MFD_CLOEXEC);
     if (memory < 0) return;
@@ -404,11 +411,11 @@ void AddFont(std::span<const std::byte> file) {
         }
         file = file.subspan(size_t(written));
     }
-    const std::string path = "/proc/self/fd/" + std::to_string(memory);
+    AddedFont font = {"/proc/self/fd/" + std::to_string(memory), std::string(name)};
     if (installed)
-        installed->AddFile(path);
+        installed->Add(font);
     else
-        addedFiles.push_back(path);
+        addedFonts.push_back(std::move(font));
 }
 
 bool IsFaceInstalled(std::string_view asked, std::string_view language) {

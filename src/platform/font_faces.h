@@ -14,8 +14,9 @@
 
 namespace platform {
 
-// A game's own font, the bytes of its file: it may come out of an archive. Its faces win over the system's.
-void AddFont(std::span<const std::byte> file);
+// A game's own font, the bytes of its file: it may come out of an archive. Its faces win over the system's. When it is
+// no font, a report says so of this name.
+void AddFont(std::span<const std::byte> file, std::string_view name);
 
 // Languages are named as "ja", "ko", "zh-tw", "zh-cn"; an empty one doesn't count.
 bool IsFaceInstalled(std::string_view name, std::string_view language = {});  // itself, or one that looks like it

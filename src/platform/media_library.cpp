@@ -1,12 +1,18 @@
 // Hands sound, movies, MIDI, downloads and zip files over to the shared object `varn_media`.
 #include "platform/media/media.h"
 #include "platform/module.h"
+#include "platform/report.h"
 
 namespace platform {
 
 const MediaLibrary* GetMediaLibrary() {
     // Never closed: when the program ends by `exit`, threads may still decode.
-    static const Module* const module = Module::Open("varn_media.so").release();
+    static const Module* const module = [] {
+        auto opened = Module::Open("varn_media.so");
+        if (!opened)
+            ReportLine("varn_media.so can't be loaded: no movie and no MIDI plays, and only few kinds of sound");
+        return opened.release();
+    }();
     return module ? static_cast<const MediaLibrary*>(module->Find("varnMedia")) : nullptr;
 }
 

@@ -25,8 +25,8 @@ static int Fail(const std::string& why) {
 
 static int List(const std::string& file, const std::string& keyText) {
     const auto archive = PackArchive::Open(file, keyText);
-    if (!archive) return Fail(file + ": " + std::string(Describe(PackArchive::FindFault(file, keyText))));
-    for (const std::string& name : archive->Names()) std::puts(name.c_str());
+    if (!archive) return Fail(file + ": " + archive.Why().text);
+    for (const std::string& name : (*archive)->Names()) std::puts(name.c_str());
     return 0;
 }
 

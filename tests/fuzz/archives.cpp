@@ -29,7 +29,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::byte* data, size_t size) {
     std::ofstream(path, std::ios::binary) << file;
     if (const auto archive = library::PackArchive::Open(path))
         for (const char* name : {"a", "b/c", "BasicData/Game.dat"})
-            if (const auto* member = archive->Find(name)) archive->Load(*member);
+            if (const auto* member = (*archive)->Find(name)) (void)(*archive)->Load(*member);
     unlink(path.c_str());
     return 0;
 }

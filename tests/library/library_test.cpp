@@ -11,8 +11,11 @@
 #include "library/core/log.h"
 #include "library/core/state.h"
 #include "library/files/archive.h"
+#include "library/graphics/masks.h"
 #include "library/graphics/screens.h"
 #include "library/graphics/textures.h"
+#include "library/sound/memory_sound.h"
+#include "library/sound/sound.h"
 #include "library/window/window.h"
 #include "platform/window.h"
 #include "tests/support/screen.h"
@@ -50,7 +53,7 @@ TEST(Library, MayBeLeftWhileItLoads) {
         support::WriteText(folder / "Data/packed.png", "The threads only have to look for it");
         support::WriteText(folder / "loose.png", "and at it.");
         EXPECT_TRUE(PackArchive::Write(folder / "Data", folder / "Data.varn"));
-        EnableArchiveLookup(true);
+        SetArchiveSettings({.on = true});
         const InBackground here;
         for (int i = 0; i < 2000; ++i) (void)LoadTexture(folder / (i % 2 ? "Data/packed.png" : "Loose.png"));
         std::exit(testing::Test::HasFailure());
@@ -77,6 +80,59 @@ TEST(Library, SaysInItsLogWhatItHasFoundAndWhyItGivesUp) {
     const std::string log = support::ReadText(folder / "Log.txt");
     for (const char* part : {"System: ", "Processor: ", "Memory: ", "Started in ", "Lost 3 of lanterns\n"})
         EXPECT_NE(log.find(part), log.npos) << part << " in\n" << log;
+}
+
+TEST(Library, LogsWhyALoadFailsWhateverIsLoaded) {
+    const support::TemporaryFolder folder;
+    support::WriteText(folder / "Data/packed.dat", std::string(5000, 'a'));
+    ASSERT_TRUE(PackArchive::Write(folder / "Data", folder / "Data.varn"));
+    std::string archive = support::ReadText(folder / "Data.varn");
+    archive[ArchiveHead::Size + 5] ^= 1;  // within the file
+    support::WriteText(folder / "Data.varn", archive);
+    support::WriteText(folder / "text.dat", "neither a picture nor a sound");
+    support::WriteText(folder / "hole.dat", "BM");
+    ASSERT_EQ(truncate((folder / "hole.dat").c_str(), int64_t{1} << 42), 0);
+
+    using Load = Result<int> (*)(const std::string& path);
+    const struct {
+        const char* what;
+        Load load;
+        const char *isOther, *isLarge;
+    } loads[] = {
+        {"texture", [](auto& path) { return LoadTexture(path); }, "No decoder knows it", "A picture can't have more"},
+        {"wipe", [](auto& path) { return LoadWipe(path); }, "This is no picture", "A picture can't have more"},
+        {"mask", [](auto& path) { return LoadMask(path); }, "This is no picture", "It has more than 1 GiB"},
+        {"sound", [](auto& path) { return LoadSound(path); }, "No decoder knows it", "It has more than 1 GiB"},
+        {"sound on disk", [](auto& path) { return LoadSound(path, {.keep = SoundLoad::OnDisk}); },
+         "No decoder knows it", "No decoder knows it"},
+        {"parts",
+         [](auto& path) {
+             const SoundPart parts[] = {{.path = path}};
+             return LoadSound(parts);
+         },
+         "No decoder knows it", "It has more than 1 GiB"},
+        {"samples", [](auto& path) { return LoadMemorySound(path); }, "No decoder knows it", "No decoder knows it"},
+    };
+    platform::UseHiddenDisplay();
+    SetLogFilePath(folder / "Log.txt");
+    SetLogFileOutput(true);
+    ASSERT_TRUE(StartLibrary());
+    SetArchiveSettings({.on = true});
+    for (const auto& [what, load, isOther, isLarge] : loads)
+        for (const auto& [file, why] : {std::pair{"none.dat", "There is no such file"},
+                                        {"Data/packed.dat", "It is damaged in the archive"},
+                                        {"text.dat", isOther},
+                                        {"hole.dat", isLarge}}) {
+            EXPECT_FALSE(load(folder / file)) << what;
+            const std::string line = GetLastLogLines(1)[0];
+            EXPECT_NE(line.find(folder / file + ": " + why), line.npos) << what << ": " << line;
+        }
+    EXPECT_FALSE(LoadSound(support::Bytes("no sound"), {.name = "Town.ogg"}));
+    EXPECT_TRUE(GetLastLogLines(1)[0].ends_with(": Town.ogg: No decoder knows it as a sound, or it is damaged"));
+    SetArchiveSettings({});
+    EndLibrary();
+    SetLogFileOutput(false);
+    platform::UseHiddenDisplay(false);
 }
 
 TEST(Library, EndsWithItsDesktop) {

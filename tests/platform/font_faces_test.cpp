@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "platform/report.h"
 #include "tests/support/support.h"
 
 namespace platform {
@@ -144,12 +145,18 @@ TEST(FontFaces, OfTheGameItselfComeFromItsFiles) {
           {std::string("\0I\0P\0A\0G\0o\0t\0h\0i\0c", 18), std::string("\0O\0w\0n\0G\0o\0t\0h\0i\0c", 18)}})
         for (size_t at = 0; (at = font.find(from, at)) != std::string::npos;) font.replace(at, from.size(), to);
     EXPECT_FALSE(IsFaceInstalled("OwnGothic"));
-    AddFont(support::Bytes(font));
+    AddFont(support::Bytes(font), "own.ttf");
     EXPECT_TRUE(IsFaceInstalled("OwnGothic"));
     auto face = OpenFontFace("OwnGothic");
     EXPECT_EQ(face->name, "OwnGothic");
     EXPECT_FALSE(face->isStandIn);
     EXPECT_FALSE(Render(*face, U'漢').coverage.empty());
+
+    static std::string told;
+    SetReportHook([](std::string_view line) { told = line; });
+    AddFont(support::Bytes("no font"), "readme.ttf");
+    SetReportHook(nullptr);
+    EXPECT_EQ(told, "readme.ttf: It is no font, or it is damaged");
 }
 
 }  // namespace

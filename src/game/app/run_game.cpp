@@ -107,7 +107,8 @@ void AddFonts(const std::string& folder) {
     for (const std::u32string_view ending : {U".TTF", U".TTC"})
         for (const auto& file : files)
             if (!file.isFolder && platform::FoldName(file.name).ends_with(ending))
-                if (const auto bytes = library::LoadWholeFile(folder + file.name)) platform::AddFont(*bytes);
+                if (const auto bytes = library::LoadFileIfAny(folder + file.name))
+                    platform::AddFont(*bytes, folder + file.name);
 }
 
 void LogSoundFonts(const StartValues& start) {
@@ -167,9 +168,8 @@ bool ReadBasicData(GameData& data, const std::string& keyFile) {
         ShowStartError("Error!", fault);
         return false;
     }
-    library::EnableArchiveLookup(true);
-    library::SetArchiveKeyText(key.text);
-    library::SetArchiveExtension(ArchiveExtension.substr(1));
+    library::SetArchiveSettings(
+        {.on = true, .extension = std::string(ArchiveExtension.substr(1)), .keyText = key.text});
     return ReadBasicInfo(data);
 }
 

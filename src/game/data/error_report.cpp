@@ -5,6 +5,7 @@
 
 #include "game/data/paths.h"
 #include "game/data/text.h"
+#include "library/core/log.h"
 #include "platform/files.h"
 
 namespace varn {
@@ -23,8 +24,9 @@ int CountReports() { return reports; }
 
 static void Report(const ErrorReport& report) {
     const std::string lines = report.caption.empty() ? report.text : report.caption + "\n" + report.text;
-    const std::string log = ReplaceAll(ReplaceAll(lines, "\r", ""), "\n", "\r\n") + "\r\n\r\n";
+    const std::string plain = ReplaceAll(lines, "\r", ""), log = ReplaceAll(plain, "\n", "\r\n") + "\r\n\r\n";
     (void)GameFolder().Append("Game_ErrorLog.txt", std::as_bytes(std::span(log)));
+    library::LogFormat("%s", plain);
     ++reports;
     if (present)
         present(report);

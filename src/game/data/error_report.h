@@ -1,6 +1,6 @@
 // The one way in which the running game tells the player that something is wrong: each report goes to
-// "Game_ErrorLog.txt" beside the program and to the presenter, which shows it and returns when it was seen. The
-// presenter runs on the thread that reports: files may be read ahead on another one.
+// "Game_ErrorLog.txt" beside the program, to the library's log, and to the presenter, which shows it and returns when
+// it was seen. The presenter runs on the thread that reports: files may be read ahead on another one.
 #pragma once
 #include <functional>
 #include <string>

@@ -79,7 +79,7 @@ bool BeginsLikeDataFile(std::span<const std::byte> file) {
 enum class Fault { None, Missing, Damaged, Newer, WrongSum };
 
 static Fault ReadOnce(std::string_view path, char kind, FileBody& body) {
-    auto file = library::LoadWholeFile(path);
+    auto file = library::LoadFileIfAny(path);
     if (!file) return Fault::Missing;
     DataFileHeader header;
     if (file->size() < sizeof header) return Fault::Damaged;

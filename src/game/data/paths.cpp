@@ -137,7 +137,7 @@ platform::Result<> WriteTextFile(std::string_view name, std::string_view text) {
 }
 
 platform::Result<std::string> ReadTextFile(std::string_view name) {
-    const auto bytes = library::LoadWholeFile(GameFolder(), name);
+    const auto bytes = library::LoadFileIfAny(GameFolder(), name);
     if (!bytes)
         return platform::Fault{Say("VARN_FileReadText \r\nUnable to read %s\r\nPlease check access permissions.",
                                    GamePath() + std::string(name))};

@@ -114,7 +114,7 @@ ReadSave Unpack(Game& game, std::span<std::byte> file) {
 
 ReadSave ReadSaveFile(Game& game, const std::string& file) {
     const std::string path = PathOf(file);
-    if (auto bytes = library::LoadWholeFile(path)) return Unpack(game, *bytes);
+    if (auto bytes = library::LoadFileIfAny(path)) return Unpack(game, *bytes);
     return {platform::FileExists(path) ? ReadSave::Unreadable : ReadSave::Missing};
 }
 

@@ -51,7 +51,7 @@ TexturePtr LoadTexture(Game& game, std::string_view name) {
 
 static std::string FindTextIcon(const Game& game, int icon) {
     const std::string &data = game.run.start.dataFolder, folder = "BasicData/";
-    if (const auto list = library::LoadWholeFile(data + folder + "EncodedIconList.xxxxx")) {
+    if (const auto list = library::LoadFileIfAny(data + folder + "EncodedIconList.xxxxx")) {
         const std::string_view text(reinterpret_cast<const char*>(list->data()), list->size());
         std::string file;
         for (const std::string_view line : Lines(text))  // "icon012.png"; the last one of a number counts

@@ -63,7 +63,7 @@ SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const Listed
     const int type = TypeOf(kind);
     if (listed.file.empty())
         return report(Say("System DB type %d-%d: The file name is empty. Please set a file name.", type, listed.entry));
-    const auto file = library::LoadWholeFile(DataPath(game.run.start.dataFolder, listed.file));
+    const auto file = library::LoadFileIfAny(DataPath(game.run.start.dataFolder, listed.file));
     if (!file)
         return report(listed.byFile ? Say("Cannot locate sound file [%s]\n", path)
                                     : Say("System DB type %d-%d: cannot find %s", type, listed.entry, path));
@@ -77,7 +77,8 @@ SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const Listed
     library::OwnedHandle handle = library::LoadSound(*file, {.keep = kind == Effect ? library::SoundLoad::Decoded
                                                                                     : library::SoundLoad::Compressed,
                                                              .readsLoop = kind != Effect,
-                                                             .soundFonts = game.run.start.soundFonts})
+                                                             .soundFonts = game.run.start.soundFonts,
+                                                             .name = path})
                                       .Or(-1);
     const auto state = library::GetSoundState(handle);
     if (!state)

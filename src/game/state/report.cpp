@@ -24,11 +24,11 @@ void ReportLines(Game& game, std::string_view line1, std::string_view line2) {
     const bool doubled = (times & (times - 1)) == 0;  // a loop could fill the disk
     if (times > shown && doubled) library::LogFormat("%s\n(%d times)", report, times);
     if (times > shown) return;
-    if (times == shown) library::LogFormat("%s\n(again and again: from now on only in this log)", report);
     if (line2.empty())
         ShowErrorBox(line1, location);
     else
         ShowErrorBox(line1, line2, location);
+    if (times == shown) library::LogFormat("(again and again: from now on only in this log)");
 }
 
 void ReportMissingCell(Game& game, const Database& database, Cell cell) {

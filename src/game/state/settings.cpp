@@ -57,7 +57,7 @@ std::string FormatSettings(const Settings& ini) {
 }
 
 Settings ReadSettings() {
-    const auto bytes = library::LoadWholeFile(GamePath() + "Game.ini");
+    const auto bytes = library::LoadFileIfAny(GamePath() + "Game.ini");
     if (!bytes) return {};
     return ParseSettings({reinterpret_cast<const char*>(bytes->data()), bytes->size()});
 }

@@ -73,39 +73,73 @@ void CollectFiles(const std::string& folder, const std::string& prefix, std::vec
     }
 }
 
-// The archives that stand for folders. Whether a folder has one is asked once.
-class Archives {
+PackArchive::Opened OpenOrLog(const std::string& path, std::string_view keyText) {
+    auto archive = PackArchive::Open(path, keyText);
+    if (archive) return archive;
+    return Report(Fault{"The archive " + path + " can't be opened: " + archive.Why().text});
+}
+
+// The archives that stand for folders, under one setting. Whoever looks something up keeps it until the answer is
+// found, also when another setting comes meanwhile.
+class FolderArchives {
 public:
-    std::mutex mutex;
-    bool on = false, diskFirst = false;
-    std::string extension = "varn", keyText;
-
-    std::shared_ptr<const PackArchive> OfFolder(const std::string& folder) {
-        const std::lock_guard lock(mutex);
-        const auto [known, isNew] = opened.try_emplace(folder);
-        if (isNew) known->second = PackArchive::Open(folder + "." + extension, keyText);
-        return known->second;
-    }
-    void Forget() { opened.clear(); }
-
-    // An archive that comes into memory on a thread of its own.
-    struct Ahead {
-        std::shared_ptr<const PackArchive> archive;
-        std::atomic<bool> loaded = false;
-        std::jthread thread;
-        explicit Ahead(std::shared_ptr<const PackArchive> opened)
-            : archive(std::move(opened)), thread([this](const std::stop_token& stop) {
-                  archive->ReadAhead(stop);
-                  loaded = true;
-              }) {}
+    struct Known {
+        std::shared_ptr<const PackArchive> archive;  // null: there is none
+        std::optional<Fault> fault;                  // or there is one, which can't be opened
     };
-    std::map<std::string, Ahead> ahead;
+
+    explicit FolderArchives(ArchiveSettings settings) : settings(std::move(settings)) {}
+    const ArchiveSettings settings;
+
+    // Looked for once. Only those who ask for the same folder wait until its archive is open.
+    const Known& Of(const std::string& folder) {
+        Place& place = PlaceOf(folder);
+        std::call_once(place.once, [&] { place.known = Look(folder + "." + settings.extension); });
+        return place.known;
+    }
 
 private:
-    std::map<std::string, std::shared_ptr<const PackArchive>> opened;
+    struct Place {
+        std::once_flag once;
+        Known known;
+    };
+    Place& PlaceOf(const std::string& folder) {
+        const std::lock_guard lock(mutex);
+        return places[folder];  // which stays where it is
+    }
+    Known Look(const std::string& path) const {
+        if (!platform::FileExists(path)) return {};
+        auto archive = OpenOrLog(path, settings.keyText);
+        return archive ? Known{.archive = *std::move(archive)} : Known{.fault = archive.Why()};
+    }
+
+    std::mutex mutex;
+    std::map<std::string, Place> places;
 };
 
-Archives archives;  // made before any thread that asks them, and so gone after them
+// An archive that comes into memory on a thread of its own.
+struct Ahead {
+    std::shared_ptr<const PackArchive> archive;
+    std::atomic<bool> loaded = false;
+    std::jthread thread;
+    explicit Ahead(std::shared_ptr<const PackArchive> opened)
+        : archive(std::move(opened)), thread([this](const std::stop_token& stop) {
+              archive->ReadAhead(stop);
+              loaded = true;
+          }) {}
+};
+
+// Made before any thread that asks it, and so gone after them.
+struct {
+    std::mutex mutex;
+    std::shared_ptr<FolderArchives> ofFolders = std::make_shared<FolderArchives>(ArchiveSettings{});
+    std::map<std::string, Ahead> ahead;
+} archives;
+
+std::shared_ptr<FolderArchives> GetFolderArchives() {
+    const std::lock_guard lock(archives.mutex);
+    return archives.ofFolders;
+}
 
 }  // namespace
 
@@ -141,7 +175,7 @@ std::optional<ArchiveHead> ReadArchiveHead(const platform::File& file) {
     return ReadHead(std::span(bytes).first(file.ReadAt(0, bytes)));
 }
 
-std::string_view Describe(ArchiveFault fault) {
+static std::string_view Describe(ArchiveFault fault) {
     switch (fault) {
         case ArchiveFault::None: break;
         case ArchiveFault::NoFile: return "there is no such file";
@@ -154,25 +188,25 @@ std::string_view Describe(ArchiveFault fault) {
     return "it can be opened";
 }
 
-std::shared_ptr<const PackArchive> PackArchive::OrNull(std::shared_ptr<PackArchive> archive, std::string_view keyText) {
+PackArchive::Opened PackArchive::Checked(std::shared_ptr<PackArchive> archive, std::string_view keyText) {
     const ArchiveFault fault = archive->Read(keyText);
-    if (fault == ArchiveFault::None) return archive;
-    LogFormat("The archive %s can't be opened: %s.", archive->path, Describe(fault));
-    return nullptr;
+    if (fault != ArchiveFault::None) return Fault{std::string(Describe(fault))};
+    return archive;
 }
 
-std::shared_ptr<const PackArchive> PackArchive::Open(std::string_view path, std::string_view keyText) {
+PackArchive::Opened PackArchive::Open(std::string_view path, std::string_view keyText) {
     auto archive = std::make_shared<PackArchive>();
     archive->path = path;
     archive->file = platform::File::Open(path);
-    return archive->file ? OrNull(std::move(archive), keyText) : nullptr;
+    if (!archive->file) return Fault{std::string(Describe(ArchiveFault::NoFile))};
+    return Checked(std::move(archive), keyText);
 }
 
-std::shared_ptr<const PackArchive> PackArchive::Open(std::vector<std::byte> file, std::string_view keyText) {
+PackArchive::Opened PackArchive::Open(std::vector<std::byte> file, std::string_view keyText) {
     auto archive = std::make_shared<PackArchive>();
     archive->path = "in memory";
     archive->memory = std::move(file);
-    return OrNull(std::move(archive), keyText);
+    return Checked(std::move(archive), keyText);
 }
 
 ArchiveFault PackArchive::FindFault(std::string_view path, std::string_view keyText) {
@@ -253,9 +287,10 @@ Result<int> PackArchive::Write(std::string_view folder, std::string_view path, s
     for (const std::string& name : files) {
         const std::string full = std::string(folder) + "/" + name;
         const auto file = platform::File::Open(full);
-        if (file && old && file->IsSameAs(*old)) continue;
-        auto content = file ? file->ReadWhole() : std::nullopt;
-        if (!content) return Fault{full + " can't be read, or has more than 1 GiB"};
+        if (!file) return Fault{full + ": It can't be opened"};
+        if (old && file->IsSameAs(*old)) continue;
+        auto content = file->ReadWhole();
+        if (!content) return Fault{full + ": " + content.Why().text};
         const auto [twin, isNew] = packedNames.try_emplace(platform::FoldName(name), name);
         if (!isNew) return Fault{twin->second + " and " + name + " are one file to a game"};
         const size_t size = content->size();
@@ -317,18 +352,17 @@ std::vector<platform::FolderEntry> PackArchive::List(std::string_view folder) co
 
 bool PackArchive::LiesOpen(const Member& member) const { return file && !seal && !member.Compressed(); }
 
-std::shared_ptr<platform::File> PackArchive::OpenFile() const {
-    if (!file || !file->HasChanged()) return file;
-    LogFormat("%s has changed while the program runs, and can't be read any more.", path);
-    return nullptr;
+Result<std::shared_ptr<platform::File>> PackArchive::OpenFile() const {
+    if (file && file->HasChanged()) return Fault{"The archive " + path + " has changed while the program runs"};
+    return file;
 }
 
-std::optional<std::vector<std::byte>> PackArchive::Load(const Member& member) const {
-    if (file && !OpenFile()) return std::nullopt;
+Result<std::vector<std::byte>> PackArchive::Load(const Member& member) const {
+    if (const auto open = OpenFile(); !open) return open.Why();
     auto bytes = ReadStored(member.offset, member.storedSize);
     if (bytes && member.Compressed()) bytes = Unpack(*bytes, member.size);
-    if (!bytes) LogFormat("%s in %s can't be read.", member.path, path);
-    return bytes;
+    if (!bytes) return Fault{"It is damaged in the archive " + path};
+    return *std::move(bytes);
 }
 
 void PackArchive::ReadAhead(const std::stop_token& stop) const {
@@ -338,34 +372,18 @@ void PackArchive::ReadAhead(const std::stop_token& stop) const {
         if (file->ReadAt(at, piece) < piece.size()) return;
 }
 
-void EnableArchiveLookup(bool on) {
+void SetArchiveSettings(const ArchiveSettings& settings) {
+    auto anew = std::make_shared<FolderArchives>(settings);
     const std::lock_guard lock(archives.mutex);
-    archives.on = on;
-    archives.Forget();
-}
-
-void SetArchiveExtension(std::string_view extension) {
-    const std::lock_guard lock(archives.mutex);
-    archives.extension = extension;
-    archives.Forget();
-}
-
-void SetArchiveKeyText(std::string_view text) {
-    const std::lock_guard lock(archives.mutex);
-    archives.keyText = text;
-    archives.Forget();
-}
-
-void SetDiskFilesFirst(bool first) {
-    const std::lock_guard lock(archives.mutex);
-    archives.diskFirst = first;
+    archives.ofFolders.swap(anew);
 }
 
 bool LoadArchiveAhead(std::string_view path) {
-    const std::lock_guard lock(archives.mutex);
-    auto archive = PackArchive::Open(path, archives.keyText);
+    const std::string name(path);
+    auto archive = OpenOrLog(name, GetFolderArchives()->settings.keyText);
     if (!archive) return false;
-    archives.ahead.try_emplace(std::string(path), std::move(archive));
+    const std::lock_guard lock(archives.mutex);
+    archives.ahead.try_emplace(name, *std::move(archive));
     return true;
 }
 
@@ -380,23 +398,13 @@ void DropArchiveReference(std::string_view path) {
     archives.ahead.erase(std::string(path));
 }
 
-// Calls `look` with each archive that stands for a folder above the path, outermost first, and with the path in it,
-// until it finds something.
-static void LookInArchives(std::string_view path, auto look) {
-    {
-        const std::lock_guard lock(archives.mutex);
-        if (!archives.on) return;
-    }
+// Calls `look` with what is known of the archive of each folder above the path, outermost first, and with the path in
+// it, until that finds something.
+static void LookInArchives(FolderArchives& ofFolders, std::string_view path, auto look) {
+    if (!ofFolders.settings.on) return;
     const std::string whole = Normalize(path);
-    for (size_t slash = whole.find('/', 1); slash != whole.npos; slash = whole.find('/', slash + 1)) {
-        const auto archive = archives.OfFolder(whole.substr(0, slash));
-        if (archive && look(archive, std::string_view(whole).substr(slash + 1))) return;
-    }
-}
-
-static bool AreDiskFilesFirst() {
-    const std::lock_guard lock(archives.mutex);
-    return archives.diskFirst;
+    for (size_t slash = whole.find('/', 1); slash != whole.npos; slash = whole.find('/', slash + 1))
+        if (look(ofFolders.Of(whole.substr(0, slash)), std::string_view(whole).substr(slash + 1))) return;
 }
 
 std::string FileKey(std::string_view path) {
@@ -405,37 +413,53 @@ std::string FileKey(std::string_view path) {
     return key;
 }
 
-std::optional<ArchivePlace> FindInArchives(std::string_view path) {
+static std::optional<ArchivePlace> FindIn(FolderArchives& ofFolders, std::string_view path) {
     std::optional<ArchivePlace> place;
-    if (AreDiskFilesFirst() && platform::FileExists(path)) return place;
-    LookInArchives(path, [&](const auto& archive, std::string_view rest) {
-        if (const auto* member = archive->Find(rest)) place = {archive, member};
+    LookInArchives(ofFolders, path, [&](const FolderArchives::Known& known, std::string_view rest) {
+        if (const auto* member = known.archive ? known.archive->Find(rest) : nullptr) place = {known.archive, member};
         return place.has_value();
     });
     return place;
 }
 
-bool IsHiddenByArchive(std::string_view path) { return !AreDiskFilesFirst() && FindInArchives(path); }
+std::optional<ArchivePlace> FindInArchives(std::string_view path) {
+    const auto ofFolders = GetFolderArchives();
+    if (ofFolders->settings.diskFirst && platform::FileExists(path)) return std::nullopt;
+    return FindIn(*ofFolders, path);
+}
+
+bool IsHiddenByArchive(std::string_view path) {
+    const auto ofFolders = GetFolderArchives();
+    return !ofFolders->settings.diskFirst && FindIn(*ofFolders, path);
+}
+
+std::optional<Fault> FindClosedArchive(std::string_view path) {
+    std::optional<Fault> fault;
+    LookInArchives(*GetFolderArchives(), path, [&](const FolderArchives::Known& known, std::string_view) {
+        fault = known.fault;
+        return fault.has_value();
+    });
+    return fault;
+}
 
 std::vector<platform::FolderEntry> ListInArchives(std::string_view folder) {
     std::vector<platform::FolderEntry> found;
-    const auto take = [&](const auto& archive, std::string_view rest) {
-        std::ranges::move(archive->List(rest.substr(0, rest.rfind('/') + 1)), std::back_inserter(found));
+    const auto take = [&](const FolderArchives::Known& known, std::string_view rest) {
+        if (known.archive)
+            std::ranges::move(known.archive->List(rest.substr(0, rest.rfind('/') + 1)), std::back_inserter(found));
         return false;
     };
-    LookInArchives(std::string(folder) + "/*", take);
+    LookInArchives(*GetFolderArchives(), std::string(folder) + "/*", take);
     return found;
 }
 
 std::string FolderOfArchive(std::string_view path) {
-    std::u32string ending;
-    {
-        const std::lock_guard lock(archives.mutex);
-        if (!archives.on) return {};
-        ending = platform::FoldName("." + archives.extension);
-    }
+    const auto ofFolders = GetFolderArchives();
+    if (!ofFolders->settings.on) return {};
+    const std::u32string ending = platform::FoldName("." + ofFolders->settings.extension);
     const std::string folder(path.substr(0, path.rfind('.')));
-    return platform::FoldName(path).ends_with(ending) && archives.OfFolder(Normalize(folder)) ? folder : std::string();
+    return platform::FoldName(path).ends_with(ending) && ofFolders->Of(Normalize(folder)).archive ? folder
+                                                                                                  : std::string();
 }
 
 }  // namespace library

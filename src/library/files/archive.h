@@ -9,7 +9,7 @@
 //   u32 length of the path, the path in UTF-8 with "/", u64 offset, u64 stored size, u64 size, i64 seconds since 1970
 // A member is compressed with zlib when its two sizes differ. Under a key each member and the index is sealed (seal.h)
 // and 16 bytes longer than its stored size; its number is its offset, and the head stands beside the index.
-// Nothing in an archive is trusted: a damaged one is refused or gives no member, and the log says why.
+// Nothing in an archive is trusted: a damaged one is refused or gives no member, and tells why.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -40,7 +40,6 @@ struct ArchiveHead {
 std::optional<ArchiveHead> ReadArchiveHead(const platform::File& file);  // nothing when it is no archive
 
 enum class ArchiveFault { None, NoFile, NoArchive, NoKey, WrongKey, Damaged, NoMemory };
-std::string_view Describe(ArchiveFault fault);  // "it is damaged"
 
 class PackArchive {
 public:
@@ -51,9 +50,9 @@ public:
         bool Compressed() const { return storedSize != size; }
     };
 
-    // Null when there is no such file, or when it is no sound archive or under another key.
-    static std::shared_ptr<const PackArchive> Open(std::string_view path, std::string_view keyText = {});
-    static std::shared_ptr<const PackArchive> Open(std::vector<std::byte> file, std::string_view keyText = {});
+    using Opened = Result<std::shared_ptr<const PackArchive>>;  // never null
+    static Opened Open(std::string_view path, std::string_view keyText = {});
+    static Opened Open(std::vector<std::byte> file, std::string_view keyText = {});
     static ArchiveFault FindFault(std::string_view path, std::string_view keyText = {});  // why Open gives none
     // Packs all files below a folder, those that gain by it compressed, and tells how many. Hidden ones and the archive
     // itself stay out. The same files give the same archive, unless it is under a key: an empty text is none.
@@ -64,11 +63,10 @@ public:
     // The files and folders in a folder of the archive; "" is the whole. Nothing when there is no such folder.
     std::vector<platform::FolderEntry> List(std::string_view folder) const;
 
-    // Nothing, and a line in the log, when the member is damaged, the archive has changed since it was opened, or its
-    // disk is gone.
-    std::optional<std::vector<std::byte>> Load(const Member& member) const;
-    std::shared_ptr<platform::File> OpenFile() const;  // itself
-    bool LiesOpen(const Member& member) const;         // in the file as it is
+    // A fault when the member is damaged, the archive has changed since it was opened, or its disk is gone.
+    Result<std::vector<std::byte>> Load(const Member& member) const;
+    bool LiesOpen(const Member& member) const;                 // in the file as it is
+    Result<std::shared_ptr<platform::File>> OpenFile() const;  // itself, as long as it has not changed
 
     // Lets the system read the whole file into its memory; another thread may read meanwhile.
     void ReadAhead(const std::stop_token& stop) const;
@@ -86,13 +84,16 @@ private:
     // What Write has stored at this offset; nothing when it is another one now.
     std::optional<std::vector<std::byte>> ReadStored(uint64_t offset, uint64_t size,
                                                      std::span<const std::byte> beside = {}) const;
-    static std::shared_ptr<const PackArchive> OrNull(std::shared_ptr<PackArchive> archive, std::string_view keyText);
+    static Opened Checked(std::shared_ptr<PackArchive> archive, std::string_view keyText);
 };
 
-void EnableArchiveLookup(bool on);                     // off at first: only the disk
-void SetArchiveExtension(std::string_view extension);  // without its dot
-void SetArchiveKeyText(std::string_view text);         // for those that are under a key
-void SetDiskFilesFirst(bool first);                    // else the archives
+struct ArchiveSettings {
+    bool on = false;                 // else files come from the disk alone
+    std::string extension = "varn";  // without its dot
+    std::string keyText = {};        // for those that are under a key
+    bool diskFirst = false;          // else the archives go before the disk
+};
+void SetArchiveSettings(const ArchiveSettings& settings);  // from then on archives are looked for anew
 
 // Opens an archive ahead of use and brings it into memory in the background. False when it can't be opened.
 bool LoadArchiveAhead(std::string_view path);
@@ -105,6 +106,7 @@ struct ArchivePlace {
     const PackArchive::Member* member = nullptr;
 };
 std::optional<ArchivePlace> FindInArchives(std::string_view path);
+std::optional<Fault> FindClosedArchive(std::string_view path);  // that may hold it, and why it can't be opened
 std::vector<platform::FolderEntry> ListInArchives(std::string_view folder);  // unsorted; a name may come twice
 std::string FolderOfArchive(std::string_view path);  // that this file stands for; empty when it is no archive
 bool IsHiddenByArchive(std::string_view path);       // what is written there would not be found

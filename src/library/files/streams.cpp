@@ -64,16 +64,22 @@ private:
     const int64_t start;
 };
 
-std::unique_ptr<StreamSource> OpenMember(const ArchivePlace& place) {
+Result<std::unique_ptr<StreamSource>> OpenMember(const ArchivePlace& place) {
     const auto& [archive, member] = place;
     if (!archive->LiesOpen(*member)) {
         auto content = archive->Load(*member);
-        return content ? OpenMemoryStream(std::make_shared<const std::vector<std::byte>>(std::move(*content)))
-                       : nullptr;
+        if (!content) return content.Why();
+        return OpenMemoryStream(std::make_shared<const std::vector<std::byte>>(*std::move(content)));
     }
     auto file = archive->OpenFile();
-    if (!file) return nullptr;
-    return std::make_unique<DiskStream>(std::move(file), int64_t(member->offset), int64_t(member->size));
+    if (!file) return file.Why();
+    return std::make_unique<DiskStream>(*std::move(file), int64_t(member->offset), int64_t(member->size));
+}
+
+// Why no archive has the file and the disk doesn't open it, where there is this entry.
+Fault WhyNone(std::string_view path, const std::optional<platform::FolderEntry>& entry) {
+    if (entry) return {entry->isFolder ? "It is a folder" : "It can't be opened"};
+    return FindClosedArchive(path).value_or(Fault{"There is no such file"});
 }
 
 std::string NameOf(std::string_view path) { return std::string(path.substr(path.find_last_of("/\\") + 1)); }
@@ -139,8 +145,8 @@ bool IsKeyFile(const platform::File& file) {
 
 Result<std::string> ReadKeyFile(std::string_view path) {
     auto file = platform::File::Open(path);
-    const auto bytes = file ? file->ReadWhole() : std::nullopt;
-    if (!bytes) return Fault{"The key file " + std::string(path) + " can't be read"};
+    const auto bytes = file ? file->ReadWhole() : WhyNone(path, platform::FindEntry(path));
+    if (!bytes) return Fault{"The key file " + std::string(path) + " can't be read: " + bytes.Why().text};
     std::string text(reinterpret_cast<const char*>(bytes->data()), bytes->size());
     text.resize(text.find_last_not_of("\r\n") + 1);
     if (text.empty()) return Fault{"There is no text in the key file " + std::string(path)};
@@ -149,10 +155,10 @@ Result<std::string> ReadKeyFile(std::string_view path) {
     return text;
 }
 
-std::unique_ptr<StreamSource> OpenFileStream(std::string_view path) {
+Result<std::unique_ptr<StreamSource>> OpenFileStream(std::string_view path) {
     if (const auto place = FindInArchives(path)) return OpenMember(*place);
     auto file = platform::File::Open(path);
-    if (!file) return nullptr;
+    if (!file) return WhyNone(path, platform::FindEntry(path));
     const int64_t size = file->Size();
     return std::make_unique<DiskStream>(std::move(file), 0, size);
 }
@@ -164,17 +170,32 @@ std::unique_ptr<StreamSource> OpenMemoryStream(std::shared_ptr<const std::vector
     return std::make_unique<MemoryStream>(std::move(bytes));
 }
 
-std::optional<std::vector<std::byte>> LoadWholeFile(std::string_view path) {
+Result<std::vector<std::byte>> LoadWholeFile(std::string_view path) {
     if (const auto place = FindInArchives(path)) return place->archive->Load(*place->member);
     const auto file = platform::File::Open(path);
-    return file ? file->ReadWhole() : std::nullopt;
+    return file ? file->ReadWhole() : WhyNone(path, platform::FindEntry(path));
 }
 
-std::optional<std::vector<std::byte>> LoadWholeFile(const platform::Folder& folder, std::string_view path) {
-    if (const auto place = FindInArchives(folder.Path() + std::string(path)))
-        return place->archive->Load(*place->member);
+Result<std::vector<std::byte>> LoadWholeFile(const platform::Folder& folder, std::string_view path) {
+    const std::string whole = folder.Path() + std::string(path);
+    if (const auto place = FindInArchives(whole)) return place->archive->Load(*place->member);
     const auto file = folder.OpenFile(path);
-    return file && !IsKeyFile(*file) ? file->ReadWhole() : std::nullopt;
+    if (!file) return WhyNone(whole, folder.Find(path));
+    if (IsKeyFile(*file)) return Fault{"It is the key of the game's archives"};
+    return file->ReadWhole();
+}
+
+static std::optional<std::vector<std::byte>> LogUnlessMissing(Result<std::vector<std::byte>> bytes,
+                                                              std::string_view path) {
+    if (bytes) return *std::move(bytes);
+    if (FindEntry(path) || FindClosedArchive(path)) LogFormat("%s: %s", path, bytes.Why().text);
+    return std::nullopt;
+}
+std::optional<std::vector<std::byte>> LoadFileIfAny(std::string_view path) {
+    return LogUnlessMissing(LoadWholeFile(path), path);
+}
+std::optional<std::vector<std::byte>> LoadFileIfAny(const platform::Folder& folder, std::string_view path) {
+    return LogUnlessMissing(LoadWholeFile(folder, path), folder.Path() + std::string(path));
 }
 
 int64_t GetFileSizeByPath(std::string_view path) {

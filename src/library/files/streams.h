@@ -22,13 +22,17 @@ public:
     virtual bool AtEnd() const = 0;
 };
 
-std::unique_ptr<StreamSource> OpenFileStream(std::string_view path);               // null when it can't be opened
-std::unique_ptr<StreamSource> OpenMemoryStream(std::span<const std::byte> bytes);  // not copied
+std::unique_ptr<StreamSource> OpenMemoryStream(std::span<const std::byte> bytes);                     // not copied
 std::unique_ptr<StreamSource> OpenMemoryStream(std::shared_ptr<const std::vector<std::byte>> bytes);  // lives with it
 
-// The file's bytes, from an archive or from disk; nothing when it can't be read.
-std::optional<std::vector<std::byte>> LoadWholeFile(std::string_view path);
+// A file, from an archive or from the disk. The log has no line when there is none: the fault says why, without the
+// path, and whoever needs the file hands it on.
+Result<std::unique_ptr<StreamSource>> OpenFileStream(std::string_view path);
+Result<std::vector<std::byte>> LoadWholeFile(std::string_view path);
 int64_t GetFileSizeByPath(std::string_view path);  // bytes, -1 when it can't be opened
+
+// For a file that may be missing, and then leaves no line in the log. Why one can't be read that is there, it tells.
+std::optional<std::vector<std::byte>> LoadFileIfAny(std::string_view path);
 
 // What all spellings of a path have in common: the key of whoever remembers something of a file.
 std::string FileKey(std::string_view path);
@@ -38,7 +42,8 @@ std::optional<platform::FolderEntry> FindEntry(std::string_view path);
 std::vector<platform::FolderEntry> ListFolder(std::string_view path);
 
 // The same for paths that come from outside: on the disk, nothing leads them out of the folder.
-std::optional<std::vector<std::byte>> LoadWholeFile(const platform::Folder& folder, std::string_view path);
+Result<std::vector<std::byte>> LoadWholeFile(const platform::Folder& folder, std::string_view path);
+std::optional<std::vector<std::byte>> LoadFileIfAny(const platform::Folder& folder, std::string_view path);
 std::optional<platform::FolderEntry> FindEntry(const platform::Folder& folder, std::string_view path);
 std::vector<platform::FolderEntry> ListFolder(const platform::Folder& folder, std::string_view path);
 

@@ -11,7 +11,7 @@ namespace library {
 
 struct MovieHooks {
     // Opens the movie's file: pictures and sound are read through a stream each, for as long as the movie lives.
-    using OpenFile = std::function<std::unique_ptr<StreamSource>()>;
+    using OpenFile = std::function<platform::Result<std::unique_ptr<StreamSource>>()>;
     // A Movie handle whose picture the texture shows, with the picture's size. The texture's pixels are made after the
     // call; deleting the texture deletes the movie.
     platform::Result<int> (*open)(int texture, const OpenFile& openFile, Size& size) = nullptr;

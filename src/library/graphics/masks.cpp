@@ -72,13 +72,15 @@ Result<int> LoadMask(std::string_view path, const PictureLoad& load) {
     if (mask < 0) return Fault{"There are too many masks"};  // which the log has already
     PictureLoad own = load;
     own.alphaImage = {};  // it may be gone when the file is read, and counts for nothing here
-    const auto read = [own, path = std::string(path)] {
+    const auto read = [own, path = std::string(path)]() -> Result<Image> {
         const auto image = LoadImage(path, own);
-        return image ? TakeChannel(*image, 0) : Image();
+        if (!image) return image.Why();
+        Image values = TakeChannel(*image, 0);
+        return values ? Result<Image>(std::move(values)) : Fault{"There is no memory for the mask"};
     };
-    const auto keep = [mask](Image values) -> Result<void> {
-        if (!values) return Fault{"Mask File Load Error"};
-        LookupHandle<Mask>(mask)->image = std::move(values);
+    const auto keep = [mask](Result<Image> values) -> Result<void> {
+        if (!values) return values.Why();
+        LookupHandle<Mask>(mask)->image = *std::move(values);
         return {};
     };
     const auto loaded = Load({{mask}, std::string(path)}, read, keep);

@@ -241,7 +241,9 @@ struct Origin {
         alpha = std::make_shared<const Bytes>(how.alphaImage.begin(), how.alphaImage.end());
         load.alphaImage = *alpha;
     }
-    std::unique_ptr<StreamSource> Open() const { return bytes ? OpenMemoryStream(bytes) : OpenFileStream(path); }
+    Result<std::unique_ptr<StreamSource>> Open() const {
+        return bytes ? OpenMemoryStream(bytes) : OpenFileStream(path);
+    }
 };
 
 struct Picture {
@@ -250,11 +252,8 @@ struct Picture {
     bool mayBeMovie = false;  // of a damaged image the movie decoder would make something, too: mostly black
 };
 // MP4, AVI, Ogg, Matroska, MPEG, FLV and ASF.
-static bool BeginsLikeMovie(StreamSource& file) {
+static bool BeginsLikeMovie(std::span<const char> start) {
     using namespace std::string_view_literals;
-    std::array<char, 12> start = {};
-    file.Read(std::as_writable_bytes(std::span(start)));
-    file.Seek(0, 0);
     const std::string_view text(start.data(), start.size());
     return text.substr(4, 4) == "ftyp" || text.substr(8) == "AVI " ||
            std::ranges::any_of(
@@ -264,16 +263,23 @@ static bool BeginsLikeMovie(StreamSource& file) {
 
 static Result<Picture> ReadPicture(const Origin& origin, std::optional<Color> keyColor,
                                    decltype(BackEnd::preparePixels) prepare = nullptr) {
-    const auto stream = origin.Open();  // once: a packed file is unpacked by that
-    if (!stream) return Fault{"There is no such file"};
+    const auto opened = origin.Open();  // once: a packed file is unpacked by that
+    if (!opened) return opened.Why();
+    StreamSource& stream = **opened;
+    std::array<char, 12> start = {};
+    stream.Read(std::as_writable_bytes(std::span(start)));
+    stream.Seek(0, 0);
     Picture picture;
     // Films are long, and read while they play.
-    picture.mayBeMovie = BeginsLikeMovie(*stream) || stream->Size() > limits::WholeFile;
+    const bool isLarge = stream.Size() > limits::WholeFile;
+    if (isLarge && BeginsLikeImage(std::as_bytes(std::span(start))))
+        return Fault{"A picture can't have more than 1 GiB"};
+    picture.mayBeMovie = isLarge || BeginsLikeMovie(start);
     if (picture.mayBeMovie) return picture;
     Bytes read;
     if (!origin.bytes) {
-        read.resize(size_t(stream->Size()));
-        if (stream->Read(read) < read.size()) return Fault{"The file can't be read"};
+        read.resize(size_t(stream.Size()));
+        if (stream.Read(read) < read.size()) return Fault{"It can't be read to its end"};
     }
     const FileBytes file = origin.bytes ? *origin.bytes : read;
     if (auto image = LoadImage(file, origin.load, origin.path)) {
@@ -295,7 +301,7 @@ static void KeepSource(int texture, const Origin& origin, std::optional<Color> k
         texture,
         [=] {
             auto picture = ReadPicture(origin, keyColor);
-            if (!picture) Report({"Image File Load Error : " + origin.path});
+            if (!picture) Report({origin.path + ": " + picture.Why().text});
             return picture ? std::move(picture->image) : Image();
         },
         corner);

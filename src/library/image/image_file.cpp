@@ -45,7 +45,7 @@ Result<Image> LoadImage(std::span<const std::byte> file, const PictureLoad& load
     std::optional<std::vector<std::byte>> beside;
     if (load.alphaFile && load.alphaImage.empty() && !path.empty()) {
         const size_t ending = std::min(path.rfind('.'), path.size());
-        beside = LoadWholeFile(std::string(path.substr(0, ending)) + "_a" + std::string(path.substr(ending)));
+        beside = LoadFileIfAny(std::string(path.substr(0, ending)) + "_a" + std::string(path.substr(ending)));
     }
     if (const auto alpha = Decode(beside ? *beside : load.alphaImage))
         if (const auto joined = TakeAlpha(*image, *alpha); !joined) return joined.Why();
@@ -58,7 +58,7 @@ Result<Image> LoadImage(std::span<const std::byte> file, const PictureLoad& load
 
 Result<Image> LoadImage(std::string_view path, const PictureLoad& load) {
     const auto file = LoadWholeFile(path);
-    return file ? LoadImage(*file, load, path) : Fault{"There is no such file"};
+    return file ? LoadImage(*file, load, path) : file.Why();
 }
 
 bool BeginsLikeImage(std::span<const std::byte> file) {

@@ -7,7 +7,7 @@ namespace library {
 constexpr size_t Ahead = 8;  // pictures
 
 std::unique_ptr<FrameSource> FrameSource::Open(std::unique_ptr<StreamSource> stream) {
-    auto decoder = stream ? platform::MovieDecoder::Open(*stream) : nullptr;
+    auto decoder = platform::MovieDecoder::Open(*stream);
     if (!decoder) return nullptr;
     auto source = std::make_unique<FrameSource>();
     source->stream = std::move(stream);

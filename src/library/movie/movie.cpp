@@ -165,13 +165,16 @@ void EndMovies() {
 }
 
 Result<int> OpenMovie(int texture, const MovieHooks::OpenFile& openFile, Size& size) {
-    auto pictures = FrameSource::Open(openFile());
-    const int handle = pictures ? AllocateHandle(HandleType::Movie) : -1;
-    if (handle == -1) return Fault{"The movie can't be opened"};
+    auto file = openFile();
+    if (!file) return file.Why();
+    auto pictures = FrameSource::Open(*std::move(file));
+    if (!pictures) return Fault{"No decoder knows it as a picture or a movie, or it is damaged"};
+    const int handle = AllocateHandle(HandleType::Movie);
+    if (handle < 0) return Fault{"There are too many movies"};  // which the log has already
     Movie& movie = *LookupHandle<Movie>(handle);
     movie.texture = texture;
     movie.pictures = std::move(pictures);
-    movie.sound = LoadMovieSound(openFile()).Or(-1);
+    movie.sound = LoadMovieSound(openFile().Or(nullptr)).Or(-1);
     const SoundState sound = GetSoundState(movie.sound).value_or(SoundState{});
     movie.soundRate = sound.rate;
     const double length = double(movie.pictures->Frames()) * Second / movie.pictures->Rate();

@@ -12,8 +12,6 @@
 namespace library {
 namespace {
 
-const Fault NoSound = {"The sound can't be opened"};
-
 constexpr int64_t LongestPcm = 180;  // seconds; what is longer stays compressed
 
 LoopArea Valid(LoopArea loop, int64_t frames) {
@@ -50,7 +48,7 @@ Result<Sound> Read(std::unique_ptr<StreamSource> source, const SoundLoad& load) 
     if (load.keep == SoundLoad::Decoded)
         if (auto pcm = DecodeWhole(*source, load)) return SoundOf(std::move(pcm), load);
     auto reader = SoundReader::Open(std::move(source));
-    if (!reader) return NoSound;
+    if (!reader) return NoDecoder;
     if (load.keep != SoundLoad::OnDisk) reader->lead = 1;  // no disk has to wake up
     const LoopArea loop = load.loop.start < 0 && load.readsLoop ? reader->loop : load.loop;
     auto stream = std::make_shared<SoundStream>(std::move(*reader));
@@ -61,7 +59,7 @@ Result<Sound> Read(std::unique_ptr<StreamSource> source, const SoundLoad& load) 
 // The text beside a sound file: "LOOPSTART=" and "LOOPEND=" or "LOOPLENGTH=", in frames.
 LoopArea ReadLoopText(std::string_view path) {
     const std::string name(path.substr(0, std::min(path.rfind('.'), path.size())));
-    const auto file = LoadWholeFile(name + "_loop.txt");
+    const auto file = LoadFileIfAny(name + "_loop.txt");
     if (!file || file->size() < 3) return {};
     std::string_view bytes(reinterpret_cast<const char*>(file->data()), file->size());
     TextEncoding encoding = TextEncoding::ShiftJIS;
@@ -99,12 +97,10 @@ std::shared_ptr<const Bytes> Copy(std::span<const std::byte> file) {
 }
 
 Result<std::unique_ptr<StreamSource>> OpenFile(std::string_view path, SoundLoad::Keep keep) {
-    if (keep == SoundLoad::OnDisk) {
-        if (auto file = OpenFileStream(path)) return file;
-        return Fault{"Sound File Open Error"};
-    }
-    if (auto bytes = LoadWholeFile(path)) return OpenMemoryStream(std::make_shared<const Bytes>(std::move(*bytes)));
-    return Fault{"Sound File Load Error"};
+    if (keep == SoundLoad::OnDisk) return OpenFileStream(path);
+    auto bytes = LoadWholeFile(path);
+    if (!bytes) return bytes.Why();
+    return OpenMemoryStream(std::make_shared<const Bytes>(*std::move(bytes)));
 }
 
 }  // namespace
@@ -133,7 +129,7 @@ Result<int> LoadSound(std::string_view path, const SoundLoad& load) {
 }
 
 Result<int> LoadSound(std::span<const std::byte> file, const SoundLoad& load) {
-    return AddHandle("", [bytes = Copy(file), load] { return Read(OpenMemoryStream(bytes), load); });
+    return AddHandle(load.name, [bytes = Copy(file), load] { return Read(OpenMemoryStream(bytes), load); });
 }
 
 // With bytes that live as long as the load.
@@ -149,7 +145,7 @@ static Result<Sound> ReadParts(const std::vector<OwnPart>& parts, const SoundLoa
         auto source = path.empty() ? OpenMemoryStream(file) : OpenFile(path, load.keep);
         if (!source) return Fault{path + ": " + source.Why().text};
         auto reader = SoundReader::Open(std::move(*source));
-        if (!reader) return NoSound;
+        if (!reader) return path.empty() ? NoDecoder : Fault{path + ": " + NoDecoder.text};
         if (load.keep != SoundLoad::OnDisk) reader->lead = 1;
         if (!readers.empty() &&
             (reader->rate != readers[0].reader.rate || reader->channels != readers[0].reader.channels))

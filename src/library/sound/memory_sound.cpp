@@ -88,7 +88,7 @@ std::vector<float> Changed(std::vector<float> from, int64_t frames, const Memory
 
 Result<MemorySound> DecodeMemorySound(StreamSource& stream) {
     auto reader = SoundReader::Open(stream);
-    if (!reader) return Fault{"The sound can't be decoded"};
+    if (!reader) return NoDecoder;
     auto samples = reader->ReadAll();
     if (!samples) return Fault{"This sound is too long to be held in plain memory"};
     return MemorySound{{reader->rate, reader->channels}, std::move(*samples)};
@@ -141,7 +141,7 @@ Result<int> LoadMemorySound(std::span<const std::byte> file) {
 Result<int> LoadMemorySound(std::string_view path) {
     return AddHandle(std::string(path), [path = std::string(path)]() -> Result<MemorySound> {
         const auto source = OpenFileStream(path);
-        return source ? DecodeMemorySound(*source) : Fault{"There is no such file"};
+        return source ? DecodeMemorySound(**source) : source.Why();
     });
 }
 

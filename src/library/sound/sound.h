@@ -38,6 +38,7 @@ struct SoundLoad {
     double pitch = 1, length = 1;         // 2: an octave higher; twice as long. Such a sound is kept decoded
     bool stays = false;                   // DeleteAllSounds spares it
     std::vector<std::string> soundFonts;  // for a MIDI song, the best first; none: the system's
+    std::string name;                     // for the log, of a file that comes as its bytes
 };
 
 // One song plays at a time: another one ends it.

@@ -4,6 +4,7 @@
 
 #include "game/data/error_report.h"
 #include "game/data/files.h"
+#include "library/core/log.h"
 #include "reports.h"
 
 namespace varn {
@@ -134,11 +135,15 @@ TEST_F(Paths, DownloadsAreClearedButNoLink) {
 }
 
 TEST_F(Paths, ErrorsAreLoggedBesideTheProgram) {
+    library::SetLogFilePath(folder / "Log.txt");
+    library::SetLogFileOutput(true);
     ShowErrorBox("one", "", "three");
     ReportFile("Caption", "text\r\nmore");
     EXPECT_EQ(reports.Take(), "one\nthree|text\r\nmore");
     EXPECT_EQ(GetLastErrorText(), "one\nthree");
     EXPECT_EQ(support::ReadText(folder / "Game_ErrorLog.txt"), "one\r\nthree\r\n\r\nCaption\r\ntext\r\nmore\r\n\r\n");
+    library::SetLogFileOutput(false);
+    EXPECT_TRUE(library::GetLastLogLines(1)[0].ends_with(": more"));
 }
 
 }  // namespace

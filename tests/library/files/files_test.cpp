@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "library/core/log.h"
 #include "library/files/archive.h"
 #include "library/files/streams.h"
 #include "platform/files.h"
@@ -12,7 +13,7 @@ using namespace library;
 
 namespace {
 
-std::string AsText(const std::optional<std::vector<std::byte>>& bytes) {
+std::string AsText(const Result<std::vector<std::byte>>& bytes) {
     return bytes ? std::string(reinterpret_cast<const char*>(bytes->data()), bytes->size()) : "(none)";
 }
 
@@ -28,12 +29,9 @@ struct PackedGame : testing::Test {
         support::WriteText(folder / "Data/Sound/町.ogg", noisy);
         support::WriteText(folder / "Data/empty.txt", "");
         ASSERT_TRUE(PackArchive::Write(folder / "Data", folder / "Data.varn"));
-        EnableArchiveLookup(true);
+        SetArchiveSettings({.on = true});
     }
-    void TearDown() override {
-        EnableArchiveLookup(false);
-        SetDiskFilesFirst(false);
-    }
+    void TearDown() override { SetArchiveSettings({}); }
 };
 
 }  // namespace
@@ -48,7 +46,7 @@ TEST_F(PackedGame, ReadsLikeItsFolder) {
     EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/sound/町.OGG")), noisy);
     EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/empty.txt")), "");
     EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/none.txt")), "(none)");
-    const auto stream = OpenFileStream(folder / "Data/Sound/町.ogg");
+    const auto stream = *OpenFileStream(folder / "Data/Sound/町.ogg");
     std::string end(4, ' ');
     stream->Seek(-4, 2);
     EXPECT_EQ(stream->Read(std::as_writable_bytes(std::span(end))), 4U);
@@ -73,10 +71,10 @@ TEST_F(PackedGame, IsListedLikeItsFolder) {
         }
         return all;
     };
-    EnableArchiveLookup(false);
+    SetArchiveSettings({});
     const std::string loose = answers();
     EXPECT_NE(loose.find("町.ogg 500"), loose.npos);
-    EnableArchiveLookup(true);
+    SetArchiveSettings({.on = true});
     EXPECT_EQ(answers(), loose);  // both are there
     ASSERT_TRUE(platform::RenameNoReplace(folder / "Data", folder / "Away"));
     EXPECT_EQ(answers(), loose);
@@ -94,7 +92,7 @@ TEST_F(PackedGame, IsNotWrittenWhereNobodyWouldLook) {
     EXPECT_EQ(support::ReadText(folder / "Data/empty.txt"), "");
     EXPECT_TRUE(AppendToFile(game, "Data/other.txt", text));
     EXPECT_EQ(AsText(LoadWholeFile(game, "Data/other.txt")), "new");
-    SetDiskFilesFirst(true);
+    SetArchiveSettings({.on = true, .diskFirst = true});
     EXPECT_TRUE(WriteWholeFile(game, "Data/empty.txt", text));
     EXPECT_EQ(AsText(LoadWholeFile(game, "Data/empty.txt")), "new");
 }
@@ -102,8 +100,7 @@ TEST_F(PackedGame, IsNotWrittenWhereNobodyWouldLook) {
 // Somebody copies another file over the archive, or takes the disk away.
 TEST_F(PackedGame, LosesOnlyTheFilesOfAnArchiveThatIsCutOff) {
     ASSERT_TRUE(platform::RenameNoReplace(folder / "Data", folder / "Away"));
-    const auto music = OpenFileStream(folder / "Data/Sound/町.ogg");
-    ASSERT_TRUE(music);
+    const auto music = *OpenFileStream(folder / "Data/Sound/町.ogg");
     ASSERT_EQ(truncate((folder / "Data.varn").c_str(), 80), 0);
     std::vector<std::byte> bytes(500);
     EXPECT_LT(music->Read(bytes), bytes.size());
@@ -111,25 +108,73 @@ TEST_F(PackedGame, LosesOnlyTheFilesOfAnArchiveThatIsCutOff) {
     EXPECT_FALSE(LoadWholeFile(folder / "Data/BasicData/Game.dat"));
 }
 
+// The log has a line of what is there and can't be read, and none of what is missing.
+TEST_F(PackedGame, TellsWhyAFileGivesNothing) {
+    ASSERT_TRUE(platform::RenameNoReplace(folder / "Data", folder / "Away"));
+    std::string archive = support::ReadText(folder / "Data.varn");
+    archive[ArchiveHead::Size + 5] ^= 1;  // within the first member
+    support::WriteText(folder / "Data.varn", archive);
+    ASSERT_TRUE(PackArchive::Write(folder / "Away", folder / "Sealed.varn", "key"));
+    support::WriteText(folder / "hole.txt", "");
+    ASSERT_EQ(truncate((folder / "hole.txt").c_str(), int64_t{1} << 42), 0);
+    const struct {
+        const char* path;
+        std::string why;
+        bool isLogged = true;
+    } cases[] = {
+        {"none.txt", "There is no such file", false},
+        {"Data/none.txt", "There is no such file", false},
+        {"Away", "It is a folder"},
+        {"hole.txt", "It has more than 1 GiB"},
+        {"Data/BasicData/Game.dat", "It is damaged in the archive " + folder / "Data.varn"},
+        {"Sealed/empty.txt",
+         "The archive " + folder / "Sealed.varn" + " can't be opened: it is under a key, and there is none"},
+    };
+    SetLogFilePath(folder / "Log.txt");
+    SetLogFileOutput(true);
+    const platform::Folder game(folder.path);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.path);
+        for (const auto& bytes : {LoadWholeFile(folder / c.path), LoadWholeFile(game, c.path)}) {
+            ASSERT_FALSE(bytes);
+            EXPECT_EQ(bytes.Why().text, c.why);
+        }
+        LogWrite("before\n");
+        EXPECT_FALSE(LoadFileIfAny(folder / c.path));
+        const std::string line = GetLastLogLines(1)[0];
+        EXPECT_TRUE(line.ends_with(c.isLogged ? folder / c.path + ": " + c.why : "before")) << line;
+    }
+    SetLogFileOutput(false);
+}
+
 TEST_F(PackedGame, IsAskedBeforeTheDiskUnlessToldOtherwise) {
     support::WriteText(folder / "Data/BasicData/Game.dat", "newer");
     EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/BasicData/Game.dat")), flat);
-    SetDiskFilesFirst(true);
+    SetArchiveSettings({.on = true, .diskFirst = true});
     EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/BasicData/Game.dat")), "newer");
     // An archive inside the folder stands for one of its own folders.
-    SetDiskFilesFirst(false);
     ASSERT_TRUE(std::filesystem::remove(folder / "Data.varn"));
     ASSERT_TRUE(PackArchive::Write(folder / "Data/Sound", folder / "Data/Sound.varn"));
     support::WriteText(folder / "Data/Sound/町.ogg", "newer");
-    EnableArchiveLookup(true);
+    SetArchiveSettings({.on = true});
     EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/Sound/町.ogg")), noisy);
+}
+
+TEST_F(PackedGame, ServesEveryThreadWhateverIsSetMeanwhile) {
+    std::vector<std::jthread> readers;
+    for (int i = 0; i < 4; ++i)
+        readers.emplace_back([this] {
+            for (int times = 0; times < 100; ++times)
+                EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/BasicData/Game.dat")), flat);
+        });
+    for (int times = 0; times < 100; ++times) SetArchiveSettings({.on = times % 3 != 0, .diskFirst = times % 2 != 0});
 }
 
 TEST_F(PackedGame, AndAllStreamsAreNeverLeft) {
     constexpr int64_t far = std::numeric_limits<int64_t>::max();
     support::WriteText(folder / "loose.txt", "0123456789");
     const std::string text = "0123456789";
-    for (const auto& stream : {OpenFileStream(folder / "loose.txt"), OpenMemoryStream(support::Bytes(text))})
+    for (const auto& stream : {*OpenFileStream(folder / "loose.txt"), OpenMemoryStream(support::Bytes(text))})
         for (const int origin : {0, 1, 2}) {
             stream->Seek(5, 0);
             stream->Seek(far, origin);
@@ -154,7 +199,7 @@ TEST_F(PackedGame, ComesIntoMemoryAhead) {
 TEST_F(PackedGame, HoldsWhatItsAuthorWouldGiveAway) {
     const auto names = [&](const char* archive) {
         std::string all;
-        for (const std::string& name : PackArchive::Open(folder / archive)->Names()) all += name + " ";
+        for (const std::string& name : (*PackArchive::Open(folder / archive))->Names()) all += name + " ";
         return all;
     };
     support::WriteText(folder / "Data/.git/HEAD", "ref: refs/heads/main");
@@ -195,7 +240,7 @@ TEST_F(PackedGame, DamageNeverHurtsTheReader) {
         const auto archive = PackArchive::Open(path);
         if (!archive) return;
         for (const char* name : {"BasicData/Game.dat", "Sound/町.ogg", "empty.txt"})
-            if (const auto* member = archive->Find(name)) sound += AsText(archive->Load(*member)) == flat;
+            if (const auto* member = (*archive)->Find(name)) sound += AsText((*archive)->Load(*member)) == flat;
     };
     readAll(whole);
     EXPECT_EQ(sound, 1);
@@ -227,7 +272,7 @@ TEST_F(PackedGame, UnderAKeyIsReadOnlyWithIt) {
                 {"open sesame", ArchiveFault::None, true}};
     for (const auto& key : keys) {
         SCOPED_TRACE(key.text);
-        SetArchiveKeyText(key.text);
+        SetArchiveSettings({.on = true, .keyText = key.text});
         EXPECT_EQ(PackArchive::FindFault(packed, key.text), key.fault);
         EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/BasicData/Game.dat")), key.reads ? flat : "(none)");
         EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/Sound/町.ogg")), key.reads ? noisy : "(none)");
@@ -235,7 +280,7 @@ TEST_F(PackedGame, UnderAKeyIsReadOnlyWithIt) {
         EXPECT_EQ(LoadArchiveAhead(packed), key.reads);
     }
     std::string end(4, ' ');
-    const auto stream = OpenFileStream(folder / "Data/Sound/町.ogg");
+    const auto stream = *OpenFileStream(folder / "Data/Sound/町.ogg");
     stream->Seek(-4, 2);
     EXPECT_EQ(stream->Read(std::as_writable_bytes(std::span(end))), 4U);
     EXPECT_EQ(end, noisy.substr(496));
@@ -243,7 +288,6 @@ TEST_F(PackedGame, UnderAKeyIsReadOnlyWithIt) {
     // An archive without a key needs none and minds none.
     support::WriteText(packed, before);
     EXPECT_EQ(PackArchive::FindFault(packed, "open sesame"), ArchiveFault::None);
-    SetArchiveKeyText("");
 }
 
 TEST_F(PackedGame, UnderAKeyTellsEachChange) {
@@ -257,8 +301,8 @@ TEST_F(PackedGame, UnderAKeyTellsEachChange) {
         int sound = 0;
         for (const auto& [name, content] :
              {std::pair("BasicData/Game.dat", flat), std::pair("Sound/町.ogg", noisy), std::pair("empty.txt", empty)})
-            if (const auto* member = archive ? archive->Find(name) : nullptr)
-                if (const auto loaded = archive->Load(*member)) {
+            if (const auto* member = archive ? (*archive)->Find(name) : nullptr)
+                if (const auto loaded = (*archive)->Load(*member)) {
                     EXPECT_EQ(AsText(loaded), content);
                     ++sound;
                 }

@@ -16,7 +16,7 @@ protected:
             "-f lavfi -i \"color=black:s=32x16:r=25:d=1,format=yuv420p,geq=lum=16+4*N:cb=128:cr=128\" "
             "-c:v libtheora -q:v 9 " +
             folder / "movie.ogv");
-        source = FrameSource::Open(OpenFileStream(folder / "Movie.OGV"));
+        source = FrameSource::Open(*OpenFileStream(folder / "Movie.OGV"));
         ASSERT_TRUE(source);
     }
     // The number by its brightness, as soon as it is decoded.
@@ -61,10 +61,9 @@ TEST_F(Pictures, GoRoundAndRound) {
 TEST(FrameSource, RefusesWhatIsNoMovie) {
     const support::TemporaryFolder folder;
     support::WriteText(folder / "text.ogv", "no movie");
-    EXPECT_FALSE(FrameSource::Open(OpenFileStream(folder / "text.ogv")));
-    EXPECT_FALSE(FrameSource::Open(OpenFileStream(folder / "none.ogv")));
+    EXPECT_FALSE(FrameSource::Open(*OpenFileStream(folder / "text.ogv")));
     support::RunFfmpeg("-f lavfi -i color=s=32x16 -frames:v 0 " + folder / "no_pictures.wmv");
-    EXPECT_FALSE(FrameSource::Open(OpenFileStream(folder / "no_pictures.wmv")));
+    EXPECT_FALSE(FrameSource::Open(*OpenFileStream(folder / "no_pictures.wmv")));
 }
 
 }  // namespace

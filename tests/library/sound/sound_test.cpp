@@ -455,7 +455,7 @@ TEST_F(Sounds, AreNoLongerThanMemory) {
 
 TEST_F(Sounds, LiveUntilTheyAreDeleted) {
     support::WriteText(folder / "track.wav", second);
-    const int track = *LoadMovieSound(OpenFileStream(folder / "track.wav")), stays = Load(second, {.stays = true});
+    const int track = *LoadMovieSound(*OpenFileStream(folder / "track.wav")), stays = Load(second, {.stays = true});
     const int other = Load(second);
     PlaySound(track);
     DeleteAllSounds();

@@ -31,7 +31,7 @@ std::span<const std::byte> AsBytes(std::string_view text) { return std::as_bytes
 
 std::optional<std::string> ReadForm(const Game& game, const std::string& name, int form) {
     if (form == Bytes) {
-        const auto bytes = library::LoadWholeFile(GameFolder(), name);
+        const auto bytes = library::LoadFileIfAny(GameFolder(), name);
         return bytes ? std::optional(ToBase64(*bytes)) : std::nullopt;
     }
     const auto text = ReadTextFile(name);
@@ -182,7 +182,7 @@ static void CopyFile(CommandRun& run) {
                             FindWriteFault(from) == WriteFault::Outside || FindWriteFault(to) == WriteFault::Outside;
     const auto copy = [&] {
         if (outOfReach || FindWriteFault(to) != WriteFault::None) return false;
-        const auto bytes = library::LoadWholeFile(GameFolder(), from);
+        const auto bytes = library::LoadFileIfAny(GameFolder(), from);
         return bytes && library::WriteWholeFile(GameFolder(), to, *bytes);
     };
     const bool copied = copy();

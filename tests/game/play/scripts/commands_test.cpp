@@ -577,14 +577,14 @@ TEST_F(Files, PackedOnesAnswerLikeLooseOnes) {
     ask();
     ASSERT_TRUE(library::PackArchive::Write(folder / "Data", folder / "Data.varn"));
     std::filesystem::remove_all(folder / "Data");
-    library::EnableArchiveLookup(true);
+    library::SetArchiveSettings({.on = true});
     ask();
     Run({Line(0, Code::WriteFile, {0, 0, V + 1}, {"Data/Picture/a.png", "new"}),
          Line(0, Code::WriteFile, {0, 1, V + 2}, {"Data/Picture/a.png", "new"})});
     EXPECT_EQ(Get(V + 1) + Get(V + 2), 0);
     EXPECT_EQ(reports.size(), 2u);
     EXPECT_FALSE(std::filesystem::exists(folder / "Data"));
-    library::EnableArchiveLookup(false);
+    library::SetArchiveSettings({});
 }
 
 // The main interpreter and its queue.
