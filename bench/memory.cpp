@@ -86,12 +86,12 @@ void Tell(const char* when, FrameTimes& frames) {
 
 // Holds a key for a while, then another one or none.
 SamplePlayer PlayAnyhow(bench::Random& random, int frames) {
-    constexpr int keys[] = {Key::Left, Key::Right, Key::Up, Key::Down, Key::Enter, Key::Enter, Key::Esc, 0};
+    constexpr Key keys[] = {Key::Left, Key::Right, Key::Up, Key::Down, Key::Enter, Key::Enter, Key::Escape, Key::None};
     while (frames > 0) {
-        const int key = keys[random() % std::size(keys)];
+        const Key key = keys[random() % std::size(keys)];
         const bool walks = key == Key::Left || key == Key::Right || key == Key::Up || key == Key::Down;
         for (int left = walks ? int(random() % 60) : 1; left >= 0; --left, --frames) co_yield key;
-        for (int left = int(random() % 8); left >= 0; --left, --frames) co_yield 0;
+        for (int left = int(random() % 8); left >= 0; --left, --frames) co_yield Key::None;
     }
 }
 
@@ -118,7 +118,7 @@ int PlayLong(const bench::GameCopy& copy, double hours) {
         if (ends) game.now.outcome = Outcome::Ends;
         InputDevices devices;
         devices.active = true;
-        if (const int key = player->NextKey()) devices.keys[size_t(key)] = 1;
+        if (const Key key = player->NextKey(); key != Key::None) devices.keys[key] = true;
         frames.Begin();
         return devices;
     });

@@ -51,7 +51,7 @@ int Play(const char* folder, bool inSoftware) {
             if (!rest.GoesOn(inSoftware ? "title, software" : "title, device"))
                 player.emplace(PlayWalk(game, walk, [&](const std::string& fault) { failed |= !fault.empty(); }));
         } else if (!player->Done()) {
-            if (const int key = player->NextKey()) devices.keys[size_t(key)] = 1;
+            if (const Key key = player->NextKey(); key != Key::None) devices.keys[key] = true;
         } else if (failed || !rest.GoesOn(inSoftware ? "message, software" : "message, device")) {
             game.now.outcome = Outcome::Ends;
         }

@@ -95,7 +95,7 @@ bool PlaySample(const char* folder, Course& course) {
             }));
         InputDevices devices;
         devices.active = true;
-        if (const int key = player->NextKey()) devices.keys[size_t(key)] = 1;
+        if (const Key key = player->NextKey(); key != Key::None) devices.keys[key] = true;
         if (player->Done()) game.now.outcome = Outcome::Ends;
         watch.BeginFrame();
         return devices;

@@ -1,9 +1,8 @@
 // Keyboard, mouse, touch and pads as plain state, as of the last Window::PumpEvents.
 //
 // - Keys count by their position, typed text by the layout. Of a Japanese keyboard the five signs right of the letters
-//   count by what they write, so that each has the code that it has there: 0x90 ^, 0x91 @, 0x1A [, 0x92 :, 0x1B ]. What
-//   goes down and up again between two pumps is down for one of them. What is held when the focus or a pad goes away is
-//   released.
+//   count by what they write: Circumflex, At, LeftBracket, Colon, RightBracket. What goes down and up again between two
+//   pumps is down for one of them. What is held when the focus or a pad goes away is released.
 // - Typed text, its composition and the wheel are kept until somebody asks.
 // - Mouse and touch positions are real pixels of the window's inside.
 #pragma once
@@ -14,14 +13,13 @@
 #include <vector>
 
 #include "platform/geometry.h"
+#include "platform/keys.h"
 
 namespace platform {
 
 class Window;
 
-// 1 or 0 by key code: what a PC keyboard sends (set 1), plus 0x80 for the keys with a prefix: Escape 0x01, Enter 0x1C,
-// the one of the number pad 0x9C, the arrows 0xC8 up, 0xCB left, 0xCD right, 0xD0 down.
-const std::array<uint8_t, 256>& KeysDown();
+const KeyTable& KeysDown();
 
 struct Mouse {
     int x = 0, y = 0;      // may lie outside

@@ -17,7 +17,7 @@ namespace platform {
 namespace {
 
 constexpr uint32_t Paper = 0xFAFAFA, Edge = 0x828282, Button = 0xE1E1E1;
-constexpr int Escape = 0x01, Enter = 0x1C, Space = 0x39, NumEnter = 0x9C;
+using Key::Escape, Key::Enter, Key::Space, Key::NumEnter;
 
 struct Picture {
     int width, height;

@@ -189,8 +189,8 @@ static int Play(unsigned seed, const std::string& home) {
     const auto play = [&](Game& game) {
         InputDevices devices;
         devices.active = true;
-        const int keys[] = {Key::Enter, Key::Esc, Key::Left, Key::Right, Key::Up, Key::Down, damage.UpTo(255)};
-        if (++frame % 2) devices.keys[size_t(keys[damage.UpTo(6)])] = 1;
+        const Key keys[] = {Key::Enter, Key::Escape, Key::Left, Key::Right, Key::Up, Key::Down, Key(damage.UpTo(255))};
+        if (++frame % 2) devices.keys[keys[damage.UpTo(6)]] = true;
         devices.mouse = {damage.UpTo(700), damage.UpTo(500)};
         if (frame > Frames) game.now.outcome = Outcome::Ends;
         if (game.now.outcome != Outcome::GoesOn || game.state.map.id < 0) return devices;

@@ -52,8 +52,8 @@ protected:
             return isTrue(window->State());
         });
     }
-    bool UntilKey(int code, bool down) {
-        return Until([&](const WindowState&) { return KeysDown()[size_t(code)] == down; });
+    bool UntilKey(Key key, bool down) {
+        return Until([&](const WindowState&) { return KeysDown()[key] == down; });
     }
     bool FindOnScreen(uint32_t upperRight, Rect& inside) {
         for (int y = 0; y < VirtualScreen::Height; y += 40)
@@ -100,11 +100,11 @@ TEST_P(OpenWindow, TakesKeysAndMouse) {
     EXPECT_EQ(WheelRotation(), 0);
 
     screen->Do("keydown Left");
-    EXPECT_TRUE(UntilKey(0xCB, true));
+    EXPECT_TRUE(UntilKey(Key::Left, true));
     screen->Do("keyup Left");
-    EXPECT_TRUE(UntilKey(0xCB, false));
+    EXPECT_TRUE(UntilKey(Key::Left, false));
     screen->Do("key z");  // down and up at once
-    EXPECT_TRUE(UntilKey(0x2C, true));
+    EXPECT_TRUE(UntilKey(Key::Z, true));
     EXPECT_TRUE(TakeTyped().empty()) << "text input is off";
     StartTextInput();
     screen->Do("key a BackSpace");
@@ -146,7 +146,7 @@ TEST_P(OpenWindow, OwnsOneBesideIt) {
     EXPECT_TRUE(Until([&](const WindowState&) { return beside->State().wheel == 240; }));
     EXPECT_EQ(WheelRotation(), 0);
     screen->Do("key z");
-    EXPECT_TRUE(UntilKey(0x2C, true));
+    EXPECT_TRUE(UntilKey(Key::Z, true));
     beside.reset();
     EXPECT_TRUE(Until([](const WindowState& state) { return state.active && !state.closeRequested; }));
 }
@@ -286,14 +286,16 @@ TEST(Keyboard, HasTheCodesOfAJapaneseOne) {
         return window->State().active;
     }));
     const struct {
-        int key, code;  // as the X server numbers it, as games do
+        int code;  // as the X server numbers it
+        Key key;
         const char* sign;
-    } keys[] = {{21, 0x90, "^"}, {34, 0x91, "@"}, {35, 0x1A, "["}, {48, 0x92, ":"}, {51, 0x1B, "]"}, {38, 0x1E, "a"}};
+    } keys[] = {{21, Key::Circumflex, "^"}, {34, Key::At, "@"},           {35, Key::LeftBracket, "["},
+                {48, Key::Colon, ":"},      {51, Key::RightBracket, "]"}, {38, Key::A, "a"}};
     for (const auto& key : keys) {
-        screen.Do("key " + std::to_string(key.key));
+        screen.Do("key " + std::to_string(key.code));
         EXPECT_TRUE(Eventually([&] {
             window->PumpEvents();
-            return KeysDown()[size_t(key.code)] == 1;
+            return KeysDown()[key.key];
         })) << key.sign;
     }
 }

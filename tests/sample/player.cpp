@@ -24,7 +24,7 @@ bool IsChoosing(const Game& game) { return game.now.dialogue.choices.line != -1;
 
 struct Way {
     char letter;
-    int key;
+    Key key;
 };
 constexpr Way Ways[] = {{'L', Key::Left}, {'R', Key::Right}, {'U', Key::Up}, {'D', Key::Down}};
 
@@ -71,26 +71,26 @@ SamplePlayer PlayWalk(Game& game, const std::vector<Stretch>& walk, std::functio
             int left = Patience;
             if (letter == '!') {
                 for (int quiet = 0; quiet < 5 && --left; quiet = IsBusy(game) ? 0 : quiet + 1) {
-                    co_yield quiet ? 0 : Key::Enter;
-                    for (int rest = 0; rest < 3; ++rest) co_yield 0;
+                    co_yield quiet ? Key::None : Key::Enter;
+                    for (int rest = 0; rest < 3; ++rest) co_yield Key::None;
                 }
             } else if (letter == 'T') {
                 co_yield Key::Enter;
-                for (int rest = 0; rest < 240; ++rest) co_yield 0;
+                for (int rest = 0; rest < 240; ++rest) co_yield Key::None;
             } else if (letter == 'X') {
-                co_yield Key::Esc;
-                while (!IsChoosing(game) && --left) co_yield 0;
-                for (int rest = 0; rest < 20; ++rest) co_yield 0;
+                co_yield Key::Escape;
+                while (!IsChoosing(game) && --left) co_yield Key::None;
+                for (int rest = 0; rest < 20; ++rest) co_yield Key::None;
             } else if (letter == '#') {
                 for (int line = 1; line < count; ++line) {
                     co_yield Key::Down;
-                    co_yield 0;
+                    co_yield Key::None;
                 }
                 co_yield Key::Enter;
-                while (IsChoosing(game) && --left) co_yield 0;
+                while (IsChoosing(game) && --left) co_yield Key::None;
             } else {
                 const Way& way = *std::ranges::find(Ways, letter, &Way::letter);
-                while ((IsBusy(game) || hero().IsMoving(game)) && --left) co_yield 0;
+                while ((IsBusy(game) || hero().IsMoving(game)) && --left) co_yield Key::None;
                 const auto column = [&] { return Wrap(hero().x, 2 * game.state.map.x.cells); };
                 int x = column(), y = hero().y, steps = 0;
                 for (int frames = 0; --left && !IsBusy(game) && (count ? steps < count : frames < 12); ++frames) {
@@ -99,14 +99,14 @@ SamplePlayer PlayWalk(Game& game, const std::vector<Stretch>& walk, std::functio
                     x = column(), y = hero().y;
                     ++steps;
                 }
-                while (hero().IsMoving(game) && --left) co_yield 0;
+                while (hero().IsMoving(game) && --left) co_yield Key::None;
             }
             if (left <= 0) {
                 after(fault(stretch));
                 co_return;
             }
         }
-        for (int left = Patience; !stretch.holds(game) && --left;) co_yield 0;
+        for (int left = Patience; !stretch.holds(game) && --left;) co_yield Key::None;
         after(stretch.holds(game) ? "" : fault(stretch));
     }
 }

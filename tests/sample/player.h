@@ -23,17 +23,17 @@ struct Stretch {
     std::function<bool(Game&)> holds;
 };
 
-// Plays as a coroutine: each key that it yields is down for one frame, 0 is none.
+// Plays as a coroutine: each key that it yields is down for one frame.
 class SamplePlayer {
 public:
     struct promise_type {
-        int key = 0;
+        Key key = Key::None;
         SamplePlayer get_return_object() {
             return SamplePlayer(std::coroutine_handle<promise_type>::from_promise(*this));
         }
         std::suspend_always initial_suspend() noexcept { return {}; }
         std::suspend_always final_suspend() noexcept { return {}; }
-        std::suspend_always yield_value(int pressed) { return key = pressed, std::suspend_always(); }
+        std::suspend_always yield_value(Key pressed) { return key = pressed, std::suspend_always(); }
         void return_void() {}
         void unhandled_exception() { std::terminate(); }
     };
@@ -44,9 +44,9 @@ public:
     }
 
     bool Done() const { return frames.done(); }
-    int NextKey() {
+    Key NextKey() {
         frames.resume();
-        return frames.done() ? 0 : frames.promise().key;
+        return frames.done() ? Key::None : frames.promise().key;
     }
 
 private:

@@ -33,12 +33,12 @@ namespace fs = std::filesystem;
 
 // What the pad has for the keys that a player presses.
 struct PadKey {
-    int key;
+    Key key;
     int hat = -1;
     uint32_t button = 0;
 };
 constexpr PadKey PadKeys[] = {{Key::Up, 0},       {Key::Right, 9000},   {Key::Down, 18000},
-                              {Key::Left, 27000}, {Key::Enter, -1, 16}, {Key::Esc, -1, 32}};
+                              {Key::Left, 27000}, {Key::Enter, -1, 16}, {Key::Escape, -1, 32}};
 
 // All that a save would hold.
 std::vector<uint8_t> Saved(const SavedGame& state) {
@@ -71,7 +71,7 @@ protected:
     }
     // Plays from a start that chance has no part in, and gives what a save would hold at the end. `nextKey` gives the
     // key of the next frame, or none to end.
-    std::vector<uint8_t> PlayByKeys(const char* way, const std::function<std::optional<int>(Game&)>& nextKey) {
+    std::vector<uint8_t> PlayByKeys(const char* way, const std::function<std::optional<Key>(Game&)>& nextKey) {
         bool started = false;
         std::vector<uint8_t> end;
         const auto player = [&](Game& game) {
@@ -83,7 +83,7 @@ protected:
                 game.state.replay = Replay(1);
             }
             if (const auto key = nextKey(game)) {
-                devices.keys[size_t(*key)] = *key != 0;
+                devices.keys[*key] = *key != Key::None;
             } else {
                 end = Saved(game.state);
                 Photograph("kept");
@@ -97,10 +97,10 @@ protected:
     // The keys of the kept walk, one for each frame.
     static auto KeptKeys() {
         return [keys = std::make_shared<std::istringstream>(support::ReadText(KeysFile)), frames = 0,
-                held = 0]() mutable -> std::optional<int> {
+                held = 0]() mutable -> std::optional<Key> {
             if (!frames && !(*keys >> frames >> held)) return {};
             --frames;
-            return held;
+            return Key(held);
         };
     }
     static void Photograph(const std::string& name) {
@@ -128,13 +128,13 @@ TEST_F(WholeGame, IsTheSameInEveryWayToPlayIt) {
             }));
         InputDevices devices;
         devices.active = true;
-        const int key = player->NextKey();
-        if (key && part % 2) {
+        const Key key = player->NextKey();
+        if (key != Key::None && part % 2) {
             const PadKey& pad = *std::ranges::find(PadKeys, key, &PadKey::key);
             devices.hat = pad.hat;
             devices.padButtons = pad.button;
-        } else if (key) {
-            devices.keys[size_t(key)] = 1;
+        } else if (key != Key::None) {
+            devices.keys[key] = true;
         }
         if (player->Done()) {
             recording = game.state.replay;
@@ -196,13 +196,14 @@ TEST_F(WholeGame, EndsAsTheKeptWalkDid) {
     const std::string keep = wish ? wish : "";
     if (keep == "keys") {
         std::ostringstream keys;  // lines of a number of frames and the key that is down in them
-        int frames = 0, held = 0;
+        int frames = 0;
+        Key held = Key::None;
         std::optional<SamplePlayer> player;
-        PlayByKeys(Software, [&](Game& game) -> std::optional<int> {
+        PlayByKeys(Software, [&](Game& game) -> std::optional<Key> {
             if (!player)
                 player.emplace(PlayWalk(game, SampleWalk, [](const std::string& fault) { EXPECT_EQ(fault, ""); }));
-            const int key = player->NextKey();
-            if (frames && (key != held || player->Done())) keys << std::exchange(frames, 0) << ' ' << held << '\n';
+            const Key key = player->NextKey();
+            if (frames && (key != held || player->Done())) keys << std::exchange(frames, 0) << ' ' << int(held) << '\n';
             held = key;
             ++frames;
             return player->Done() ? std::nullopt : std::optional(key);

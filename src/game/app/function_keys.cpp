@@ -56,7 +56,7 @@ void ToggleLog(Game& game) { game.run.showsLog = !game.run.showsLog; }
 
 struct FunctionKey {
     enum When { Always, Played, Tested, TestedWithShift, TestedWithoutShift };
-    int key;
+    Key key;
     int setting;  // of the game, that allows it; -1 none
     When when;
     void (*act)(Game& game);
@@ -74,8 +74,8 @@ constexpr FunctionKey FunctionKeys[] = {
     {Key::F11, -1, FunctionKey::TestedWithShift, ToggleFrame},
     {Key::F11, -1, FunctionKey::TestedWithoutShift, ReloadGameData},
     {Key::F12, BasicInfo::AllowF12, FunctionKey::Always, ResetToTitle},
-    {Key::Print, BasicInfo::AllowScreenshot, FunctionKey::Always, TakeScreenshot},
-    {Key::Scroll, BasicInfo::AllowScreenshot, FunctionKey::Always, TakeScreenshot},
+    {Key::PrintScreen, BasicInfo::AllowScreenshot, FunctionKey::Always, TakeScreenshot},
+    {Key::ScrollLock, BasicInfo::AllowScreenshot, FunctionKey::Always, TakeScreenshot},
     {Key::Pause, BasicInfo::AllowScreenshot, FunctionKey::Always, TakeScreenshot},
 };
 

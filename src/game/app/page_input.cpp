@@ -34,7 +34,7 @@ bool PageInput::GoesUp() const { return Acts(input.sides[Input::Up]) || input.mo
 
 bool PageInput::AnyDown() const {
     constexpr uint32_t directions = 15;  // a pad may rest with one of them down
-    return (input.padButtons & ~directions) || std::ranges::count(input.keys, 1) ||
+    return (input.padButtons & ~directions) || std::ranges::count(input.keys, true) ||
            std::ranges::any_of(input.mouseButtons, &InputButton::held);
 }
 

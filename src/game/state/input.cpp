@@ -16,7 +16,7 @@ constexpr uint32_t Button11 = 0x4000, Button12 = 0x8000;
 
 struct SideRule {
     int forced;               // place among simulated and allowed buttons
-    std::array<int, 2> keys;  // arrow and number pad
+    std::array<Key, 2> keys;  // arrow and number pad
     int hatFrom, hatTo;       // 1/100 degree
     int digit;
 };
@@ -73,8 +73,8 @@ void Input::ResumeAfterPage(const Game& game, const InputDevices& devices) {
     if (game.state.replay.playing) return;
     PollLive(game, devices);
     previousKeys = keys;
-    for (const int key : {Key::F3, Key::F4, Key::F5, Key::F6, Key::F7, Key::F8, Key::F9, Key::F11, Key::F12})
-        keys[size_t(key)] = 0;
+    for (const Key key : {Key::F3, Key::F4, Key::F5, Key::F6, Key::F7, Key::F8, Key::F9, Key::F11, Key::F12})
+        keys[key] = false;
     const auto calm = [](auto& buttons) {
         for (InputButton& button : buttons) button.pressed = button.repeats = false;
     };
@@ -105,14 +105,14 @@ uint8_t Input::ReadLive(const Game& game, const InputDevices& devices, bool repl
     previousKeys = keys;
     for (size_t key = 0; key < keys.size(); ++key)
         keys[key] = (devices.active && allowed.keys[key] && devices.keys[key]) || simulated.keys[key];
-    simulatedEnter = simulated.keys[Key::Enter] != 0;
+    simulatedEnter = simulated.keys[Key::Enter];
 
-    const auto anyKey = [&](std::initializer_list<int> list) {
-        return std::ranges::any_of(list, [&](int key) { return KeyDown(key); });
+    const auto anyKey = [&](std::initializer_list<Key> list) {
+        return std::ranges::any_of(list, [&](Key key) { return KeyDown(key); });
     };
     const auto configured = [&](Slot slot) {
         const int key = system.keyConfigKeyboard[slot] - 100;
-        return (padButtons & uint32_t(system.keyConfigPad[slot])) != 0 || (key >= 0 && key < 256 && KeyDown(key));
+        return (padButtons & uint32_t(system.keyConfigPad[slot])) != 0 || (key >= 0 && key < 256 && KeyDown(Key(key)));
     };
     const auto live = [&](int button, bool down) {
         return replaying ? down : simulated.buttons[size_t(button)] || (allowed.buttons[size_t(button)] && down);
@@ -133,7 +133,8 @@ uint8_t Input::ReadLive(const Game& game, const InputDevices& devices, bool repl
     // A replay is steered by the same keys, but for those that a player may rest a hand on.
     if (live(Decide, configured(Decide) || anyKey({Key::Enter, Key::Space}) || (!replaying && KeyDown(Key::NumEnter))))
         bits |= DecideBit;
-    if (live(Cancel, configured(Cancel) || anyKey({Key::Num0, Key::Insert, Key::Esc, Key::Back}))) bits |= CancelBit;
+    if (live(Cancel, configured(Cancel) || anyKey({Key::Num0, Key::Insert, Key::Escape, Key::Backspace})))
+        bits |= CancelBit;
     if (live(Sub, configured(Sub) || anyKey({Key::LeftShift, Key::RightShift}))) bits |= SubBit;
     if (!replaying && (padButtons & Button11)) bits |= Pad11Bit;
     simulated = {};

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "library/core/geometry.h"
+#include "platform/keys.h"
 
 namespace varn {
 
@@ -26,16 +27,7 @@ enum ButtonBit : uint8_t {
     Pad11Bit = 0x80
 };
 
-// Keyboard codes that the game itself asks for.
-namespace Key {
-constexpr int Esc = 0x01, Back = 0x0E, Enter = 0x1C, LeftCtrl = 0x1D, LeftShift = 0x2A, RightShift = 0x36, Space = 0x39,
-              CapsLock = 0x3A, F3 = 0x3D, F4 = 0x3E, F5 = 0x3F, F6 = 0x40, F7 = 0x41, F8 = 0x42, F9 = 0x43,
-              Scroll = 0x46, Num8 = 0x48, Num4 = 0x4B, Num6 = 0x4D, Num2 = 0x50, Num0 = 0x52, F11 = 0x57, F12 = 0x58,
-              Kana = 0x70, NumEnter = 0x9C, RightCtrl = 0x9D, Print = 0xB7, Pause = 0xC5, Up = 0xC8, Left = 0xCB,
-              Right = 0xCD, Down = 0xD0, Insert = 0xD2;
-}
-
-using KeyTable = std::array<uint8_t, 256>;  // 1: down
+using platform::Key, platform::KeyTable;
 
 // What the devices say at one moment.
 struct InputDevices {
@@ -75,8 +67,8 @@ struct Input {
     uint8_t liveBits = 0;                    // as the devices have them, whatever is played
 
     KeyTable keys{}, previousKeys{};  // after what scripts forbid and simulate; none while the window is inactive
-    bool KeyDown(int key) const { return keys[size_t(key)] != 0; }
-    bool KeyPressed(int key) const { return keys[size_t(key)] && !previousKeys[size_t(key)]; }
+    bool KeyDown(Key key) const { return keys[key]; }
+    bool KeyPressed(Key key) const { return keys[key] && !previousKeys[key]; }
 
     std::array<InputButton, 3> mouseButtons;  // left, right, middle
     int mouseX = 0, mouseY = 0;               // in pixels of the game's base size
@@ -104,7 +96,7 @@ struct Input {
     struct Allowed {
         std::array<bool, 7> buttons = {true, true, true, true, true, true, true};  // in the order above
         std::array<bool, 7> hero = {true, true, true, true, true, true, true};     // for the hero's steps and actions
-        std::array<bool, 256> keys;
+        KeyTable keys;
         bool mouse = true, pad = true;
         Allowed() { keys.fill(true); }
     } allowed;
@@ -140,7 +132,7 @@ private:
 void SetKeyConfig(Game& game, SystemState& system, int code, int slot, bool keyboard);
 int GetKeyConfig(const SystemState& system, int slot, bool keyboard);  // 0: no such code
 std::string GetKeyConfigName(const SystemState& system, int slot, bool keyboard);
-std::string GetKeyCodeName(int key);
+std::string GetKeyName(Key key);
 
 // For scripts that ask for any key: 0 when none is down. A new key is one that was not down in the last poll and is not
 // the one found last, which the caller keeps.

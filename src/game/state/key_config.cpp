@@ -23,111 +23,111 @@ int PadMask(int code) {
 }
 
 struct KeyName {
-    int key;
+    Key key;
     std::string_view name;
     Text text = {};  // in place of a name that depends on the language
 };
 constexpr KeyName KeyNames[] = {
-    {0x01, "ESC"},
-    {0x02, "1"},
-    {0x03, "2"},
-    {0x04, "3"},
-    {0x05, "4"},
-    {0x06, "5"},
-    {0x07, "6"},
-    {0x08, "7"},
-    {0x09, "8"},
-    {0x0A, "9"},
-    {0x0B, "0"},
-    {0x0C, "-"},
-    {0x0E, "BS"},
-    {0x0F, "TAB"},
-    {0x10, "Q"},
-    {0x11, "W"},
-    {0x12, "E"},
-    {0x13, "R"},
-    {0x14, "T"},
-    {0x15, "Y"},
-    {0x16, "U"},
-    {0x17, "I"},
-    {0x18, "O"},
-    {0x19, "P"},
-    {0x1A, "["},
-    {0x1B, "]"},
-    {0x1C, "Enter"},
-    {0x1D, {}, "Left Ctrl"},
-    {0x1E, "A"},
-    {0x1F, "S"},
-    {0x20, "D"},
-    {0x21, "F"},
-    {0x22, "G"},
-    {0x23, "H"},
-    {0x24, "J"},
-    {0x25, "K"},
-    {0x26, "L"},
-    {0x27, {}, ";"},
-    {0x2A, {}, "Left Shift"},
-    {0x2B, "\\"},
-    {0x2C, "Z"},
-    {0x2D, "X"},
-    {0x2E, "C"},
-    {0x2F, "V"},
-    {0x30, "B"},
-    {0x31, "N"},
-    {0x32, "M"},
-    {0x33, {}, ","},
-    {0x34, "."},
-    {0x35, "/"},
-    {0x36, {}, "Right Shift"},
-    {0x37, "Num *"},
-    {0x38, {}, "Left Alt"},
-    {0x39, "SPACE"},
-    {0x3A, "Caps"},
-    {0x3B, "F1"},
-    {0x3C, "F2"},
-    {0x3D, "F3"},
-    {0x3E, "F4"},
-    {0x3F, "F5"},
-    {0x40, "F6"},
-    {0x41, "F7"},
-    {0x42, "F8"},
-    {0x43, "F9"},
-    {0x44, "F10"},
-    {0x45, "NumLock"},
-    {0x46, "Scroll"},
-    {0x47, "Num 7"},
-    {0x48, "Num 8"},
-    {0x49, "Num 9"},
-    {0x4A, "Num -"},
-    {0x4B, "Num 4"},
-    {0x4C, "Num 5"},
-    {0x4D, "Num 6"},
-    {0x4E, "Num +"},
-    {0x4F, "Num 1"},
-    {0x50, "Num 2"},
-    {0x51, "Num 3"},
-    {0x52, "Num 0"},
-    {0x53, "Num ."},
-    {0x57, "F11"},
-    {0x58, "F12"},
-    {0x7D, "\\"},
-    {0x90, "^"},
-    {0x91, "@"},
-    {0x92, {}, ":"},
-    {0x9C, "Num Enter"},
-    {0x9D, {}, "Right Ctrl"},
-    {0xB5, "Num /"},
-    {0xB8, {}, "Right Alt"},
-    {0xC5, "Pause"},
-    {0xC7, "HOME"},
-    {0xC8, {}, "↑"},
-    {0xC9, "PageUp"},
-    {0xCB, {}, "←"},
-    {0xCD, {}, "→"},
-    {0xCF, "END"},
-    {0xD0, {}, "↓"},
-    {0xD1, "PageDown"},
-    {0xD3, "DEL"},
+    {Key::Escape, "ESC"},
+    {Key::Digit1, "1"},
+    {Key::Digit2, "2"},
+    {Key::Digit3, "3"},
+    {Key::Digit4, "4"},
+    {Key::Digit5, "5"},
+    {Key::Digit6, "6"},
+    {Key::Digit7, "7"},
+    {Key::Digit8, "8"},
+    {Key::Digit9, "9"},
+    {Key::Digit0, "0"},
+    {Key::Minus, "-"},
+    {Key::Backspace, "BS"},
+    {Key::Tab, "TAB"},
+    {Key::Q, "Q"},
+    {Key::W, "W"},
+    {Key::E, "E"},
+    {Key::R, "R"},
+    {Key::T, "T"},
+    {Key::Y, "Y"},
+    {Key::U, "U"},
+    {Key::I, "I"},
+    {Key::O, "O"},
+    {Key::P, "P"},
+    {Key::LeftBracket, "["},
+    {Key::RightBracket, "]"},
+    {Key::Enter, "Enter"},
+    {Key::LeftCtrl, {}, "Left Ctrl"},
+    {Key::A, "A"},
+    {Key::S, "S"},
+    {Key::D, "D"},
+    {Key::F, "F"},
+    {Key::G, "G"},
+    {Key::H, "H"},
+    {Key::J, "J"},
+    {Key::K, "K"},
+    {Key::L, "L"},
+    {Key::Semicolon, {}, ";"},
+    {Key::LeftShift, {}, "Left Shift"},
+    {Key::Backslash, "\\"},
+    {Key::Z, "Z"},
+    {Key::X, "X"},
+    {Key::C, "C"},
+    {Key::V, "V"},
+    {Key::B, "B"},
+    {Key::N, "N"},
+    {Key::M, "M"},
+    {Key::Comma, {}, ","},
+    {Key::Period, "."},
+    {Key::Slash, "/"},
+    {Key::RightShift, {}, "Right Shift"},
+    {Key::NumMultiply, "Num *"},
+    {Key::LeftAlt, {}, "Left Alt"},
+    {Key::Space, "SPACE"},
+    {Key::CapsLock, "Caps"},
+    {Key::F1, "F1"},
+    {Key::F2, "F2"},
+    {Key::F3, "F3"},
+    {Key::F4, "F4"},
+    {Key::F5, "F5"},
+    {Key::F6, "F6"},
+    {Key::F7, "F7"},
+    {Key::F8, "F8"},
+    {Key::F9, "F9"},
+    {Key::F10, "F10"},
+    {Key::NumLock, "NumLock"},
+    {Key::ScrollLock, "Scroll"},
+    {Key::Num7, "Num 7"},
+    {Key::Num8, "Num 8"},
+    {Key::Num9, "Num 9"},
+    {Key::NumMinus, "Num -"},
+    {Key::Num4, "Num 4"},
+    {Key::Num5, "Num 5"},
+    {Key::Num6, "Num 6"},
+    {Key::NumPlus, "Num +"},
+    {Key::Num1, "Num 1"},
+    {Key::Num2, "Num 2"},
+    {Key::Num3, "Num 3"},
+    {Key::Num0, "Num 0"},
+    {Key::NumPeriod, "Num ."},
+    {Key::F11, "F11"},
+    {Key::F12, "F12"},
+    {Key::Yen, "\\"},
+    {Key::Circumflex, "^"},
+    {Key::At, "@"},
+    {Key::Colon, {}, ":"},
+    {Key::NumEnter, "Num Enter"},
+    {Key::RightCtrl, {}, "Right Ctrl"},
+    {Key::NumDivide, "Num /"},
+    {Key::RightAlt, {}, "Right Alt"},
+    {Key::Pause, "Pause"},
+    {Key::Home, "HOME"},
+    {Key::Up, {}, "↑"},
+    {Key::PageUp, "PageUp"},
+    {Key::Left, {}, "←"},
+    {Key::Right, {}, "→"},
+    {Key::End, "END"},
+    {Key::Down, {}, "↓"},
+    {Key::PageDown, "PageDown"},
+    {Key::Delete, "DEL"},
 };
 
 }  // namespace
@@ -157,14 +157,14 @@ int GetKeyConfig(const SystemState& system, int slot, bool keyboard) {
 
 std::string GetKeyConfigName(const SystemState& system, int slot, bool keyboard) {
     const int code = GetKeyConfig(system, slot, keyboard);
-    if (keyboard) return GetKeyCodeName(code - FirstKey);
+    if (keyboard) return GetKeyName(code >= FirstKey && code <= LastKey ? Key(code - FirstKey) : Key::None);
     static constexpr Text buttons[Buttons] = {"Button 1",  "Button 2",  "Button 3",  "Button 4",  "Button 5",
                                               "Button 6",  "Button 7",  "Button 8",  "Button 9",  "Button 10",
                                               "Button 11", "Button 12", "Button 13", "Button 14", "Button 15"};
     return code ? Say(buttons[size_t(code - FirstPad)]) : std::string();
 }
 
-std::string GetKeyCodeName(int key) {
+std::string GetKeyName(Key key) {
     const auto found = std::ranges::find(KeyNames, key, &KeyName::key);
     if (found == std::end(KeyNames)) return "???";
     return found->text ? Say(found->text) : std::string(found->name);
@@ -172,16 +172,17 @@ std::string GetKeyCodeName(int key) {
 
 int FindPressedKeyCode(const Input& input, bool remember, bool newOnly, int& lastFound, int code) {
     if (remember) lastFound = 0;
-    if (code >= FirstKey && code <= LastKey) return input.KeyDown(code - FirstKey) ? code : 0;
-    constexpr int Skipped[] = {Key::Enter, Key::Back,     Key::LeftShift, Key::RightShift,
-                               Key::Space, Key::CapsLock, Key::Kana};
-    for (int key = 2; key <= 0x92; ++key) {
+    if (code >= FirstKey && code <= LastKey) return input.KeyDown(Key(code - FirstKey)) ? code : 0;
+    constexpr Key Skipped[] = {Key::Enter, Key::Backspace, Key::LeftShift, Key::RightShift,
+                               Key::Space, Key::CapsLock,  Key::Kana};
+    for (int number = int(Key::Digit1); number <= int(Key::Colon); ++number) {
+        const Key key = Key(number);
         if (!input.KeyDown(key) || std::ranges::count(Skipped, key)) continue;
         if (remember || newOnly) {
-            if (key == lastFound || !input.KeyPressed(key)) continue;
-            lastFound = remember ? key : 0;
+            if (number == lastFound || !input.KeyPressed(key)) continue;
+            lastFound = remember ? number : 0;
         }
-        return key + FirstKey;
+        return number + FirstKey;
     }
     lastFound = 0;
     return 0;

@@ -22,13 +22,23 @@ std::array<int, MaximumPads> deadZones = [] {
 }();
 
 // Keys that stand in for pad 1: each row sets the bit of its place.
-constexpr uint8_t KeysOfBits[][2] = {
-    {0x50, 0xD0}, {0x4B, 0xCB}, {0x4D, 0xCD}, {0x48, 0xC8},  // down, left, right, up: number pad and arrows
-    {0x2C},       {0x2D},       {0x2E},                      // Z X C
-    {0x1E},       {0x1F},       {0x20},                      // A S D
-    {0x10},       {0x11},       {0x01},       {0x39},        // Q W Escape Space
+constexpr Key KeysOfBits[][2] = {
+    {Key::Down, Key::Num2},
+    {Key::Left, Key::Num4},
+    {Key::Right, Key::Num6},
+    {Key::Up, Key::Num8},
+    {Key::Z},
+    {Key::X},
+    {Key::C},
+    {Key::A},
+    {Key::S},
+    {Key::D},
+    {Key::Q},
+    {Key::W},
+    {Key::Escape},
+    {Key::Space},
 };
-constexpr uint8_t LockingKeys[] = {0x3A, 0x70, 0x94};  // Caps Lock, Kana, Kanji: down means nothing
+constexpr Key LockingKeys[] = {Key::CapsLock, Key::Kana, Key::Kanji};  // down means nothing
 
 const platform::Pad* FindPad(int number) {
     const auto pads = platform::Pads();
@@ -84,11 +94,11 @@ int ButtonBits(const Pad& state) {
     return bits;
 }
 
-int FirstKeyDown() {
-    const auto& keys = platform::KeysDown();
+Key FirstKeyDown() {
+    const KeyTable& keys = platform::KeysDown();
     for (size_t i = 0; i < keys.size(); ++i)
-        if (keys[i] && std::ranges::find(LockingKeys, i) == std::end(LockingKeys)) return int(i);
-    return 0;
+        if (keys[i] && !std::ranges::count(LockingKeys, Key(i))) return Key(i);
+    return Key::None;
 }
 
 bool IsAnyPadUsed() {
@@ -108,14 +118,14 @@ bool IsMouseUsed() {
 
 void StartInput() { deadZones.fill(DefaultDeadZone); }
 
-bool IsKeyDown(int key) {
+bool IsKeyDown(Key key) {
     WaitWhileInactive();
-    return key >= 0 && key < 256 && platform::KeysDown()[size_t(key)];
+    return platform::KeysDown()[key];
 }
 
-void ReadKeyboardTable(std::span<uint8_t, 256> down) {
+KeyTable ReadKeyboardTable() {
     WaitWhileInactive();
-    std::ranges::copy(platform::KeysDown(), down.begin());
+    return platform::KeysDown();
 }
 
 std::optional<Pad> GetPad(int number) {
@@ -132,8 +142,8 @@ int GetPadButtons(int number) {
     int bits = state ? ButtonBits(*state) : 0;
     if (number & AddKeyboard && (number & ~AddKeyboard) <= 1)
         for (size_t i = 0; i < std::size(KeysOfBits); ++i)
-            for (const uint8_t key : KeysOfBits[i])
-                if (key && platform::KeysDown()[key]) bits |= 1 << i;
+            for (const Key key : KeysOfBits[i])
+                if (platform::KeysDown()[key]) bits |= 1 << i;
     return bits;
 }
 
@@ -190,10 +200,10 @@ std::optional<TouchPoint> GetTouchPoint(int index) {
     return TouchPoint{place.x, place.y, int(touch.finger), 0};
 }
 
-std::optional<int> CheckAnyInputDown(int devices) {
+std::optional<Key> CheckAnyInputDown(int devices) {
     WaitWhileInactive();
-    if (const int key = devices & 1 ? FirstKeyDown() : 0) return key;
-    if ((devices & 2 && IsAnyPadUsed()) || (devices & 4 && IsMouseUsed())) return 0;
+    if (const Key key = devices & 1 ? FirstKeyDown() : Key::None; key != Key::None) return key;
+    if ((devices & 2 && IsAnyPadUsed()) || (devices & 4 && IsMouseUsed())) return Key::None;
     return {};
 }
 

@@ -1,22 +1,23 @@
 // What the player presses: keyboard, pads, mouse and touch as plain state of the last pump.
 //
-// - Keys are named by the codes that a PC keyboard sends, plus 0x80 for keys with a prefix: Escape 0x01, Up 0xC8.
 // - Pads count from 1 to 16.
 // - Keys, buttons and pads are read only while the game may run: the calls wait for that, as drawing does.
 #pragma once
 #include <array>
 #include <cstdint>
 #include <optional>
-#include <span>
 
 #include "library/core/geometry.h"
+#include "platform/keys.h"
 
 namespace library {
 
+using platform::Key, platform::KeyTable;
+
 void StartInput();
 
-bool IsKeyDown(int key);                               // 0 to 255
-void ReadKeyboardTable(std::span<uint8_t, 256> down);  // 1 or 0 for every key code
+bool IsKeyDown(Key key);
+KeyTable ReadKeyboardTable();  // which ones are down
 
 struct Pad {
     int x = 0, y = 0, z = 0, rx = 0, ry = 0, rz = 0;  // -1000 to 1000, right and down positive; 0 in the dead zone
@@ -50,8 +51,8 @@ struct TouchPoint {
 int GetTouchPointCount();
 std::optional<TouchPoint> GetTouchPoint(int index);
 
-// 1 keys, 2 pads, 4 mouse. The code of the first key that is down; 0: a pad or the mouse.
-std::optional<int> CheckAnyInputDown(int devices);
+// 1 keys, 2 pads, 4 mouse. The first key that is down; None: a pad or the mouse.
+std::optional<Key> CheckAnyInputDown(int devices);
 void WaitForAnyKey();  // until all is released, then until something is pressed or the program ends
 
 }  // namespace library

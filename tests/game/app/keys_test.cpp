@@ -54,9 +54,9 @@ protected:
         platform::UseHiddenDisplay(false);
         unsetenv("SDL_AUDIODRIVER");
     }
-    void Press(int key) {
+    void Press(Key key) {
         game.input.keys = game.input.previousKeys = {};
-        game.input.keys[size_t(key)] = 1;
+        game.input.keys[key] = true;
         HandleFunctionKeys(game);
     }
     std::vector<std::string> TakeScreenshots() {
@@ -82,7 +82,7 @@ TEST_F(FunctionKeys, ScreenshotsAreWholeOrThePlayerIsTold) {
     }
     EXPECT_GE(failures, 3);
     TakeScreenshots();  // the one that ended the loop
-    Press(Key::Print);
+    Press(Key::PrintScreen);
     EXPECT_EQ(TakeScreenshots().size(), 1u);
     EXPECT_EQ(game.now.outcome, Outcome::GoesOn);
 }
@@ -124,11 +124,11 @@ TEST_F(FunctionKeys, PagesShowShapesAndFirstLines) {
         page = *library::ReadTexture(library::BackScreen);
         InputDevices devices;
         devices.active = true;
-        devices.keys[Key::Esc] = 1;
+        devices.keys[Key::Escape] = true;
         return devices;
     };
     game.run.start.testPlay = true;
-    const auto show = [&](int key) {
+    const auto show = [&](Key key) {
         library::SetDrawScreen(library::BackScreen);
         library::ClearScreen();
         Press(key);
@@ -165,7 +165,7 @@ TEST_F(FunctionKeys, WhatWasLoadedAgainCanBeRead) {
     game.run.start.testPlay = true;
     EXPECT_EQ(corner(), 255u);
     Press(Key::F11);
-    Press(0);
+    Press(Key::None);
     EXPECT_LT(corner(), 100u) << "darkened for its text";
     game.now.reloadToldUntilMs = library::GetMillisecondTime();
     EXPECT_EQ(corner(), 255u);
@@ -208,7 +208,7 @@ TEST_F(FunctionKeys, WhatIsHeldOnTheWayToTheTitleMeansNothingThere) {
     InputDevices devices;
     devices.active = true;
     devices.mouseButtons = 1;
-    for (const int key : {Key::F12, Key::Enter, Key::Down}) devices.keys[size_t(key)] = 1;
+    for (const Key key : {Key::F12, Key::Enter, Key::Down}) devices.keys[key] = true;
     game.input.Poll(game, devices);
     HandleFunctionKeys(game);
     EXPECT_EQ(game.now.outcome, Outcome::ToTitle);

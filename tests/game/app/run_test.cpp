@@ -135,9 +135,9 @@ TEST_F(Runs, WhateverIsWrongInItsFiles) {
         bytes[0] = bytes[3] = bytes[9] = 0;  // neither scrambled nor summed up
         support::WriteText(save, bytes);
         const int code = Play(400, [&, frame = 0](Game& game, InputDevices& devices) mutable {
-            constexpr int keys[] = {Key::Enter, Key::Left, Key::Up, Key::Enter, Key::Right, Key::Down, Key::Esc};
+            constexpr Key keys[] = {Key::Enter, Key::Left, Key::Up, Key::Enter, Key::Right, Key::Down, Key::Escape};
             ++frame;
-            devices.keys[size_t(keys[size_t(frame / 9) % std::size(keys)])] = frame % 3 != 0;
+            devices.keys[keys[size_t(frame / 9) % std::size(keys)]] = frame % 3 != 0;
             if (frame == 200) game.now.load = {.slot = 1, .name = "Save/Data"};
             played += frame == 400;
         });

@@ -13,9 +13,9 @@ struct Player {
     InputDevices devices;
     Player() { devices.active = true; }
 
-    Input& Hold(std::initializer_list<int> keys, int frames = 1) {
+    Input& Hold(std::initializer_list<Key> keys, int frames = 1) {
         devices.keys = {};
-        for (const int key : keys) devices.keys[size_t(key)] = 1;
+        for (const Key key : keys) devices.keys[key] = true;
         while (frames-- > 0) game.input.Poll(game, devices);
         return game.input;
     }
@@ -26,7 +26,7 @@ struct Player {
 TEST(Input, TheDirectionPressedLastCounts) {
     Player player;
     const struct {
-        std::initializer_list<int> keys;
+        std::initializer_list<Key> keys;
         int dir8, dir4, dir4Pressed;
     } frames[] = {
         {{Key::Up}, 8, 8, 8},    {{Key::Up, Key::Down}, 2, 2, 2},   {{Key::Up}, 8, 8, 0},
@@ -97,7 +97,7 @@ TEST(Input, ScriptsForbidAndSimulate) {
     player.game.input.allowed.buttons[0] = false;
     EXPECT_FALSE(player.Hold({Key::Enter}).decide.held);
     player.game.input.simulated.buttons[0] = true;
-    player.game.input.simulated.keys[Key::F5] = 1;
+    player.game.input.simulated.keys[Key::F5] = true;
     EXPECT_TRUE(player.Hold({}).decide.pressed);
     EXPECT_TRUE(player.game.input.KeyPressed(Key::F5));
     EXPECT_FALSE(player.Hold({}).decide.held);  // for one frame only
@@ -151,8 +151,8 @@ TEST(KeyConfig, SlotsChangePlaces) {
     EXPECT_EQ(GetKeyConfig(system, 1, false), 307);
     SetKeyConfig(game, system, 99, 1, true);
     EXPECT_EQ(system.keyConfigKeyboard[1], 144);
-    EXPECT_EQ(GetKeyCodeName(5), "4");
-    EXPECT_EQ(GetKeyCodeName(0xD2), "???");
+    EXPECT_EQ(GetKeyName(Key::Digit4), "4");
+    EXPECT_EQ(GetKeyName(Key::Insert), "???");
 }
 
 TEST(Settings, ReadsWhatPlayersWrite) {

@@ -285,11 +285,11 @@ struct Place {
 enum class Edges { Stop, GoRound };
 
 SamplePlayer Sweep(Game& game, const std::vector<Case>& cases, Edges edges, Place& next) {
-    while (game.state.map.id < 0) co_yield 0;
+    while (game.state.map.id < 0) co_yield Key::None;
     SetErrorPresenter([](const ErrorReport&) {});
     Run(game, {});
     Variables(game).Put(VariableIds, 1);  // the prologue was seen
-    co_yield 0;
+    co_yield Key::None;
     WriteSaveFile(game, 0, Clean);
     for (; next.each < cases.size(); next = {next.each + 1}) {
         const Case& each = cases[next.each];
@@ -298,21 +298,21 @@ SamplePlayer Sweep(Game& game, const std::vector<Case>& cases, Edges edges, Plac
             trying = each.name + " " + std::to_string(next.change);
             Variables(game).Put(HoldsMost, std::numeric_limits<int>::max());
             each.changes[next.change++](game);
-            co_yield 0;
+            co_yield Key::None;
         }
         trying = each.name + ", then a message with choices";
         Run(game, {Line(0, Code::Message, {}, {"a"}), Line(0, Code::Choices, {}, {"a", "b"}), Line(0, Code::End)});
-        for (int frame = 0; frame < 8; ++frame) co_yield frame % 2 ? Key::Enter : 0;
+        for (int frame = 0; frame < 8; ++frame) co_yield frame % 2 ? Key::Enter : Key::None;
         trying = each.name + ", then a step";
         Run(game, {});
         for (int frame = 0; frame < 2; ++frame) co_yield Key::Left;
         trying = each.name + ", then a save and a load";
         Run(game, {Line(0, Code::Save, {3}), Line(0, Code::Load, {3})});
-        for (int frame = 0; frame < 2; ++frame) co_yield 0;
+        for (int frame = 0; frame < 2; ++frame) co_yield Key::None;
         EXPECT_EQ(game.now.outcome, Outcome::GoesOn) << trying;
         game.now.outcome = Outcome::GoesOn;
         game.now.load = {0, Clean, false};
-        co_yield 0;
+        co_yield Key::None;
     }
     game.now.outcome = Outcome::Ends;
 }
@@ -342,7 +342,7 @@ void Play(const std::vector<Case>& cases, Edges edges = Edges::Stop) {
         if (!player) player = std::make_shared<SamplePlayer>(Sweep(game, cases, edges, next));
         InputDevices devices;
         devices.active = true;
-        if (const int key = player->Done() ? 0 : player->NextKey()) devices.keys[size_t(key)] = 1;
+        if (const Key key = player->Done() ? Key::None : player->NextKey(); key != Key::None) devices.keys[key] = true;
         return devices;
     };
     // A way to a map that there isn't ends the game. Then it starts again, and goes on behind that.
@@ -377,8 +377,8 @@ void PlayWithOdd(const support::TemporaryFolder& folder, const std::string& file
                 SetErrorPresenter([](const ErrorReport&) {});
                 InputDevices devices;
                 devices.active = true;
-                const int keys[] = {Key::Enter, Key::Left, Key::Esc, Key::Down};
-                if (++frame % 2) devices.keys[size_t(keys[frame / 2 % 4])] = 1;
+                constexpr Key keys[] = {Key::Enter, Key::Left, Key::Escape, Key::Down};
+                if (++frame % 2) devices.keys[keys[frame / 2 % 4]] = true;
                 if (frame > 60) game.now.outcome = Outcome::Ends;
                 return devices;
             });

@@ -67,12 +67,11 @@ TEST(Wayland, TheGameKeepsItsSizeItsKeysAndItsMouse) {
         return false;
     };
     constexpr uint32_t paper = 0xFAFAFA;
-    constexpr size_t zKey = 0x2C;
     const auto strikesZ = [&] {
         screen.Do("keydown z");
-        const bool down = Until([] { return platform::KeysDown()[zKey] && library::IsMainWindowActive(); });
+        const bool down = Until([] { return platform::KeysDown()[platform::Key::Z] && library::IsMainWindowActive(); });
         screen.Do("keyup z");
-        return down && Until([] { return !platform::KeysDown()[zKey]; });
+        return down && Until([] { return !platform::KeysDown()[platform::Key::Z]; });
     };
     for (int i = 0; i < 2; ++i) {
         game.run.debugWindow->Open(game);

@@ -110,7 +110,7 @@ TEST_F(PadsAtHand, OtherPadsTellWhatTheyHave) {
     EXPECT_EQ(GetPadButtons(1), 0x10 << 11);
     EXPECT_FALSE(GetGamepad(1));
     EXPECT_FALSE(IsGamepad(1));
-    EXPECT_EQ(CheckAnyInputDown(2), 0);
+    EXPECT_EQ(CheckAnyInputDown(2), Key::None);
     EXPECT_FALSE(GetPad(9));
 }
 
@@ -134,9 +134,9 @@ TEST(Input, FindsTheGamesPixelInAScaledWindow) {
     EXPECT_EQ(TakeMouseWheelRotation(true), 0);
 
     screen.Do("keydown Right");
-    EXPECT_TRUE(Until([] { return IsKeyDown(0xCD); }));
+    EXPECT_TRUE(Until([] { return IsKeyDown(Key::Right); }));
     EXPECT_EQ(GetPadButtons(0x1001), 4);
-    EXPECT_EQ(CheckAnyInputDown(1), 0xCD);
+    EXPECT_EQ(CheckAnyInputDown(1), Key::Right);
     EXPECT_FALSE(CheckAnyInputDown(4));
     screen.Do("keyup Right");
     EXPECT_TRUE(Until([] { return !CheckAnyInputDown(7); }));

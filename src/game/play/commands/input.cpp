@@ -44,7 +44,7 @@ int ReadDevice(Game& game, Interpreter& interpreter, int what, int when, int a) 
         ButtonSum,
         Direction8,
         Direction4,
-        Key,
+        Keyboard,
         PadButton,
         MouseButtons,
         MouseX,
@@ -78,9 +78,9 @@ int ReadDevice(Game& game, Interpreter& interpreter, int what, int when, int a) 
                    : when == Pressed                                          ? 0
                                                                               : input.dir8Repeat;
         case Direction4: return when == Held ? input.dir4 : when == Pressed ? input.dir4Pressed : input.dir4Repeat;
-        case Key:
+        case Keyboard:
             if (a >= FirstKey && a <= LastKey)
-                return when ? input.KeyPressed(a - FirstKey) : input.KeyDown(a - FirstKey);
+                return when ? input.KeyPressed(Key(a - FirstKey)) : input.KeyDown(Key(a - FirstKey));
             return FindPressedKeyCode(input, false, when != Held, interpreter.lastFound, 0);
         case PadButton: {
             const int found = FindPressedPadCode(input, when != Held, when != Held, interpreter.lastFound, a);
@@ -150,7 +150,7 @@ static void SimulateInput(CommandRun& run) {
         if (value & Moves && y != Keep) simulated.mouseY = Cut(y, limits::Pixels);
         if (value & Wheel && wheel != Keep) simulated.wheel = Cut(wheel, limits::Pixels);
     } else if (device == Keyboard && value >= FirstKey && value <= LastKey) {
-        simulated.keys[size_t(value - FirstKey)] = 1;
+        simulated.keys[Key(value - FirstKey)] = true;
     }
 }
 
@@ -173,7 +173,7 @@ static void ForbidInput(CommandRun& run) {
             if (value == -1)
                 allowed.keys.fill(allow);
             else if (value >= FirstKey && value <= LastKey)
-                allowed.keys[size_t(value - FirstKey)] = allow;
+                allowed.keys[Key(value - FirstKey)] = allow;
             break;
         default: break;
     }

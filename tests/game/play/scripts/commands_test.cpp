@@ -384,7 +384,7 @@ TEST_F(Commands, ButtonsAreReadSimulatedAndForbidden) {
     Run({Line(0, Code::SimulateInput, {0, 0x81}), Line(0, Code::SimulateInput, {2, 157}),
          Line(0, Code::ForbidInput, {0, 0x201}), Line(0, Code::ForbidInput, {0, 0x110})});
     EXPECT_EQ(game.input.simulated.buttons, (std::array{true, false, false, true, false, false, false}));
-    EXPECT_EQ(game.input.simulated.keys[57], 1);
+    EXPECT_TRUE(game.input.simulated.keys[Key::Space]);
     EXPECT_EQ(game.input.allowed.buttons, (std::array{false, true, true, true, true, true, true}));
     EXPECT_EQ(game.input.allowed.hero, (std::array{false, true, true, true, false, true, true}));
     game.run.start.screenScale = 2;
