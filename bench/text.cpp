@@ -100,7 +100,7 @@ void DrawOwn(benchmark::State& state, bool vertical, Part part) {
     StartFonts();
     SetRunsInBackground(true);
     SetDrawScreen(BackScreen);
-    const int font = MakeFont({.face = "IPAGothic", .size = Size, .type = 0x23, .edge = 1}).Or(-1);
+    const int font = MakeFont({.face = "IPAGothic", .size = Size, .smoothing = Smoothing::Finer, .edge = 1}).Or(-1);
     int frame = 0;
     DrawPages(
         state,

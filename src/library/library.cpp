@@ -94,7 +94,7 @@ void EndLibrary() {
 void DrawLog() {
     constexpr int lineHeight = 14, margin = 4;
     static int font = -1;
-    if (!GetFontState(font)) font = MakeFont({.size = lineHeight - 2, .type = 2}).Or(DefaultFont);
+    if (!GetFontState(font)) font = MakeFont({.size = lineHeight - 2, .smoothing = Smoothing::Plain}).Or(DefaultFont);
     const Size screen = GetTextureSize(GetDrawSettings().screen).value_or(Size{});
     const auto lines = GetLastLogLines(size_t(std::max(screen.height - 2 * margin, 0) / lineHeight));
     DrawBox({0, 0, screen.width, int(lines.size()) * lineHeight + 2 * margin}, {}, {.strength = 200});

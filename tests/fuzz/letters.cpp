@@ -36,7 +36,6 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const Bytes file = size && !data[0] ? MakeFile({data + 1, size - 1}) : Bytes(data, data + size);
     auto letters = ReadLetterFile(std::as_bytes(std::span(file)));
     if (!letters || letters->settings.size > 100) return 0;  // large ones take long, as they may
-    letters->settings.type |= 1;
     letters->settings.edge = 2;
     GlyphSet glyphs(letters->settings, false, letters->face);
     for (char32_t code = 0; code < 0x100; ++code) {

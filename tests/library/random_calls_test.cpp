@@ -190,7 +190,8 @@ TEST_P(RandomCalls, BearAnyNumbers) {
                       MakeTexture(Size{90, 70}, {.format = TextureFormat::XRGB8, .target = true}).Or(-1),
                       MakeTexture(17000, 3, noise)};
     world.textures.resize(12, -1);
-    world.fonts = {MakeFont({.size = 20}).Or(-1), MakeFont({.size = 30, .type = 0x23, .edge = 3}).Or(-1)};
+    world.fonts = {MakeFont({.size = 20}).Or(-1),
+                   MakeFont({.size = 30, .smoothing = Smoothing::Finer, .edge = 3}).Or(-1)};
     support::TemporaryFolder folder;
     EXPECT_TRUE(WriteBMP(folder / "mask.bmp", world.image));
     world.mask = LoadMask(folder / "mask.bmp").Or(-1);

@@ -41,11 +41,10 @@ SoundLoad AnyLoad(Numbers& any) {
             .loop = any.Bool() ? LoopArea{} : LoopArea{AnyFrames(any), AnyFrames(any)}};
 }
 FontSettings AnyFont(Numbers& any) {
-    constexpr int types[] = {0, 1, 2, 3, 0x12, 0x13, 0x22, 0x23, 0x32, 0x33};
     return {.face = any.Bool() ? "@IPAGothic" : "",
             .size = any.Below(20) ? any.Below(60) : any.Int(),
             .thickness = any.Int(),
-            .type = any.Below(9) ? types[any.Below(std::size(types))] : any.Int(),
+            .smoothing = Smoothing(any.Below(9) ? any.Below(5) : any.Below(256)),
             .edge = any.Below(20) ? any.Below(9) : any.Int(),
             .italic = any.Bool(),
             .space = any.Int(),
@@ -145,7 +144,9 @@ constexpr Call<World> Calls[] = {
      [](World&, Numbers& any) {
          SetDefaultFont(AnyFont(any));
          if (any.Bool()) SetDefaultFontSize(any.Int()), SetDefaultFontThickness(any.Int());
-         if (any.Bool()) SetDefaultFontType(any.Int()), SetDefaultFontSpace(any.Int());
+         if (any.Bool())
+             SetDefaultFontSmoothing(Smoothing(any.Below(256))), SetDefaultFontEdge(any.Int()),
+                 SetDefaultFontSpace(any.Int());
          DrawText("Ag", any.PlaceF(), {}, any.Ink());
      }},
     {"ForgetGlyphs", [](World&, Numbers&) { ForgetGlyphs(); }},

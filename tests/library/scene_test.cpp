@@ -222,7 +222,8 @@ const std::vector<Part> Parts = {
      }},
     {"texts", 0,
      [](const Pictures&) {
-         const int font = MakeFont({.size = 24, .type = 0x12}).Or(-1), edged = MakeFont({.size = 30, .type = 1}).Or(-1);
+         const int font = MakeFont({.size = 24, .smoothing = Smoothing::Fine}).Or(-1),
+                   edged = MakeFont({.size = 30, .edge = 1}).Or(-1);
          DrawText("Text テキスト", {5, 5}, {.font = font, .color = Red});
          DrawText("Wide", {5, 40}, {.font = font, .color = Blue, .scale = {1.5f, 1}});
          DrawText("Turned", {100, 80}, {.font = edged, .color = Red, .edge = Blue, .centre = {20, 10}, .angle = .5});
@@ -231,7 +232,7 @@ const std::vector<Part> Parts = {
      }},
     {"inverted texts", 0,
      [](const Pictures&) {
-         const int font = MakeFont({.size = 30, .thickness = 9, .type = 0x12}).Or(-1);
+         const int font = MakeFont({.size = 30, .thickness = 9, .smoothing = Smoothing::Fine}).Or(-1);
          DrawText("Inverted", {5, 5}, {.font = font, .color = Red}, {.blend = Blend::Inverted});
          DrawText("Dark", {5, 40}, {.font = font, .color = Blue},
                   {.blend = Blend::Inverted, .bright = {128, 128, 128}});

@@ -34,7 +34,8 @@ class Sheet {
 public:
     Sheet(const Game& game, int lineHeight)
         : width(game.run.start.screenWidth), height(game.run.start.screenHeight), lineHeight(lineHeight) {
-        library::SetDefaultFont({.face = Say("MS Gothic"), .size = 11, .thickness = 5, .type = 2});
+        library::SetDefaultFont(
+            {.face = Say("MS Gothic"), .size = 11, .thickness = 5, .smoothing = library::Smoothing::Plain});
     }
     ~Sheet() { library::SetDefaultFont(font); }
     const int width, height, lineHeight;

@@ -39,7 +39,8 @@ std::string_view EndOf(std::string_view text) {
 }
 
 void DrawSheet(std::string_view text, int& linesBack, int width, int height) {
-    const library::OwnedHandle font = library::MakeFont({.face = Say("MS Gothic"), .size = 11, .type = 2}).Or(-1);
+    const library::OwnedHandle font =
+        library::MakeFont({.face = Say("MS Gothic"), .size = 11, .smoothing = library::Smoothing::Plain}).Or(-1);
     const int foot = height - FootHeight;
     library::DrawBox({0, 0, width, foot}, Paper);
     const auto lines = BreakLines(EndOf(text), font, width - 2 * Margin);

@@ -47,7 +47,8 @@ void ShowNotice(Game& game, std::string_view text) {
     const int scale = game.run.start.screenScale, largest = std::max(game.run.start.ViewHeight() / 20, smallest);
     const int size = std::clamp(game.state.system.messageFontSize * 3 / 4, smallest, largest);
     const library::OwnedHandle font =
-        library::MakeFont({.face = Say("MS Gothic"), .size = size * scale, .type = 2}).Or(-1);
+        library::MakeFont({.face = Say("MS Gothic"), .size = size * scale, .smoothing = library::Smoothing::Plain})
+            .Or(-1);
     const library::Size screen = library::GetScreenSize();
     const auto lines = BreakLines(text, font, screen.width - 2 * Margin);
     const int lineHeight = size * scale * 5 / 4, height = lineHeight * int(lines.size());

@@ -45,7 +45,7 @@ std::string OwnFace(const Game& game, int slot) {
     return face.empty() ? game.fonts->defaultFace : face;
 }
 
-constexpr int SmoothType = 0x22, HardType = 0;  // of the library's fonts; one more has an edge
+constexpr library::Smoothing Smooth = library::Smoothing::Finer;
 
 }  // namespace
 
@@ -54,7 +54,7 @@ void SetupFontFaces(Game& game) {
     const auto& settings = game.data.basic.settings;
     fonts.defaultFace = ChooseFace(settings[BasicInfo::CharacterSet]);
     library::SetDefaultFont(
-        {.face = fonts.defaultFace, .size = 10, .thickness = 5, .type = SmoothType, .charSet = CharSetOf(game)});
+        {.face = fonts.defaultFace, .size = 10, .thickness = 5, .smoothing = Smooth, .charSet = CharSetOf(game)});
     for (int slot = 0; slot < Fonts::Slots; ++slot) fonts.faces[size_t(slot)] = OwnFace(game, slot);
     fonts.smooth = settings[BasicInfo::TextSmoothing] == 0;
     fonts.pixelFont = settings[BasicInfo::TextSmoothing] == 2;
@@ -72,7 +72,7 @@ int GetFont(Game& game, const FontLook& look) {
     const library::FontSettings settings = {.face = fonts.faces[size_t(look.face)],
                                             .size = look.size,
                                             .thickness = look.thickness,
-                                            .type = (look.smooth ? SmoothType : HardType) + (look.edge > 0),
+                                            .smoothing = look.smooth ? Smooth : library::Smoothing::Hard,
                                             .edge = look.edge,
                                             .charSet = CharSetOf(game)};
     // The library keeps a few more, for notices and the debug window. Fonts that are needed are made again.

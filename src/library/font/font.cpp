@@ -38,7 +38,7 @@ FontSettings Resolved(FontSettings font) {
     font.size = resolve(font.size, defaults.size, limits::FontSize);
     font.thickness = resolve(font.thickness, defaults.thickness, 9);
     font.edge = resolve(font.edge, defaults.edge, limits::FontEdge);
-    if (font.type < 0) font.type = defaults.type;
+    font.smoothing = std::min(font.smoothing, Smoothing::Finest);
     font.space = std::clamp(font.space, -limits::FontSize, limits::FontSize);
     return font;
 }
@@ -46,7 +46,6 @@ FontSettings Resolved(FontSettings font) {
 // Glyphs stay for a while after the last font that showed them: games delete all fonts at once and make them again.
 std::shared_ptr<GlyphSet> FindGlyphSet(FontSettings look) {
     look.space = 0;
-    if (!(look.type & 1)) look.edge = 0;
     const bool inTexture = DrawsOnDevice();
     auto& looks = fonts.looks;
     auto found =
@@ -237,15 +236,12 @@ std::vector<std::string> ListFonts(const FontSearch& search) {
 
 FontSettings GetDefaultFont() { return fonts.defaultFont.settings; }
 
-void SetDefaultFont(const FontSettings& font) {
-    FontSettings settings = Resolved(font);
-    if (settings.edge > 1) settings.type |= 1;
-    ChangeDefaultFont(settings);
-}
+void SetDefaultFont(const FontSettings& font) { ChangeDefaultFont(Resolved(font)); }
 
 void SetDefaultFontName(std::string_view face) { SetInDefaultFont(&FontSettings::face, std::string(face)); }
 void SetDefaultFontSize(int size) { SetInDefaultFont(&FontSettings::size, size); }
-void SetDefaultFontType(int type) { SetInDefaultFont(&FontSettings::type, type); }
+void SetDefaultFontSmoothing(Smoothing smoothing) { SetInDefaultFont(&FontSettings::smoothing, smoothing); }
+void SetDefaultFontEdge(int edge) { SetInDefaultFont(&FontSettings::edge, edge); }
 void SetDefaultFontThickness(int thickness) { SetInDefaultFont(&FontSettings::thickness, thickness); }
 void SetDefaultFontSpace(int space) { SetInDefaultFont(&FontSettings::space, space); }
 
@@ -282,7 +278,6 @@ Result<int> LoadFont(std::span<const std::byte> file, int edge) {
     if (!letters) return Report(letters.Why());
     FontSettings& settings = letters->settings;
     settings.edge = std::clamp(edge, 0, limits::FontEdge);
-    if (edge > 0) settings.type |= 1;
     return KeepFont(settings, std::make_shared<GlyphSet>(settings, DrawsOnDevice(), letters->face));
 }
 

@@ -1,8 +1,8 @@
 // Fonts behind handles, and text drawn with them.
 //
-// A font is a face at one size, thickness and type. Any text can be shown: faces that the machine lacks are replaced by
-// others of the same look, and the log names them. Fonts of equal settings share their glyphs, which outlive them, so
-// that deleting and making fonts costs next to nothing.
+// A font is a face at one size and thickness, smoothed or not, with or without an edge. Any text can be shown: faces
+// that the machine lacks are replaced by others of the same look, and the log names them. Fonts of equal settings share
+// their glyphs, which outlive them, so that deleting and making fonts costs next to nothing.
 //
 // Handle -2 is the default font, whose settings can change at any time. A text lies with its top left at its place, in
 // pixels of the screen that is drawn on; a line break starts a new line. A font that is gone draws and answers nothing.
@@ -13,6 +13,7 @@
 // such a name means the plain face.
 #pragma once
 #include <cstddef>
+#include <cstdint>
 #include <memory>
 #include <optional>
 #include <span>
@@ -33,12 +34,15 @@ constexpr int DefaultFont = -2;
 // Whose forms the characters have that a face must borrow. Default: those that suit the face.
 enum class FontCharSet : uint8_t { Default, ShiftJis, Hangul, Big5, Gb2312, Western, Latin9, Utf8 };
 
+// Hard pixels, or greys from ever finer shapes: 1, 4, 8 and 16 steps a pixel.
+enum class Smoothing : uint8_t { Hard, Plain, Fine, Finer, Finest };
+
 struct FontSettings {   // a negative number means its default
     std::string face;   // empty: the default face
     int size = 16;      // height of a character in pixels, up to 4096
     int thickness = 6;  // 0 to 9; bold from 7 on
-    int type = 0;       // 0 hard pixels, 2 grey, 0x12, 0x22 and 0x32 finer grey; one more: with an edge
-    int edge = 1;       // pixels around each glyph, for types with an edge; up to 256
+    Smoothing smoothing = {};
+    int edge = 0;  // pixels around each glyph, up to 256; 0: none
     bool italic = false;
     int space = 0;  // more pixels after each character
     FontCharSet charSet = {};
@@ -71,10 +75,11 @@ struct FontSearch {  // what is empty doesn't count
 std::vector<std::string> ListFonts(const FontSearch& search = {});  // full names, each once
 
 FontSettings GetDefaultFont();
-void SetDefaultFont(const FontSettings& font);  // an edge above 1 makes a plain type its edged one
+void SetDefaultFont(const FontSettings& font);
 void SetDefaultFontName(std::string_view face);
 void SetDefaultFontSize(int size);
-void SetDefaultFontType(int type);
+void SetDefaultFontSmoothing(Smoothing smoothing);
+void SetDefaultFontEdge(int edge);
 void SetDefaultFontThickness(int thickness);
 void SetDefaultFontSpace(int space);
 

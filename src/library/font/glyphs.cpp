@@ -21,9 +21,9 @@ namespace {
 
 constexpr int FullLevel = 64;
 
-int StepsPerPixel(int type) {
-    constexpr int steps[] = {1, 4, 8, 16};  // by the upper digit of the type
-    return steps[type >> 4 & 3];
+int StepsPerPixel(Smoothing smoothing) {
+    constexpr int steps[] = {1, 1, 4, 8, 16};
+    return steps[size_t(smoothing)];
 }
 
 // The shapes of small edges are drawn by hand; larger ones are circles.
@@ -106,8 +106,8 @@ SizedFace OpenFace(const FontSettings& look) {
         face = MakeBuiltInFace();
     else if (face->isStandIn && reported.insert(look.face).second)
         LogFormat("The font %s isn't here: %s stands in for it", look.face, face->name);
-    LineMeasures line = MeasureLine(face->metrics, look.size, StepsPerPixel(look.type));
-    line.glyph.smooth = look.type & 2;
+    LineMeasures line = MeasureLine(face->metrics, look.size, StepsPerPixel(look.smoothing));
+    line.glyph.smooth = look.smoothing != Smoothing::Hard;
     return {std::move(face), line};
 }
 

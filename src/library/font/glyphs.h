@@ -1,4 +1,4 @@
-// The glyphs of one look: a face at one size, thickness and type. Fonts of the same look share them.
+// The glyphs of one look, which are the settings of a font but for its space. Fonts of the same look share them.
 //
 // A glyph is made when it is first asked for: the face's picture becomes 64 levels of coverage, and those become alpha
 // in a texture, or 16 levels in memory for software drawing. For vertical text it is made once more, as it lies there:
@@ -64,8 +64,8 @@ public:
     const bool inTexture, isVertical;
     const SizedFace sized;
 
-    bool IsSmooth() const { return look.type & 2; }
-    bool HasEdge() const { return look.type & 1; }
+    bool IsSmooth() const { return look.smoothing != Smoothing::Hard; }
+    bool HasEdge() const { return look.edge > 0; }
     bool StandsUpright() const { return look.face.starts_with('@'); }  // in vertical text
     int LineAdvance() const { return height - sized.line.topOffset; }
     bool FitsTexture() const;

@@ -261,12 +261,11 @@ Result<LetterFile> ReadLetterFile(std::span<const std::byte> file) {
     }
     if (!archive.reader.Ok()) return damaged;
 
-    constexpr int types[] = {0, 0x12, 0x22};  // by depth
+    constexpr Smoothing smoothings[] = {Smoothing::Hard, Smoothing::Fine, Smoothing::Finer};  // by depth
     return LetterFile{{.face = name,
                        .size = measures.size,
                        .thickness = measures.thickness,
-                       .type = types[measures.depth],
-                       .edge = 0,
+                       .smoothing = smoothings[measures.depth],
                        .italic = measures.italic != 0,
                        .charSet = FontCharSet(measures.charSet)},
                       {std::move(face),

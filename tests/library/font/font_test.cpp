@@ -20,7 +20,7 @@ TEST_P(Text, IsAsLargeAsItsSizeSays) {
     for (const char* face : {"IPAGothic", "Noto Sans CJK JP"})
         for (int size : {12, 16, 24, 40}) {
             SCOPED_TRACE(face + std::to_string(size));
-            const int font = MakeFont({.face = face, .size = size, .type = Smooth}).Or(-1);
+            const int font = MakeFont({.face = face, .size = size, .smoothing = Smooth}).Or(-1);
             EXPECT_EQ(GetFontState(font)->settings.size, size);
             EXPECT_EQ(GetTextWidth("漢字", font), 2 * size);
             const Rect ink = InkBox(Picture([&] { DrawText("国", {50, 50}, {.font = font}); }));
@@ -34,17 +34,17 @@ TEST_P(Text, IsAsLargeAsItsSizeSays) {
 }
 
 TEST_P(Text, HasAnEdgeInItsOwnColor) {
-    for (int type : {SmoothEdged, 1})
+    for (const Smoothing smoothing : {Smooth, Smoothing::Hard})
         for (int edge : {1, 2, 3, 4, 7}) {
-            SCOPED_TRACE(testing::Message() << "type " << type << " edge " << edge);
-            const int plain = MakeFont({.face = "IPAGothic", .size = 32, .type = type - 1}).Or(-1);
-            const int edged = MakeFont({.face = "IPAGothic", .size = 32, .type = type, .edge = edge}).Or(-1);
+            SCOPED_TRACE(testing::Message() << "smoothing " << int(smoothing) << " edge " << edge);
+            const int plain = MakeFont({.face = "IPAGothic", .size = 32, .smoothing = smoothing}).Or(-1);
+            const int edged = MakeFont({.face = "IPAGothic", .size = 32, .smoothing = smoothing, .edge = edge}).Or(-1);
             EXPECT_EQ(GetTextWidth("一", edged), GetTextWidth("一", plain) + 2 * edge);
             const Rect bar = InkBox(Picture([&] { DrawText("一", {50, 50}, {.font = plain}); }));
             const Image image = Picture([&] {
                 DrawText("一", {50, 50}, {.font = edged, .color = Red, .edge = Green});
             });
-            const int blur = type & 2 ? 1 : 0;  // half covered pixels may count or not
+            const int blur = smoothing == Smooth ? 1 : 0;  // half covered pixels may count or not
             ExpectNear(InkBox(image, [](Color c) { return c.red > 100; }), Grown(bar, 0, edge), blur);
             ExpectNear(InkBox(image, [](Color c) { return c.green > 100; }), Grown(bar, edge, edge), blur);
             EXPECT_EQ(At(image, (bar.left + bar.right) / 2 + edge, (bar.top + bar.bottom) / 2 + edge),
@@ -55,7 +55,7 @@ TEST_P(Text, HasAnEdgeInItsOwnColor) {
 }
 
 TEST_P(Text, ObeysItsInkAndTheDrawArea) {
-    const int font = MakeFont({.face = "IPAGothic", .size = 40, .thickness = 9, .type = Smooth}).Or(-1);
+    const int font = MakeFont({.face = "IPAGothic", .size = 40, .thickness = 9, .smoothing = Smooth}).Or(-1);
     Ink ink;
     const auto draw = [&] { DrawText("一", {20, 20}, {.font = font}, ink); };
     const Rect bar = InkBox(Picture(draw));
@@ -74,7 +74,7 @@ TEST_P(Text, ObeysItsInkAndTheDrawArea) {
 }
 
 TEST_P(Text, IsScaledAndTurnedAboutItsCentre) {
-    const int font = MakeFont({.face = "IPAGothic", .size = 40, .thickness = 9, .type = Smooth}).Or(-1);
+    const int font = MakeFont({.face = "IPAGothic", .size = 40, .thickness = 9, .smoothing = Smooth}).Or(-1);
     const Rect bar = InkBox(Picture([&] { DrawText("一", {0, 0}, {.font = font}); }));
     const Rect scaled = InkBox(Picture([&] { DrawText("一", {100, 50}, {.font = font, .scale = {3, 2}}); }));
     ExpectNear(scaled, {100 + 3 * bar.left, 50 + 2 * bar.top, 100 + 3 * bar.right, 50 + 2 * bar.bottom}, 2);
@@ -84,7 +84,7 @@ TEST_P(Text, IsScaledAndTurnedAboutItsCentre) {
 }
 
 TEST_P(Text, RunsInLines) {
-    const int font = MakeFont({.face = "IPAGothic", .size = 24, .type = Smooth, .space = 3}).Or(-1);
+    const int font = MakeFont({.face = "IPAGothic", .size = 24, .smoothing = Smooth, .space = 3}).Or(-1);
     EXPECT_EQ(GetTextWidth("", font), 0);
     EXPECT_EQ(GetTextWidth("あ", font), 27);
     EXPECT_EQ(GetTextWidth("ab", font), 30);
@@ -97,7 +97,7 @@ TEST_P(Text, RunsInLines) {
 }
 
 TEST_P(Text, ShowsTheEndOfALongLine) {
-    const int font = MakeFont({.face = "IPAGothic", .size = 20, .type = Smooth}).Or(-1);
+    const int font = MakeFont({.face = "IPAGothic", .size = 20, .smoothing = Smooth}).Or(-1);
     std::string line;
     for (int i = 0; i < 39; ++i) line += "　";  // wide spaces
     line = "一" + line + "一";
@@ -110,14 +110,15 @@ TEST_P(Text, ShowsTheEndOfALongLine) {
 }
 
 TEST_P(Text, MayBeOfAnySize) {
-    const int large = MakeFont({.face = "IPAGothic", .size = 700, .thickness = 9, .type = SmoothEdged}).Or(-1);
+    const int large =
+        MakeFont({.face = "IPAGothic", .size = 700, .thickness = 9, .smoothing = Smooth, .edge = 1}).Or(-1);
     const Image image = Picture([&] { DrawText("一一", {-190, -230}, {.font = large, .color = Red, .edge = Green}); });
     const Rect bar = InkBox(image, [](Color c) { return c.red > 100; });
     EXPECT_GE(bar.Width(), 300);
     EXPECT_NEAR(bar.Height(), 50, 30);
     EXPECT_EQ(InkBox(image, [](Color c) { return c.green > 100; }).Height(), bar.Height() + 2);
 
-    const int wide = MakeFont({.size = 20, .type = 1, .edge = INT_MAX}).Or(-1);
+    const int wide = MakeFont({.size = 20, .edge = INT_MAX}).Or(-1);
     EXPECT_EQ(GetTextWidth("一", wide), 20 + 2 * 256);
     EXPECT_EQ(InkBox(Picture([&] {
                   DrawText("一", {-100, -100}, {.font = wide, .color = Red, .edge = Green});
@@ -133,7 +134,7 @@ TEST_P(Text, LiesUnderOneWipe) {
     for (int y = 0; y < 40; ++y)
         for (int x = 0; x < 200; ++x) image.Row<uint32_t>(y)[x] = uint32_t(x) << 24;
     const int wipe = MakeTexture(image).Or(-1);
-    const int font = MakeFont({.face = "IPAGothic", .size = 40, .thickness = 9, .type = Smooth}).Or(-1);
+    const int font = MakeFont({.face = "IPAGothic", .size = 40, .thickness = 9, .smoothing = Smooth}).Or(-1);
     const auto draw = [&] { DrawText("一一一一一", {50, 20}, {.font = font}); };
     const Rect all = InkBox(Picture(draw));
     SetSecondPicture({wipe, 100, 1});
@@ -152,8 +153,8 @@ TEST(Lines, AreAsHighAsTheLettersOfAFixedFace) {
 // All pages of the texture are filled several times over; what is drawn must stay what it says.
 TEST_P(Text, KeepsItsGlyphsApart) {
     std::map<std::string, Image> pictures;
-    const int large = MakeFont({.size = 230, .type = SmoothEdged, .edge = 4}).Or(-1);
-    const int small = MakeFont({.size = 20, .type = Smooth}).Or(-1);
+    const int large = MakeFont({.size = 230, .smoothing = Smooth, .edge = 4}).Or(-1);
+    const int small = MakeFont({.size = 20, .smoothing = Smooth}).Or(-1);
     const auto draw = [&](const std::string& text) {
         return Picture([&] {
             DrawText(text, {0, 0}, {.font = large, .edge = Red});
@@ -182,7 +183,7 @@ TEST_P(Text, ShowsAnyCharacterInAnyFace) {
     for (const char* face : {"Meiryo", "MS UI Gothic", "ＭＳ ゴシック", "Arial", "Segoe UI", "No Such Face"})
         for (int size : {20, 24}) {
             SCOPED_TRACE(face);
-            const int font = MakeFont({.face = face, .size = size, .type = Smooth}).Or(-1);
+            const int font = MakeFont({.face = face, .size = size, .smoothing = Smooth}).Or(-1);
             const auto picture = [&](std::string_view text) {
                 const Image image = Picture([&] { DrawText(text, {0, 0}, {.font = font}); });
                 return std::string(reinterpret_cast<char*>(image.pixels), size_t(image.pitch) * image.height);
@@ -218,7 +219,7 @@ TEST_P(Text, GoesOnWithoutStaleHandles) {
     EXPECT_EQ(MakeFont({.size = 20}, font).Or(-1), font);
 
     SetDefaultFontSize(30);
-    SetDefaultFontType(Smooth);
+    SetDefaultFontSmoothing(Smooth);
     EXPECT_EQ(GetFontState(DefaultFont)->settings.size, 30);
     EXPECT_EQ(GetTextWidth("あ", DefaultFont), 30);
     SetDefaultFontSize(-1);
@@ -227,7 +228,7 @@ TEST_P(Text, GoesOnWithoutStaleHandles) {
 }
 
 TEST_P(Text, IsDrawnAgainAsLongAsItsLettersAreThere) {
-    const int font = MakeFont({.face = "IPAGothic", .size = 24, .type = SmoothEdged}).Or(-1);
+    const int font = MakeFont({.face = "IPAGothic", .size = 24, .smoothing = Smooth, .edge = 1}).Or(-1);
     const TextLook look = {.font = font, .color = Red, .edge = Green};
     DrawnText drawn;
     EXPECT_FALSE(drawn.Draw());
@@ -250,7 +251,7 @@ TEST_P(Text, IsDrawnAgainAsLongAsItsLettersAreThere) {
 }
 
 TEST_P(Text, TellsWhatServes) {
-    const int font = MakeFont({.face = "ＭＳ ゴシック", .size = 20, .type = Smooth, .space = 2}).Or(-1);
+    const int font = MakeFont({.face = "ＭＳ ゴシック", .size = 20, .smoothing = Smooth, .space = 2}).Or(-1);
     EXPECT_EQ(GetFontState(font)->face, "IPAGothic");
     EXPECT_EQ(GetFontState(font)->settings.face, "ＭＳ ゴシック");
     EXPECT_EQ(GetTextSize("一\n一一", font), (Size{44, 2 * GetFontState(font)->lineHeight}));
@@ -266,13 +267,10 @@ TEST_P(Text, TellsWhatServes) {
     EXPECT_TRUE(IsFontInstalled("DejaVu Sans", FontCharSet::Western));
     EXPECT_FALSE(IsFontInstalled("DejaVu Sans", FontCharSet::Hangul));
 
-    SetDefaultFont({.size = 20, .type = Smooth, .edge = 1});
-    EXPECT_EQ(GetDefaultFont().type, Smooth);
-    SetDefaultFont({.size = 20, .type = Smooth, .edge = 3});
-    EXPECT_EQ(GetDefaultFont().type, SmoothEdged);
+    SetDefaultFont({.size = 20, .smoothing = Smooth, .edge = 3});
     EXPECT_EQ(GetTextWidth("一", DefaultFont), 26);
-    SetDefaultFontType(Smooth);
-    EXPECT_EQ(GetTextWidth("一", DefaultFont), 20) << "without its edge";
+    SetDefaultFontEdge(0);
+    EXPECT_EQ(GetTextWidth("一", DefaultFont), 20);
     SetDefaultFontSize(24);
     EXPECT_EQ(GetTextWidth("一", DefaultFont), 24);
 }
@@ -280,7 +278,7 @@ TEST_P(Text, TellsWhatServes) {
 // Characters that Chinese and Japanese write differently.
 TEST_P(Text, HasTheFormsOfItsCharacterSet) {
     const auto picture = [](const char* face, FontCharSet charSet) {
-        const int font = MakeFont({.face = face, .size = 60, .type = Smooth, .charSet = charSet}).Or(-1);
+        const int font = MakeFont({.face = face, .size = 60, .smoothing = Smooth, .charSet = charSet}).Or(-1);
         return Picture([font] { DrawText("骨直", {0, 0}, {.font = font}); });
     };
     ExpectEqual(picture("No Such Face", FontCharSet::Gb2312), picture("Noto Sans CJK SC", {}));

@@ -25,7 +25,7 @@ int MakeIcon(Color color) {
 }  // namespace
 
 TEST_P(Text, HoldsIcons) {
-    const int font = MakeFont({.face = "IPAGothic", .size = 16, .type = SmoothEdged, .edge = 2}).Or(-1);
+    const int font = MakeFont({.face = "IPAGothic", .size = 16, .smoothing = Smooth, .edge = 2}).Or(-1);
     const int heart = MakeIcon({200, 0, 100}), key = MakeIcon({255, 255, 255});
     EXPECT_TRUE(AddFontPicture(font, "♥", heart, {1, 4}, 10));
     EXPECT_TRUE(AddFontPicture(font, "♥", heart, {2, 5}, 12));  // instead of the first
@@ -66,7 +66,7 @@ TEST_P(Text, HoldsIconsAtTheirPlacesInEveryFace) {
     const int icon = MakeIcon({200, 0, 100});
     for (const char* face : {"IPAGothic", "DejaVu Sans", "Noto Sans CJK JP"}) {
         SCOPED_TRACE(face);
-        const int font = MakeFont({.face = face, .size = 40, .type = Smooth}).Or(-1);
+        const int font = MakeFont({.face = face, .size = 40, .smoothing = Smooth}).Or(-1);
         const int letter = GetTextWidth("A", font);
         EXPECT_TRUE(AddFontPicture(font, "V", icon, {2, 5}, 8));
         const auto ink = [&](const char* text, bool vertical) {
@@ -85,10 +85,9 @@ TEST_P(Text, HoldsIconsAtTheirPlacesInEveryFace) {
 
 TEST_P(Text, ComesFromReadyMadeLetters) {
     for (const char* face : {"DejaVu Sans", "@Noto Sans CJK JP"})
-        for (const int type : {0, 1, Smooth, SmoothEdged}) {
-            SCOPED_TRACE(testing::Message() << face << " " << type);
-            const int edge = type & 1 ? 3 : 0;
-            const int font = MakeFont({.face = face, .size = 24, .type = type, .edge = edge}).Or(-1);
+        for (const auto& [smoothing, edge] : Looks) {
+            SCOPED_TRACE(testing::Message() << face << " " << int(smoothing) << " " << edge);
+            const int font = MakeFont({.face = face, .size = 24, .smoothing = smoothing, .edge = edge}).Or(-1);
             const auto file = MakeLetterFile(font, Sentence);
             ASSERT_TRUE(file);
             support::KeepGoodFile(*file);
@@ -122,7 +121,7 @@ TEST_P(Text, IsTheSameOnAMachineWithoutFonts) {
         ExpectEqual(now, *ReadTexture(BackScreen));
         return;
     }
-    const int font = MakeFont({.face = "Noto Sans CJK JP", .size = 24, .type = Smooth}).Or(-1);
+    const int font = MakeFont({.face = "Noto Sans CJK JP", .size = 24, .smoothing = Smooth}).Or(-1);
     support::WriteText(letters, AsText(*MakeLetterFile(font, Sentence)));
     EXPECT_FALSE(InkBox(draw(font)).IsEmpty());
     EXPECT_TRUE(SaveTexture(BackScreen, picture));
@@ -153,7 +152,8 @@ TEST(LetterFiles, AreReadAsTheyAreDescribed) {
 
     const auto letters = ReadLetterFile(support::Bytes(file));
     ASSERT_TRUE(letters);
-    EXPECT_EQ(letters->settings, (FontSettings{.face = "Fx", .size = 10, .thickness = 6, .type = 0x12, .edge = 0}));
+    EXPECT_EQ(letters->settings,
+              (FontSettings{.face = "Fx", .size = 10, .thickness = 6, .smoothing = Smoothing::Fine}));
     EXPECT_EQ(letters->face.line.height, 12);
     EXPECT_EQ(letters->face.line.topOffset, 1);
     platform::GlyphPicture picture;

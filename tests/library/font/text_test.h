@@ -16,7 +16,12 @@
 
 namespace library {
 
-constexpr int Smooth = 0x22, SmoothEdged = 0x23;
+constexpr Smoothing Smooth = Smoothing::Finer;
+struct Look {
+    Smoothing smoothing;
+    int edge;
+};
+constexpr Look Looks[] = {{Smoothing::Hard, 0}, {Smoothing::Hard, 2}, {Smooth, 0}, {Smooth, 2}};
 constexpr Color Red = {255, 0, 0}, Green = {0, 255, 0};
 
 class Text : public testing::TestWithParam<Renderer> {

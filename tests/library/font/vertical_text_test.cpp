@@ -10,17 +10,17 @@ namespace {
 // Brackets, stops, long vowels, small letters and a Latin word.
 constexpr const char* Poem = "「ラッパー」\n窓、Go（二）\n…春。";
 
-int Make(const char* face, int size, int type, int edge = 1) {
-    return MakeFont({.face = face, .size = size, .type = type, .edge = edge}).Or(-1);
+int Make(const char* face, int size, Smoothing smoothing, int edge = 0) {
+    return MakeFont({.face = face, .size = size, .smoothing = smoothing, .edge = edge}).Or(-1);
 }
 
 }  // namespace
 
 TEST_P(Text, RunsDownAsHorizontalTextTurnedByAQuarter) {
     const std::string text = std::string("AVA\n") + Poem;  // with kerning
-    for (const int type : {0, 1, Smooth, SmoothEdged}) {
-        SCOPED_TRACE(type);
-        const int font = Make("DejaVu Sans", 20, type, 2);
+    for (const auto& [smoothing, edge] : Looks) {
+        SCOPED_TRACE(testing::Message() << int(smoothing) << " " << edge);
+        const int font = Make("DejaVu Sans", 20, smoothing, edge);
         const Size size = *GetTextSize(text, font);
         EXPECT_EQ(*GetTextSize(text, font, true), (Size{size.height, size.width}));
         const Image lying = Picture([&] { DrawText(text, {}, {.font = font, .edge = Red}); });
@@ -33,7 +33,7 @@ TEST_P(Text, RunsDownAsHorizontalTextTurnedByAQuarter) {
                 const Color a = At(lying, x, y), b = At(standing, left + column - 1 - y, x);
                 difference = std::max({difference, std::abs(a.red - b.red), std::abs(a.green - b.green)});
             }
-        EXPECT_LE(difference, type == SmoothEdged ? 8 : 0);
+        EXPECT_LE(difference, smoothing == Smooth && edge ? 8 : 0);
         EXPECT_FALSE(InkBox(standing).IsEmpty());
         DeleteHandle(font);
     }
@@ -62,11 +62,13 @@ TEST_P(Text, TurnsItsPicturesLikeTheLetters) {
 
 TEST_P(Text, StandsUprightInFacesForVerticalText) {
     constexpr int Size = 40;
-    const std::pair<std::string, int> looks[] = {
-        {"@IPAGothic", Smooth}, {"@IPAGothic", 0}, {"@Noto Sans CJK JP", Smooth}, {"@ＭＳ ゴシック", Smooth}};
-    for (const auto& [face, type] : looks) {
+    const std::pair<std::string, Smoothing> looks[] = {{"@IPAGothic", Smooth},
+                                                       {"@IPAGothic", Smoothing::Hard},
+                                                       {"@Noto Sans CJK JP", Smooth},
+                                                       {"@ＭＳ ゴシック", Smooth}};
+    for (const auto& [face, smoothing] : looks) {
         SCOPED_TRACE(face);
-        const int upright = Make(face.c_str(), Size, type), plain = Make(face.substr(1).c_str(), Size, type);
+        const int upright = Make(face.c_str(), Size, smoothing), plain = Make(face.substr(1).c_str(), Size, smoothing);
         const int column = GetFontState(upright)->lineHeight;
         const auto draw = [&](int font, const char* text, bool vertical) {
             return Picture([&] { DrawText(text, {100, 50}, {.font = font, .vertical = vertical}); });
@@ -115,7 +117,7 @@ TEST_P(Text, InVerticalLinesLooksAsItShould) {
         const Ink smooth = {.smooth = true};
         int top = 3;
         for (const char* face : {"@Noto Sans CJK JP", "Noto Sans CJK JP"}) {
-            const int plain = Make(face, 16, Smooth), edged = Make(face, 16, SmoothEdged);
+            const int plain = Make(face, 16, Smooth), edged = Make(face, 16, Smooth, 1);
             DrawText(Poem, {45, top}, {.font = plain, .vertical = true});
             DrawText(Poem, {125, top}, {.font = edged, .edge = {190, 40, 30}, .vertical = true});
             DrawText(Poem, {205, top}, {.font = plain, .scale = {1.3, .9}, .vertical = true}, smooth);

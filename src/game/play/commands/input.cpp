@@ -221,13 +221,13 @@ void CloseTextField(Game& game, Interpreter& interpreter) {
 void Interpreter::DrawTextField(Game& game) const {
     if (textInput < 0) return;
     enum Look { Smooth = 1, Edged = 2 };
-    constexpr int smoothType = 0x22;
     const SystemState& system = game.state.system;
     const int scale = game.run.start.screenScale;
     const library::FontSettings usual = library::GetDefaultFont();
     library::FontSettings font = usual;
     font.size = std::clamp(system.messageFontSize, 4, 128 / scale) * scale;
-    font.type = (system.textInputSmoothing & Smooth ? smoothType : 0) + (system.textInputSmoothing & Edged ? 1 : 0);
+    if (!(system.textInputSmoothing & Smooth)) font.smoothing = library::Smoothing::Hard;
+    font.edge = system.textInputSmoothing & Edged ? 1 : 0;
     library::SetDefaultFont(font);
     library::DrawTextInput(system.textInputX * scale, system.textInputY * scale, textInput);
     library::SetDefaultFont(usual);
