@@ -75,7 +75,7 @@ void ApplyBasicData(Game& game) {
     if (!library::ChangeScreenMode({start.screenWidth, start.screenHeight}))
         start.screenWidth = library::GetScreenSize().width, start.screenHeight = library::GetScreenSize().height;
     library::SetWindowResizable(true, true);
-    library::SetPresentFilter(settings[BasicInfo::Smoothing] == 1 ? 0 : 1);
+    library::SetSmoothWindow(start.smooth);
 }
 
 // The player's settings. After a start that did not end, the next one is as safe as it can be.
@@ -175,7 +175,7 @@ bool ReadBasicData(GameData& data, const std::string& keyFile) {
 
 // False when there is none, which the player has been told.
 bool OpenWindow() {
-    library::SelectWindowStyle(7);
+    library::SetWindowFrame(library::WindowFrame::Framed);
     if (library::StartLibrary()) return true;
     const library::LibraryError fault = library::GetLastLibraryError();
     if (fault.code == library::AlreadyRunning)

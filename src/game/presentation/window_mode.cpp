@@ -7,8 +7,6 @@
 namespace varn {
 namespace {
 
-constexpr int FramedStyle = 7, FramelessStyle = 2;
-
 // The library counts real pixels, and of full screen it tells that one is one.
 double DesktopScale() {
     const platform::Window* window = library::GetMainWindow();
@@ -18,7 +16,7 @@ double DesktopScale() {
 void ShowFramed(int scale) {
     library::ChangeWindowMode(true);
     library::MaximizeMainWindow(false);
-    library::SelectWindowStyle(FramedStyle);
+    library::SetWindowFrame(library::WindowFrame::Framed);
     SetWindowScale(scale);
 }
 
@@ -36,7 +34,7 @@ void SetWindowMode(Game& game, WindowMode mode) {
         ShowFramed(1);
     } else if (mode == Frameless) {
         library::ChangeWindowMode(true);
-        library::SelectWindowStyle(FramelessStyle);
+        library::SetWindowFrame(library::WindowFrame::Frameless);
         library::MaximizeMainWindow(true);
     } else {
         library::ChangeWindowMode(false);

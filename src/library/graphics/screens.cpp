@@ -17,7 +17,7 @@ GraphicsState graphics;
 static struct {
     Renderer wanted = Renderer::OpenGL3;  // or what comes below it
     bool cardOnly = false;
-    int presentFilter = 0;
+    bool smoothWindow = true;
     bool waitsForVSync = true;
     void (*restore)() = nullptr;
     int64_t shownAt = 0;   // milliseconds
@@ -31,7 +31,7 @@ Appearance GetAppearance() {
     // would lose rows and columns.
     const bool whole = place.Width() % size.width == 0 && place.Height() % size.height == 0;
     const platform::WindowState& window = GetMainWindow()->State();
-    const bool smooth = place.Width() < size.width || (!whole && service.presentFilter != 1);
+    const bool smooth = place.Width() < size.width || (!whole && service.smoothWindow);
     return {place, smooth, window.exposed, window.minimized};
 }
 
@@ -110,7 +110,7 @@ bool DrawsOnDevice() {
 }
 
 Size GetScreenSize() { return graphics.screen; }
-void SetPresentFilter(int filter) { service.presentFilter = filter; }
+void SetSmoothWindow(bool smooth) { service.smoothWindow = smooth; }
 void SetFullScreenSize(FullScreen size) { SetFullScreenScaled(size == FullScreen::Fitted); }
 void SetWaitForVSync(bool waits) { service.waitsForVSync = waits; }
 bool GetWaitForVSync() { return service.waitsForVSync; }

@@ -24,7 +24,7 @@ bool DrawsOnDevice();  // a hardware back end draws
 
 Result<void> ChangeScreenMode(Size size);  // before or after the start; when it fails, the old size stays
 Size GetScreenSize();                      // 640 x 480 before it is set
-void SetPresentFilter(int filter);         // 1: the picture is scaled to the window by nearest pixel, else smoothly
+void SetSmoothWindow(bool smooth);         // how the picture fills the window: smoothly at first, or by nearest pixel
 enum class FullScreen : uint8_t { Fitted, OwnSize };  // scaled to the display; pixel for pixel in its middle
 void SetFullScreenSize(FullScreen size);
 // It makes again what depends on the screen's size, and what was drawn on textures before the graphics card was reset.

@@ -22,11 +22,6 @@ constexpr int64_t Millisecond = 1'000'000;
 constexpr int RestPause = 100;   // milliseconds between two pumps of a game that rests, unless something happens
 constexpr int ResizeEnds = 250;  // milliseconds without a change; a frame in the player's hand may rest for longer
 
-struct Style {
-    bool frame = true, maximized = false;
-};
-constexpr Style Styles[12] = {{}, {false}, {false}, {}, {false}, {}, {}, {}, {true, true}, {}, {}, {}};
-
 struct MainWindow {
     // What was asked for; it outlives the window.
     std::string title = "DoRir";
@@ -35,7 +30,7 @@ struct MainWindow {
     WindowWish wish = {.screen = {640, 480}};
     bool scaleChosen = false;  // else the desktop's own counts
     bool windowed = true, fullScreenScaled = true;
-    int style = 0;
+    WindowFrame windowFrame = {};
     bool resizable = false, fitToScreen = true;
     std::optional<Size> dragged;  // the player's own size; only where it needn't fit to the screen
     int display = -1;
@@ -61,7 +56,7 @@ struct MainWindow {
 };
 MainWindow own;
 
-bool HasFrame() { return Styles[own.style].frame; }
+bool HasFrame() { return own.windowFrame != WindowFrame::Frameless; }
 bool CoversDisplay() { return !own.windowed || (own.maximized && !HasFrame()); }
 bool HasOwnSize() { return own.windowed && !own.maximized; }
 bool StretchesPicture() { return HasOwnSize() && !own.dragged; }  // over the whole inside, by two rates
@@ -151,7 +146,7 @@ Result<void> StartWindow() {
     const int number = own.display >= 0 ? own.display : platform::DisplayUnderMouse();
     const platform::Display display = CurrentDisplay(number);
     if (!own.scaleChosen) own.wish.scaleX = own.wish.scaleY = display.scale;
-    own.maximized = Styles[own.style].maximized;
+    own.maximized = own.windowFrame == WindowFrame::Maximized;
     own.cursor = own.windowed;
     own.frame = {};
     const Rect inside = PlanOn(display);
@@ -240,9 +235,8 @@ void ChangeWindowMode(bool windowed) {
 }
 bool IsWindowedMode() { return own.windowed; }
 
-void SelectWindowStyle(int style) {
-    if (style < 0 || size_t(style) >= std::size(Styles)) return;
-    own.style = style;
+void SetWindowFrame(WindowFrame frame) {
+    own.windowFrame = frame;
     ApplyLayout();
 }
 

@@ -50,7 +50,8 @@ bool RunsInBackground();
 
 void ChangeWindowMode(bool windowed);  // a window or the full screen
 bool IsWindowedMode();
-void SelectWindowStyle(int style);  // 0 to 11: 1, 2 and 4 have no frame, 8 opens maximised
+enum class WindowFrame : uint8_t { Framed, Frameless, Maximized };  // Maximized: it opens so, with its frame
+void SetWindowFrame(WindowFrame frame);
 // fitToScreen: the window takes the shape of the draw screen. Else it keeps the size that the player gives it.
 void SetWindowResizable(bool resizable, bool fitToScreen);
 // Window pixels for one screen pixel; y of 0 or less takes x. Until it is set, the window is enlarged as the desktop

@@ -39,7 +39,7 @@ TEST(Wayland, TheGameKeepsItsSizeItsKeysAndItsMouse) {
     VirtualScreen screen(VirtualScreen::EnlargedWayland);
     ASSERT_TRUE(screen.Works());
     library::SelectRenderer(library::Renderer::Software);
-    library::SelectWindowStyle(7);
+    library::SetWindowFrame(library::WindowFrame::Framed);
     ASSERT_TRUE(library::ChangeScreenMode({160, 120}));
     ASSERT_TRUE(library::StartLibrary());
     Game game;

@@ -61,7 +61,7 @@ TEST_P(ShownPicture, HasSquarePixelsAndStaysWhenTheWindowChanges) {
 }
 
 TEST_P(ShownPicture, IsSmoothWhereItIsSmaller) {
-    SetPresentFilter(1);  // where it is larger, pixels stay sharp
+    SetSmoothWindow(false);  // where it is larger, pixels stay sharp
     DrawTexture(MakeTexture(Width, Height, [](int x, int) { return x % 2 ? 0xFFFFFFFF : 0xFF000000; }), {0, 0});
     PresentFrame();
     SetWindowScaleRate(0.75, 0.75);
@@ -75,7 +75,7 @@ TEST_P(ShownPicture, IsSmoothWhereItIsSmaller) {
         }
         return inside.Width() == Width * 3 / 4 && greys > 5;
     }));
-    SetPresentFilter(0);
+    SetSmoothWindow(true);
 }
 
 TEST_P(ShownPicture, IsSavedAsItWasDrawn) {

@@ -81,7 +81,7 @@ protected:
     void SetUp() override {
         ASSERT_TRUE(screen.Works());
         SetMainWindowTitle("window test");
-        SelectWindowStyle(7);
+        SetWindowFrame(WindowFrame::Framed);
         SetWindowResizable(true, true);
         SetWindowScreenSize({320, 240});
         SetWindowScaleRate(1, -1);
@@ -133,13 +133,13 @@ TEST_F(MainWindow, ChangesScaleStyleAndMode) {
 
     // A window without a frame that is maximised covers the display, as the full screen does.
     const Rect covered = {107, 0, 1173, 800};
-    SelectWindowStyle(2);
+    SetWindowFrame(WindowFrame::Frameless);
     MaximizeMainWindow(true);
     EXPECT_TRUE(Until([] { return Inside() == Size{VirtualScreen::Width, VirtualScreen::Height}; }));
     EXPECT_EQ(GetLetterboxRect(), covered);
     EXPECT_TRUE(IsWindowMaximized());
     MaximizeMainWindow(false);
-    SelectWindowStyle(7);
+    SetWindowFrame(WindowFrame::Framed);
     SetWindowScaleRate(1.001, -1);
     SetWindowScaleRate(1, -1);
     EXPECT_TRUE(Until([] { return Inside() == Size{320, 240}; }));
@@ -191,7 +191,7 @@ TEST_F(MainWindow, KeepsAnySizeOfThePlayerWhereItMay) {
     screen.Do("search --sync --name ^window.test$ windowsize 480 240");
     ASSERT_TRUE(Until([] { return Inside() == Size{480, 240}; }));
     WaitMilliseconds(400);
-    SelectWindowStyle(2);
+    SetWindowFrame(WindowFrame::Frameless);
     WaitMilliseconds(400);
     EXPECT_EQ(Inside(), (Size{480, 240}));
     EXPECT_EQ(GetLetterboxRect(), (Rect{80, 0, 400, 240}));
