@@ -31,9 +31,9 @@ static struct {
     Appearance appearance;
 } state;
 
-static bool MakeEmpty(MemoryImage& image, Size size, int pixelKind, bool alpha) {
+static bool MakeEmpty(MemoryImage& image, Size size, PixelKind kind, bool alpha) {
     MemoryImage made;
-    if (!SetupPixels(made, size.width, size.height, pixelKind, alpha)) return false;
+    if (!SetupPixels(made, size.width, size.height, kind, alpha)) return false;
     made.data->hasKeyColor = alpha;  // without alpha no colour is transparent
     FillPixels(made, made.Bounds(), 0);
     image = std::move(made);
@@ -43,7 +43,8 @@ static bool MakeEmpty(MemoryImage& image, Size size, int pixelKind, bool alpha) 
 // An image of this size, its pixels left from before.
 static MemoryImage TakeWork(MemoryImage& work, Size size, bool alpha = false) {
     if (work.width < size.width || work.height < size.height)
-        if (!MakeEmpty(work, {std::max(work.width, size.width), std::max(work.height, size.height)}, 1, alpha))
+        if (!MakeEmpty(work, {std::max(work.width, size.width), std::max(work.height, size.height)}, PixelKind::XRGB32,
+                       alpha))
             return {};
     return BorrowPart(work, AreaAt({}, size));
 }
@@ -52,7 +53,7 @@ static MemoryImage TakeWork(MemoryImage& work, Size size, bool alpha = false) {
 
 static bool ResizeScreen() {
     state.shown.clear();
-    return MakeEmpty(state.screen, GetScreenSize(), 1, false);
+    return MakeEmpty(state.screen, GetScreenSize(), PixelKind::XRGB32, false);
 }
 
 static bool Open(bool /*cardOnly*/) {
@@ -96,7 +97,7 @@ static const Fault NoMemory = {"There is no memory for the picture"};
 static MemoryImage PreparePixels(const ImageView& picture) {
     const bool alpha = picture.format.HasAlpha();
     MemoryImage made;
-    if (!SetupPixels(made, picture.width, picture.height, 1, alpha)) return {};
+    if (!SetupPixels(made, picture.width, picture.height, PixelKind::XRGB32, alpha)) return {};
     made.data->hasKeyColor = alpha;
     return Transfer(picture, picture.Bounds(), made, {}) ? made : MemoryImage();
 }
@@ -106,8 +107,10 @@ static Result<void> MakePixels(TextureImage& image) {
     constexpr TextureFormat formats[] = {
         TextureFormat::XRGB8, TextureFormat::R8, TextureFormat::RG8, {}, TextureFormat::ARGB8};
     if (const int channels = CountChannels(image.format)) image.format = formats[channels];
-    const int pixelKind = image.format == TextureFormat::R8 ? 2 : image.format == TextureFormat::RG8 ? 3 : 1;
-    return MakeEmpty(image.memory, image.size, pixelKind, image.HasAlpha()) ? Result<void>() : NoMemory;
+    const PixelKind kind = image.format == TextureFormat::R8    ? PixelKind::Byte
+                           : image.format == TextureFormat::RG8 ? PixelKind::TwoBytes
+                                                                : PixelKind::XRGB32;
+    return MakeEmpty(image.memory, image.size, kind, image.HasAlpha()) ? Result<void>() : NoMemory;
 }
 static void ReleasePixels(TextureImage& image) { image.memory = {}; }
 
@@ -192,7 +195,7 @@ static void SetSecondPicture() {
     const Texture* second = FindSecondPicture();
     if (!second || JoinsPictures() || second->image->format == TextureFormat::R8) return;
     const ImageView pixels = ViewPixels(*second);
-    if (!MakeEmpty(state.strengths, second->size, 2, false)) return;
+    if (!MakeEmpty(state.strengths, second->size, PixelKind::Byte, false)) return;
     // Its alpha counts, or the red of one without.
     const int channel = pixels.format.bytesPerPixel < 4 ? 0 : second->image->HasAlpha() ? 3 : 2;
     for (int y = 0; y < pixels.height; ++y)
@@ -250,7 +253,9 @@ static void DrawMasked(Ink ink, std::span<const Point> reach, const Draw& draw) 
 
 static uint32_t PixelAt(const MemoryImage& image, int x, int y) {  // 0xAARRGGBB
     const uint8_t* pixel = image.At(x, y);
-    if (image.data->pixelKind > 1) return 0xFF000000 | pixel[0] << 16 | (image.data->pixelKind > 2 ? pixel[1] << 8 : 0);
+    const PixelKind kind = image.data->pixelKind;
+    if (kind == PixelKind::Byte) return 0xFF000000 | pixel[0] << 16;
+    if (kind == PixelKind::TwoBytes) return 0xFF000000 | pixel[0] << 16 | pixel[1] << 8;
     return (image.data->hasAlpha ? 0 : 0xFF000000) | *reinterpret_cast<const uint32_t*>(pixel);
 }
 
@@ -465,7 +470,7 @@ static Rect FindInk(const Letters& text) {
 // A part of the wipe image as if its outermost pixels went on beyond its sides: texts may reach over it.
 static MemoryImage CopyWipe(const MemoryImage& wipe, Rect part) {
     MemoryImage copy;
-    if (!SetupPixels(copy, part.Width(), part.Height(), 2, false)) return {};
+    if (!SetupPixels(copy, part.Width(), part.Height(), PixelKind::Byte, false)) return {};
     for (int y = 0; y < copy.height; ++y)
         for (int x = 0; x < copy.width; ++x)
             *copy.At(x, y) =
@@ -524,7 +529,7 @@ static void DrawLetters(const Letters& text, const Turn& turn, Ink ink) {
         if (axes.AreWhole() && hard && copies && !second) return WriteLetters(target, seen, text, ToPixel(axes.origin));
         const Size room = GetScreenSize();  // a text may be larger
         if (state.text.width != room.width || state.text.height != room.height)
-            if (!MakeEmpty(state.text, room, 1, true)) return;
+            if (!MakeEmpty(state.text, room, PixelKind::XRGB32, true)) return;
         const Rect all = FindInk(text);
         for (int top = all.top, bottom; top < all.bottom; top = bottom) {
             bottom = std::min(top + room.height, all.bottom);

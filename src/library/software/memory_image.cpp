@@ -19,45 +19,46 @@ constexpr ColorFormat PaletteOf(ColorFormat entries) {
 }
 
 constexpr ColorFormat A8R5G6B5 = SetupColorFormat(32, 0xF800, 0x07E0, 0x001F, 0xFF0000);
-constexpr ColorFormat Formats[2][3] = {{R5G6B5, A8R5G6B5, PaletteOf(R5G6B5)}, {XRGB32, ARGB32, PaletteOf(XRGB32)}};
-constexpr ColorFormat OneChannel[2] = {SetupColorFormat(8, 0xFF, 0xFF, 0xFF, 0xFF),
-                                       SetupColorFormat(16, 0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF)};
+constexpr ColorFormat Channel8 = SetupColorFormat(8, 0xFF, 0xFF, 0xFF, 0xFF);
+constexpr ColorFormat Channel16 = SetupColorFormat(16, 0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF);
+// By PixelKind: without alpha, with it, with a palette.
+constexpr ColorFormat Formats[][3] = {{R5G6B5, A8R5G6B5, PaletteOf(R5G6B5)},
+                                      {XRGB32, ARGB32, PaletteOf(XRGB32)},
+                                      {Channel8, Channel8, Channel8},
+                                      {Channel16, Channel16, Channel16}};
 
 void TakePalette(MemoryPixels& data, const Palette& palette) {
     std::ranges::transform(palette, data.palette.begin(), [&](uint32_t color) {
-        return data.pixelKind ? color & 0xFFFFFF : ToPixel(R5G6B5, FromARGB(color));
+        return data.pixelKind == PixelKind::R5G6B5 ? ToPixel(R5G6B5, FromARGB(color)) : color & 0xFFFFFF;
     });
 }
 
-bool CanBe(const MemoryImage& image, int width, int height, const ColorFormat* format) {
-    return !image.data && format && width >= 0 && height >= 0 && int64_t(width) * height <= limits::ImagePixels;
+bool CanBe(const MemoryImage& image, int width, int height) {
+    return !image.data && width >= 0 && height >= 0 && int64_t(width) * height <= limits::ImagePixels;
 }
 
-std::shared_ptr<MemoryPixels> Describe(const ColorFormat* format, int pixelKind, bool alpha, bool palette,
-                                       int rowBytes) {
+std::shared_ptr<MemoryPixels> Describe(PixelKind kind, bool alpha, bool palette, int rowBytes) {
     auto data = std::make_shared<MemoryPixels>();
     data->rowBytes = rowBytes;
-    data->format = format;
-    data->pixelKind = pixelKind;
-    data->hasPalette = palette && pixelKind < 2;
-    data->hasAlpha = alpha && !palette && pixelKind < 2;
+    data->format = &FormatOfKind(kind, alpha, palette);
+    data->pixelKind = kind;
+    data->hasPalette = palette && HasColors(kind);
+    data->hasAlpha = alpha && !palette && HasColors(kind);
     return data;
 }
 
 }  // namespace
 
-const ColorFormat* FormatOfKind(int pixelKind, bool alpha, bool palette) {
-    if (pixelKind < 0 || pixelKind > 3) return nullptr;
-    return pixelKind < 2 ? &Formats[pixelKind][palette ? 2 : alpha] : &OneChannel[pixelKind - 2];
+const ColorFormat& FormatOfKind(PixelKind kind, bool alpha, bool palette) {
+    return Formats[size_t(kind)][palette ? 2 : alpha];
 }
 
-bool SetupPixels(MemoryImage& image, int width, int height, int pixelKind, bool alpha, bool palette) {
-    const ColorFormat* format = FormatOfKind(pixelKind, alpha, palette);
-    if (!CanBe(image, width, height, format)) return false;
-    const int64_t rowBytes = (int64_t(width) * format->bytesPerPixel + 15) / 16 * 16;
+bool SetupPixels(MemoryImage& image, int width, int height, PixelKind kind, bool alpha, bool palette) {
+    if (!CanBe(image, width, height)) return false;
+    const int64_t rowBytes = (int64_t(width) * FormatOfKind(kind, alpha, palette).bytesPerPixel + 15) / 16 * 16;
     if (rowBytes > INT_MAX) return false;
     try {
-        auto data = Describe(format, pixelKind, alpha, palette, int(rowBytes));
+        auto data = Describe(kind, alpha, palette, int(rowBytes));
         data->buffer = std::make_unique_for_overwrite<PixelBlock[]>(size_t(rowBytes) * height / sizeof(PixelBlock) + 1);
         image = {width, height, data->buffer[0].bytes, std::move(data)};
     } catch (const std::bad_alloc&) {
@@ -66,12 +67,11 @@ bool SetupPixels(MemoryImage& image, int width, int height, int pixelKind, bool 
     return true;
 }
 
-bool SetupPixels(MemoryImage& image, int width, int height, int pixelKind, bool alpha, uint8_t* pixels, int rowBytes) {
-    const ColorFormat* format = FormatOfKind(pixelKind, alpha, false);
-    if (!CanBe(image, width, height, format) || !pixels) return false;
-    const int size = format->bytesPerPixel;
+bool SetupPixels(MemoryImage& image, int width, int height, PixelKind kind, bool alpha, uint8_t* pixels, int rowBytes) {
+    if (!CanBe(image, width, height) || !pixels) return false;
+    const int size = FormatOfKind(kind, alpha, false).bytesPerPixel;
     if (rowBytes < int64_t(width) * size || rowBytes % size || uintptr_t(pixels) % size) return false;
-    image = {width, height, pixels, Describe(format, pixelKind, alpha, false, rowBytes)};
+    image = {width, height, pixels, Describe(kind, alpha, false, rowBytes)};
     return true;
 }
 
@@ -106,7 +106,7 @@ bool Transfer(const ImageView& image, Rect area, MemoryImage& target, Point posi
         if (!image.format.palette) return false;
         TakePalette(data, *image.format.palette);
     }
-    const bool oneChannel = data.pixelKind >= 2;
+    const bool oneChannel = !HasColors(data.pixelKind);
     if (parts.alpha && (parts.alpha->width < area.right || parts.alpha->height < area.bottom)) return false;
     if (!ConvertPixels({.source = image,
                         .target = view,

@@ -14,14 +14,18 @@
 
 namespace library {
 
+// The last two have one channel, of 8 and 16 bits, and neither alpha nor palette.
+enum class PixelKind : uint8_t { R5G6B5, XRGB32, Byte, TwoBytes };
+constexpr bool HasColors(PixelKind kind) { return kind < PixelKind::Byte; }
+
 struct MemoryPixels {
     int rowBytes = 0;  // from one row to the next
     const ColorFormat* format = nullptr;
-    bool hasKeyColor = true;               // pixels equal to keyColor are transparent in draws that ask for it
-    uint32_t keyColor = 0;                 // as pixels are stored: a palette index, a 16-bit or a whole 32-bit pixel
-    int pixelKind = 1;                     // 0 R5G6B5, 1 XRGB32, 2 and 3 one channel of 8 and 16 bits
+    bool hasKeyColor = true;  // pixels equal to keyColor are transparent in draws that ask for it
+    uint32_t keyColor = 0;    // as pixels are stored: a palette index, a 16-bit or a whole 32-bit pixel
+    PixelKind pixelKind = PixelKind::XRGB32;
     bool hasPalette = false;               // pixels are indexes of one byte
-    bool hasAlpha = false;                 // ARGB32; with kind 0 four bytes: R5G6B5, alpha, one unused
+    bool hasAlpha = false;                 // ARGB32, or four bytes: R5G6B5, alpha, one unused
     Palette palette = {};                  // the indexes' colours, as the kind stores them
     std::unique_ptr<PixelBlock[]> buffer;  // null: somebody else keeps the pixels
 };
@@ -39,10 +43,10 @@ struct MemoryImage {
 
 // The pixels of a new image are not cleared. False when the view belongs to an image already, when the size can't be,
 // or when memory is short.
-bool SetupPixels(MemoryImage& image, int width, int height, int pixelKind, bool alpha, bool palette = false);
+bool SetupPixels(MemoryImage& image, int width, int height, PixelKind kind, bool alpha, bool palette = false);
 // An image over pixels that the caller keeps for as long as it and its views live: a foreign frame to draw into. False
 // also when rows overlap or begin between two pixels.
-bool SetupPixels(MemoryImage& image, int width, int height, int pixelKind, bool alpha, uint8_t* pixels, int rowBytes);
+bool SetupPixels(MemoryImage& image, int width, int height, PixelKind kind, bool alpha, uint8_t* pixels, int rowBytes);
 
 // An area that leaves the source gives an empty view.
 MemoryImage PartOf(const MemoryImage& source, Rect area);
@@ -70,7 +74,6 @@ bool CopyRect(MemoryImage& target, const MemoryImage& source, Rect area, Point p
 // One stored pixel value over the area, whatever the draw state says.
 void FillPixels(MemoryImage& image, Rect area, uint32_t color);
 
-// Null for a kind that there isn't. One channel has neither alpha nor palette.
-const ColorFormat* FormatOfKind(int pixelKind, bool alpha, bool palette);
+const ColorFormat& FormatOfKind(PixelKind kind, bool alpha, bool palette);
 
 }  // namespace library

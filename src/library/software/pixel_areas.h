@@ -28,8 +28,8 @@ extern const PixelAreaDraws areaCopies, areaMixes, areaSums;
 inline DrawPixelArea* FindPixelAreaDraw(const MemoryImage& target, const MemoryImage& source, Ink ink,
                                         const MemoryImage* wipe, Walk walk) {
     const MemoryPixels &to = *target.data, &from = *source.data;
-    if (wipe || to.pixelKind != 1 || from.pixelKind != 1 || to.hasPalette || from.hasPalette || to.hasAlpha ||
-        &to == &from)
+    if (wipe || to.pixelKind != PixelKind::XRGB32 || from.pixelKind != PixelKind::XRGB32 || to.hasPalette ||
+        from.hasPalette || to.hasAlpha || &to == &from)
         return nullptr;
     const Transparency transparency = FindTransparency(source, ink, wipe, walk);
     const auto draw = [&](const PixelAreaDraws& draws) {

@@ -178,7 +178,8 @@ uint32_t BrightOf(Ink ink) { return uint32_t(ink.bright[0] << 16 | ink.bright[1]
 
 // What textured and flat draws share: whether the target can be drawn into, the ink's blend and its short cuts.
 std::optional<Blending> ChooseBlending(PixelRule& rule, const MemoryImage& target, Ink ink, bool fromPalette) {
-    if (!target.data || target.data->pixelKind > 1 || target.data->hasPalette || target.data->hasAlpha) return {};
+    if (!target.data || !HasColors(target.data->pixelKind) || target.data->hasPalette || target.data->hasAlpha)
+        return {};
     const uint32_t strength = ink.strength.value;
     rule.strength = strength;
     switch (ink.blend) {
@@ -192,7 +193,7 @@ std::optional<Blending> ChooseBlending(PixelRule& rule, const MemoryImage& targe
         case Blend::Subtract: return strength || fromPalette ? std::optional(Blending::Subtract) : std::nullopt;
         case Blend::Multiply: return Blending::Multiply;
         case Blend::Inverted:
-            rule.invert = target.data->pixelKind ? Xrgb32::colors : Rgb565::colors;
+            rule.invert = target.data->pixelKind == PixelKind::XRGB32 ? Xrgb32::colors : Rgb565::colors;
             return Blending::Mix;
         case Blend::Fade: return Blending::MixProduct;
         default: return {};
@@ -214,7 +215,7 @@ bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryIma
     std::optional<Blending> blending = ChooseBlending(rule, target, ink, data.hasPalette);
     if (!blending || data.pixelKind != target.data->pixelKind) return false;
 
-    const bool is32 = data.pixelKind == 1, bright = IsDarkened(ink);
+    const bool is32 = data.pixelKind == PixelKind::XRGB32, bright = IsDarkened(ink);
     rule.transparency = FindTransparency(source, ink, wipe, walk);
     rule.keyColor = data.keyColor;
     rule.palette = data.palette.data();
@@ -242,7 +243,7 @@ FlatPen::FlatPen(MemoryImage& target, uint32_t color, Ink ink) : clip(GetPixelCl
         color = (color & ~Format::colors) |
                 EachChannel<Format>([&](Channel c) { return c.Of(color) * (BrightOf(ink) >> c.bright & 255) >> 8; });
     };
-    target.data->pixelKind == 1 ? take(Xrgb32{}) : take(Rgb565{});
+    target.data->pixelKind == PixelKind::XRGB32 ? take(Xrgb32{}) : take(Rgb565{});
     run.colorMemory.fill(color ^ rule.invert);
     run.colors = run.colorMemory.data();
     fills = *blending == Blending::Store;

@@ -19,7 +19,7 @@ using Sketch = std::vector<std::string>;
 
 MemoryImage MakeCanvas(int width, int height) {
     MemoryImage image;
-    SetupPixels(image, width, height, 1, false);
+    SetupPixels(image, width, height, PixelKind::XRGB32, false);
     FillPixels(image, image.Bounds(), 0);
     return image;
 }
@@ -433,7 +433,7 @@ TEST_F(SoftwareGeometry, TexelsComeToTheirPixels) {
 TEST_F(SoftwareGeometry, SmallWipesHideTheRest) {
     const MemoryImage source = MakeLetters(4, 3);
     MemoryImage wipe;
-    ASSERT_TRUE(SetupPixels(wipe, 2, 2, 2, false));
+    ASSERT_TRUE(SetupPixels(wipe, 2, 2, PixelKind::Byte, false));
     FillPixels(wipe, wipe.Bounds(), 255);
     BuildBorderTable(0, 0);
     const struct {
@@ -470,7 +470,7 @@ TEST_F(SoftwareGeometry, TargetsWithPaletteOrAlphaStayAsTheyAre) {
     const MemoryImage source = MakeLetters(4, 4);
     for (const bool palette : {false, true}) {
         MemoryImage target;
-        ASSERT_TRUE(SetupPixels(target, 4, 4, 1, !palette, palette));
+        ASSERT_TRUE(SetupPixels(target, 4, 4, PixelKind::XRGB32, !palette, palette));
         FillPixels(target, target.Bounds(), 0);
         Blit(target, source, {}, Plain);
         BlitScaled(target, source, {0, 0, 8, 8}, Plain);

@@ -15,9 +15,9 @@ uint32_t At(const MemoryImage& image, int x, int y) { return *reinterpret_cast<c
 
 TEST(MemoryImage, ViewsShareTheirPixels) {
     MemoryImage image;
-    ASSERT_TRUE(SetupPixels(image, 10, 4, 0, false));
+    ASSERT_TRUE(SetupPixels(image, 10, 4, PixelKind::R5G6B5, false));
     EXPECT_EQ(image.data->rowBytes, 32);
-    EXPECT_FALSE(SetupPixels(image, 10, 4, 0, false)) << "the view is in use";
+    EXPECT_FALSE(SetupPixels(image, 10, 4, PixelKind::R5G6B5, false)) << "the view is in use";
 
     MemoryImage part = PartOf(PartOf(image, {2, 1, 10, 4}), {1, 1, 8, 3});
     EXPECT_EQ(part.pixels, image.At(3, 2));
@@ -29,10 +29,9 @@ TEST(MemoryImage, ViewsShareTheirPixels) {
 
 TEST(MemoryImage, RefusesWhatCannotBe) {
     MemoryImage image;
-    EXPECT_FALSE(SetupPixels(image, -1, 4, 1, false));
-    EXPECT_FALSE(SetupPixels(image, INT_MAX, 1, 1, false));
-    EXPECT_FALSE(SetupPixels(image, 16385, 16384, 2, false));
-    EXPECT_FALSE(SetupPixels(image, 4, 4, 4, false));
+    EXPECT_FALSE(SetupPixels(image, -1, 4, PixelKind::XRGB32, false));
+    EXPECT_FALSE(SetupPixels(image, INT_MAX, 1, PixelKind::XRGB32, false));
+    EXPECT_FALSE(SetupPixels(image, 16385, 16384, PixelKind::Byte, false));
     EXPECT_FALSE(image.data);
     FillPixels(image, {0, 0, 4, 4}, 7);
 }
@@ -41,13 +40,16 @@ TEST(MemoryImage, TakesPixelsOfAnyFormat) {
     Image picture = MakeImage(3, 2, RGB24);
     FillImage(picture, {10, 20, 30});
     const struct {
-        int kind;
+        PixelKind kind;
         bool alpha;
         uint32_t expected;
-    } cases[] = {
-        {1, false, 0xFF0A141E}, {1, true, 0xFF0A141E}, {0, false, 0x08A3}, {0, true, 0xFFFF08A3}, {2, false, 10}};
+    } cases[] = {{PixelKind::XRGB32, false, 0xFF0A141E},
+                 {PixelKind::XRGB32, true, 0xFF0A141E},
+                 {PixelKind::R5G6B5, false, 0x08A3},
+                 {PixelKind::R5G6B5, true, 0xFFFF08A3},
+                 {PixelKind::Byte, false, 10}};
     for (const auto& c : cases) {
-        SCOPED_TRACE(testing::Message() << c.kind << c.alpha);
+        SCOPED_TRACE(testing::Message() << int(c.kind) << c.alpha);
         MemoryImage image;
         ASSERT_TRUE(SetupPixels(image, 8, 4, c.kind, c.alpha));
         FillPixels(image, image.Bounds(), 0);
@@ -64,9 +66,9 @@ TEST(MemoryImage, LiesOverPixelsThatTheCallerKeeps) {
     std::vector<uint32_t> frame(8 * 5, 7);  // rows of 5 pixels, 8 apart
     auto* pixels = reinterpret_cast<uint8_t*>(frame.data());
     MemoryImage image;
-    EXPECT_FALSE(SetupPixels(image, 9, 5, 1, false, pixels, 32)) << "rows overlap";
-    EXPECT_FALSE(SetupPixels(image, 5, 5, 1, false, pixels, 30)) << "rows begin between two pixels";
-    ASSERT_TRUE(SetupPixels(image, 5, 5, 1, false, pixels, 32));
+    EXPECT_FALSE(SetupPixels(image, 9, 5, PixelKind::XRGB32, false, pixels, 32)) << "rows overlap";
+    EXPECT_FALSE(SetupPixels(image, 5, 5, PixelKind::XRGB32, false, pixels, 30)) << "rows begin between two pixels";
+    ASSERT_TRUE(SetupPixels(image, 5, 5, PixelKind::XRGB32, false, pixels, 32));
     SetPixelClip(image.Bounds());
     FillAreas(image, {{{-3, 1, 99, 99}}}, 0x123456);
     image = {};
@@ -77,13 +79,14 @@ TEST(MemoryImage, TakesTransparentPartsWithACopy) {
     Image picture = MakeImage(3, 1, XRGB32), alpha = MakeImage(3, 1, XRGB32);
     for (int i = 0; i < 3; ++i)
         picture.Row<uint32_t>(0)[i] = i == 1 ? 0xFF00FF : 0x102030, alpha.Row<uint32_t>(0)[i] = uint32_t(i * 100) << 16;
-    for (const int kind : {0, 1}) {
-        SCOPED_TRACE(kind);
+    for (const PixelKind kind : {PixelKind::R5G6B5, PixelKind::XRGB32}) {
+        const bool is32 = kind == PixelKind::XRGB32;
+        SCOPED_TRACE(is32);
         MemoryImage image, plain;
         ASSERT_TRUE(SetupPixels(image, 3, 1, kind, true));
-        image.data->keyColor = kind ? 0xFF00FF : 0xF81F;
+        image.data->keyColor = is32 ? 0xFF00FF : 0xF81F;
         const auto alphas = [&] {
-            const int place = kind ? 3 : 2;
+            const int place = is32 ? 3 : 2;
             return std::array{image.At(0, 0)[place], image.At(1, 0)[place], image.At(2, 0)[place]};
         };
         ASSERT_TRUE(Transfer(picture, picture.Bounds(), image, {}, {.keyed = true}));
@@ -99,8 +102,8 @@ TEST(MemoryImage, TakesTransparentPartsWithACopy) {
 
 TEST(MemoryImage, CopiesBetweenFormats) {
     MemoryImage small, large;
-    ASSERT_TRUE(SetupPixels(small, 2, 2, 0, false));
-    ASSERT_TRUE(SetupPixels(large, 4, 4, 1, false));
+    ASSERT_TRUE(SetupPixels(small, 2, 2, PixelKind::R5G6B5, false));
+    ASSERT_TRUE(SetupPixels(large, 4, 4, PixelKind::XRGB32, false));
     FillPixels(small, small.Bounds(), 0xF800);
     FillPixels(large, large.Bounds(), 0);
     ASSERT_TRUE(CopyRect(large, small, small.Bounds(), {3, 3}));
@@ -110,8 +113,8 @@ TEST(MemoryImage, CopiesBetweenFormats) {
 
 TEST(MemoryImage, CopiesTheIndexesOfPalettes) {
     MemoryImage from, to;
-    ASSERT_TRUE(SetupPixels(from, 2, 1, 1, false, true));
-    ASSERT_TRUE(SetupPixels(to, 2, 1, 1, false, true));
+    ASSERT_TRUE(SetupPixels(from, 2, 1, PixelKind::XRGB32, false, true));
+    ASSERT_TRUE(SetupPixels(to, 2, 1, PixelKind::XRGB32, false, true));
     from.data->palette = {1, 2, 3, 4, 5};
     *from.At(0, 0) = 4, *from.At(1, 0) = 2;
     ASSERT_TRUE(CopyRect(to, from, from.Bounds(), {}));

@@ -19,13 +19,14 @@ const char* const DrawNames[] = {"blit", "scaled", "rotated", "triangle", "box"}
 
 MemoryImage MakeImage(int width, int height, int bits, Kind kind) {
     MemoryImage image;
-    EXPECT_TRUE(SetupPixels(image, width, height, bits == 32, kind == Alpha, kind == Index));
+    EXPECT_TRUE(SetupPixels(image, width, height, bits == 32 ? PixelKind::XRGB32 : PixelKind::R5G6B5, kind == Alpha,
+                            kind == Index));
     return image;
 }
 
 MemoryImage MakeWipe(int width, int height) {
     MemoryImage image;
-    EXPECT_TRUE(SetupPixels(image, width, height, 2, false));
+    EXPECT_TRUE(SetupPixels(image, width, height, PixelKind::Byte, false));
     return image;
 }
 
