@@ -45,7 +45,7 @@ void TakeScreenshot(Game& game) {
     const auto now = platform::GetLocalTime();
     const std::string name = library::FormatText("ScreenShot_%d_%02d%02d_%02d_%02d_%02d.png", now.year, now.month,
                                                  now.day, now.hour, now.minute, now.second);
-    if (SaveScreen({0, 0, game.run.start.screenWidth, game.run.start.screenHeight}, name))
+    if (SaveScreen(game, {0, 0, game.run.start.screenWidth, game.run.start.screenHeight}, name))
         ShowNotice(game, Say("Screenshot taken") + "\n" + name);
     else
         ShowErrorBox(Say("Unable to write to %s\r\nPlease check access permissions.", GamePath() + name));

@@ -12,6 +12,7 @@
 #include "game/data/mix.h"
 #include "game/data/paths.h"
 #include "game/play/begin.h"
+#include "game/play/game_files.h"
 #include "game/play/map/map_change.h"
 #include "game/play/map/people.h"
 #include "game/play/scripts/system_variables.h"
@@ -177,7 +178,7 @@ bool MaySave(const Game& game, const std::string& file) {
 
 bool WriteSnapshot(Game& game, int slot, const std::string& file, const SavedGame& saved) {
     const std::vector<uint8_t> bytes = Pack(game, saved);
-    if (const auto written = GameFolder().Write(file, std::as_bytes(std::span(bytes))); !written) {
+    if (const auto written = WriteGameFile(game, file, std::as_bytes(std::span(bytes))); !written) {
         if (const std::string full = DescribeFullDisk(bytes.size()); !full.empty())
             ShowErrorBox(full);
         else
@@ -199,9 +200,7 @@ bool WriteSaveFile(Game& game, int slot, std::string_view name) {
     if (!MaySave(game, file)) return false;
     if (const ReadSave old = ReadSaveFile(game, file); old.IsUseless()) Refuse(old, file);
     game.state.map.tilesSaved = game.state.map.id != -1 && !game.state.system.saveWithoutTiles;
-    const bool written = WriteSnapshot(game, slot, file, game.state);
-    if (written) FilesHaveChanged(game, {file});
-    return written;
+    return WriteSnapshot(game, slot, file, game.state);
 }
 
 bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode) {
@@ -252,20 +251,23 @@ void ChangeSave(Game& game, int slot, std::string_view name, const std::function
     if (slot < 0) return;
     const std::string file = FileName(slot, name);
     if (!game.state.replay.playing && !MaySave(game, file)) return;
-    auto& entry = game.now.saves[library::FileKey(PathOf(file))];
-    if (!entry) {
+    const std::string key = library::FileKey(PathOf(file));
+    std::shared_ptr<SavedGame> saved;
+    if (auto known = game.now.saves.extract(key)) saved = std::move(known.mapped());
+    if (!saved) {
         const ReadSave read = ReadSaveFile(game, file);
         if (read.fault == ReadSave::Unreadable) return Tell(read, file);  // it may be sound: nothing replaces it
         if (!game.state.replay.playing) Refuse(read, file);
-        entry = read.saved;
+        saved = read.saved;
     }
-    if (!entry) {
-        entry = std::make_shared<SavedGame>(NewGameState(game));
-        entry->map.tilesSaved = false;  // there is no map
+    if (!saved) {
+        saved = std::make_shared<SavedGame>(NewGameState(game));
+        saved->map.tilesSaved = false;  // there is no map
     }
-    entry->system.holdsSave = true;
-    change(*entry);
-    if (!game.state.replay.playing && !WriteSnapshot(game, slot, file, *entry)) FilesHaveChanged(game, {file});
+    saved->system.holdsSave = true;
+    change(*saved);
+    // What can't be written is forgotten: the file counts.
+    if (game.state.replay.playing || WriteSnapshot(game, slot, file, *saved)) game.now.saves[key] = std::move(saved);
 }
 
 }  // namespace varn

@@ -34,7 +34,7 @@ void ApplyToPictures(Game& game, int first, int last, EffectCode effect, std::ar
 std::string GetPictureText(Game& game, int number);  // of others the file name; "<<NotFound>>" without such a picture
 
 // Files below the game's folder, named as scripts name them, were written, deleted or fetched: whoever shows them or
-// remembers something of them asks for them anew.
+// remembers something of them asks for them anew. `game/play/game_files.h` changes files and tells it by itself.
 void FilesHaveChanged(Game& game, const std::vector<std::string>& files);
 
 }  // namespace varn

@@ -123,9 +123,10 @@ TEST_F(Saves, KeepAllElseWhenAVariableIsWritten) {
         const bool kept = reports.Take().empty();
         failures += !kept;
         EXPECT_EQ(support::ReadText(Path(1)) == saved, !kept);
-        game.now.saves.clear();
-        EXPECT_EQ(ReadSaved(1, First), 77);
-        EXPECT_EQ(ReadSaved(1, First + 1), kept ? 6 : 5);
+        for (int i = 0; i < 2; ++i, game.now.saves.clear()) {  // from memory, then from the file
+            EXPECT_EQ(ReadSaved(1, First), 77);
+            EXPECT_EQ(ReadSaved(1, First + 1), kept ? 6 : 5);
+        }
     }
     EXPECT_GE(failures, 5);
     support::WriteText(Path(1), saved);

@@ -7,10 +7,10 @@
 #include "game/data/text.h"
 #include "game/play/commands/files.h"
 #include "game/play/commands/values.h"
+#include "game/play/game_files.h"
 #include "game/play/map/people.h"
 #include "game/play/scripts/command_run.h"
 #include "game/play/scripts/text_room.h"
-#include "game/presentation/pictures.h"
 
 namespace varn {
 namespace {
@@ -311,9 +311,7 @@ static void DbCsv(CommandRun& run) {
                                                             : std::to_string(GetNumber(*database, {type, data, field}));
                 text += field + 1 < fields ? ',' : '\n';
             }
-        if (const auto written = WriteTextFile(file, text); written)
-            FilesHaveChanged(game, {file});
-        else
+        if (const auto written = WriteGameText(game, file, text); !written)
             ReportFile(Say("Write Error"), written.Why().text);
         return;
     }

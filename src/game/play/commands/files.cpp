@@ -10,10 +10,10 @@
 #include "game/data/paths.h"
 #include "game/data/text.h"
 #include "game/play/commands/values.h"
-#include "game/play/saves.h"
+#include "game/play/game_files.h"
 #include "game/play/scripts/command_run.h"
 #include "game/play/scripts/script_text.h"
-#include "game/presentation/pictures.h"
+#include "game/state/game.h"
 #include "library/files/streams.h"
 #include "library/graphics/screens.h"
 #include "library/graphics/textures.h"
@@ -103,13 +103,13 @@ bool MayUseFile(Game& game, std::string_view name, bool write) {
 
 std::string GameFile(std::string_view name) { return GamePath() + std::string(name); }
 
-platform::Result<void> SaveScreen(const library::Rect& area, std::string_view name) {
+platform::Result<void> SaveScreen(Game& game, const library::Rect& area, std::string_view name) {
     constexpr int compression = 6;
     const auto image = library::ReadTexture(library::GetDrawSettings().screen, area);
     if (!image) return image.Why();
     const std::vector<uint8_t> file = library::EncodePNG(*image, compression);
     if (file.empty()) return platform::Fault{"The picture can't be made"};
-    return library::WriteWholeFile(GameFolder(), name, std::as_bytes(std::span(file)));
+    return WriteGameFile(game, name, std::as_bytes(std::span(file)));
 }
 
 static void ReadFile(CommandRun& run) {
@@ -135,8 +135,8 @@ static void WriteFile(CommandRun& run) {
             Report(run.game, "The Base64 string could not be restored correctly.");
             return false;
         }
-        const auto written = append ? library::AppendToFile(GameFolder(), file, AsBytes(*bytes))
-                                    : library::WriteWholeFile(GameFolder(), file, AsBytes(*bytes));
+        const auto written =
+            append ? AppendToGameFile(run.game, file, AsBytes(*bytes)) : WriteGameFile(run.game, file, AsBytes(*bytes));
         if (written) return true;
         ReportLines(run.game,
                     Say(form == Bytes ? Text("[Base64 output] Cannot output file.")
@@ -144,9 +144,7 @@ static void WriteFile(CommandRun& run) {
                     written.Why().text);
         return false;
     };
-    const bool written = write();
-    if (written) FilesHaveChanged(run.game, {file});
-    run.Store(ok, written);
+    run.Store(ok, write());
 }
 
 static void ListFiles(CommandRun& run) {
@@ -183,24 +181,22 @@ static void CopyFile(CommandRun& run) {
     const auto copy = [&] {
         if (outOfReach || FindWriteFault(to) != WriteFault::None) return false;
         const auto bytes = library::LoadFileIfAny(GameFolder(), from);
-        return bytes && library::WriteWholeFile(GameFolder(), to, *bytes);
+        return bytes && WriteGameFile(run.game, to, *bytes);
     };
     const bool copied = copy();
     if (!copied)
         ReportLines(
             run.game, Say("Failed to copy file."),
             outOfReach ? Say("The Data folder, upper folders (../) and (./) cannot be used.") : from + " => " + to);
-    if (copied) FilesHaveChanged(run.game, {to});
     run.Store(run.Int(0), copied);
 }
 
 static void DeleteFile(CommandRun& run) {
     const std::string file = run.Text(0);
     const WriteFault fault = FindWriteFault(file);
-    const bool deleted = fault == WriteFault::None && GameFolder().Delete(file);
-    if (deleted)
-        FilesHaveChanged(run.game, {file});
-    else if (fault == WriteFault::Outside || library::FindEntry(GameFolder(), file))  // else it is gone already
+    const bool deleted = fault == WriteFault::None && DeleteGameFile(run.game, file);
+    if (!deleted &&
+        (fault == WriteFault::Outside || library::FindEntry(GameFolder(), file)))  // else it is gone already
         ReportLines(run.game, Say("Failed to delete file."),
                     fault == WriteFault::Outside ? Say("Files in upper folders (../) cannot be used.") : file);
     run.Store(run.Int(0), deleted);
@@ -240,14 +236,12 @@ static void Screenshot(CommandRun& run) {
     library::ClipRectToRect(area, screen);
     const auto save = [&] {
         if (!MayUseFile(run.game, file, true)) return false;
-        const auto saved = SaveScreen(area, file);
+        const auto saved = SaveScreen(run.game, area, file);
         if (saved) return true;
         ReportLines(run.game, Say("Failed to save screenshot."), saved.Why().text);
         return false;
     };
-    const bool saved = save();
-    if (saved) FilesHaveChanged(run.game, {file});
-    run.Store(ok, saved);
+    run.Store(ok, save());
 }
 
 constinit const CommandInfo FileRows[] = {

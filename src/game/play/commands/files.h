@@ -15,7 +15,7 @@ bool MayUseFile(Game& game, std::string_view name, bool write);
 std::string GameFile(std::string_view name);  // where it lies
 
 // Writes a part of the draw screen as a PNG file of the game.
-platform::Result<void> SaveScreen(const library::Rect& area, std::string_view name);
+platform::Result<void> SaveScreen(Game& game, const library::Rect& area, std::string_view name);
 
 // "*" stands for any number of letters; their case does not count.
 bool MatchesPattern(std::string_view name, std::string_view pattern);

@@ -456,6 +456,28 @@ TEST_F(Files, ASaveIsOneHoweverItIsCalled) {
     EXPECT_TRUE(reports.empty());
 }
 
+// A menu has looked into a save: whichever command changes its file, it looks again.
+TEST_F(Files, AreLookedAtAnewWhicheverCommandChangesThem) {
+    game.state.changeable.types = {DataTable{{DataTable::NumberField}, {{"", {10}}}}};
+    game.state.changeable.defs = {TableDefinition{"items", TableDefinition::OwnNames, 0, {}, {{"price", 0}}}};
+    support::WriteText(folder / "other.txt", "other");
+    const std::string save = "Save/Slot01.sav";
+    const EventCommand commands[] = {
+        Line(0, Code::WriteFile, {}, {save, "text"}),
+        Line(0, Code::WriteFile, {0, 1}, {save, "more"}),
+        Line(0, Code::CopyFile, {}, {"other.txt", save}),
+        Line(0, Code::DbCsv, {1, 1, 0}, {save}),
+        Line(0, Code::DeleteFile, {}, {save}),
+    };
+    for (const EventCommand& command : commands) {
+        SCOPED_TRACE(command.Arg(0));
+        game.now.saves[library::FileKey(folder / save)] = nullptr;
+        Run({command});
+        EXPECT_TRUE(game.now.saves.empty());
+    }
+    EXPECT_TRUE(reports.empty());
+}
+
 TEST_F(Files, AreMissedWhereTheyAreNeeded) {
     support::WriteText(folder / "starter", "#!/bin/sh\n");
     const struct {
