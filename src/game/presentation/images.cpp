@@ -79,7 +79,7 @@ void ReleaseImages(Game& game) {
 void ForgetImages(Game& game, const IsChanged& isChanged) {
     if (!std::erase_if(game.images->images, [&](const auto& image) { return isChanged(image.first); })) return;
     ++game.fonts->changes;  // texts are laid out anew
-    game.now.screen.reloadTiles = game.now.screen.reloadCharacters = game.now.screen.reloadBackdrops = true;
+    ++game.images->changes;
     LoadWindowImages(game);
 }
 

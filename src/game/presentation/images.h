@@ -16,6 +16,7 @@ struct Images {
     ImageFiles files;                                       // these and those of pictures
     std::map<std::string, TexturePtr, std::less<>> images;  // by name; null: there is no such image
     std::map<int, TexturePtr> icons;                        // of texts, by number; the same images
+    int changes = 0;                                        // grows whenever a map may look different
 };
 
 // Null for an empty name and for a file that is missing or no image: the player is told once.

@@ -35,9 +35,6 @@ struct Screen {
     Part<ScreenMaskLayer> mask;
     bool masksObjects = false;      // each character, picture and the map say whether the mask cuts them
     Part<MapView> map;              // what the map is drawn from; another map has another one
-    bool reloadTiles = false;       // their images changed
-    bool reloadCharacters = false;  // so did the images of characters
-    bool reloadBackdrops = false;   // and those of panorama or fog
 };
 
 }  // namespace varn

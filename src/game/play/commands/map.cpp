@@ -9,6 +9,7 @@
 #include "game/play/map/map_view.h"
 #include "game/play/map/people.h"
 #include "game/play/scripts/command_run.h"
+#include "game/presentation/images.h"
 #include "game/presentation/screen_effects.h"
 #include "library/files/streams.h"
 
@@ -119,7 +120,7 @@ static void TileSet(CommandRun& run) {
         map.tileImages[0] = image;
     else if (what == AutotileImage && number > 0 && size_t(number) < map.tileImages.size())
         map.tileImages[size_t(number)] = image;
-    run.game.now.screen.reloadTiles = true;
+    ++run.game.images->changes;
 }
 
 static void TileImage(CommandRun& run) {
@@ -134,7 +135,7 @@ static void TileImage(CommandRun& run) {
                              .period = std::clamp(period, 1, limits::Frames),
                              .x = Cut(x, limits::Pixels),
                              .y = Cut(y, limits::Pixels)};
-    run.game.now.screen.reloadTiles = true;
+    ++run.game.images->changes;
 }
 
 // A listed image has its own drift and follow rate, unless the command gives them.

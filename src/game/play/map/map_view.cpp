@@ -7,6 +7,7 @@
 #include "game/play/map/character_sprite.h"
 #include "game/play/map/people.h"
 #include "game/play/map/tile_renderer.h"
+#include "game/presentation/images.h"
 #include "game/state/game.h"
 #include "library/graphics/drawing.h"
 #include "library/graphics/masks.h"
@@ -31,25 +32,28 @@ struct MapView::Parts {
 MapView::MapView() : parts(std::make_unique<Parts>()) {}
 MapView::~MapView() = default;
 
+void MapView::FollowImages(Game& game) {
+    if (changes == game.images->changes) return;
+    changes = game.images->changes;
+    parts->panorama.Reload(game);
+    parts->fog.Reload(game);
+    parts->sprites.clear();
+    parts->tiles = {};
+}
+
 void MapView::UpdateScroll(Game& game) {
-    if (std::exchange(game.now.screen.reloadBackdrops, false)) {
-        parts->panorama.Reload(game);
-        parts->fog.Reload(game);
-    }
+    FollowImages(game);
     parts->panorama.UpdateScroll(game);
     parts->fog.UpdateScroll(game);
 }
 
-void MapView::DrawPanorama(Game& game, library::Ink ink) { parts->panorama.Draw(game, ink); }
+void MapView::DrawPanorama(Game& game, library::Ink ink) {
+    FollowImages(game);
+    parts->panorama.Draw(game, ink);
+}
 void MapView::DrawFog(Game& game, library::Ink ink) { parts->fog.Draw(game, ink); }
 
 void MapView::DrawGround(Game& game, library::Ink ink) {
-    const bool newCharacters = std::exchange(game.now.screen.reloadCharacters, false);
-    const bool newTiles = std::exchange(game.now.screen.reloadTiles, false);
-    if (newCharacters || newTiles) {
-        parts->sprites.clear();
-        parts->tiles = {};
-    }
     parts->tiles.Begin(game);
     parts->tiles.Draw(game, 0, 0, ink);
 }

@@ -27,6 +27,9 @@ public:
 private:
     struct Parts;
     std::unique_ptr<Parts> parts;
+    int changes = 0;  // Images::changes that the parts were made for
+
+    void FollowImages(Game& game);
 };
 
 // Choose a panorama or fog: an entry of system database type 13, -1 none, or up to four lines with the file, the drift

@@ -14,6 +14,7 @@
 #include "game/play/scripts/character_fields.h"
 #include "game/play/scripts/scripts.h"
 #include "game/presentation/fonts.h"
+#include "game/presentation/images.h"
 #include "game/presentation/sound.h"
 #include "game/presentation/window_mode.h"
 #include "game/state/game.h"
@@ -278,7 +279,7 @@ constexpr SystemVariable Table[] = {
     OfStart<&StartValues::tileSize>(TileSize, "tile size"),
     Plain<&State::resetHistory>(LastReset, "last reset"),
     Plain<&State::mapFromImages>(MapFromImages, "map drawn from images",
-                                 [](Game& game, int) { game.now.screen.reloadTiles = true; }),
+                                 [](Game& game, int) { ++game.images->changes; }),
     Plain<&State::tileSmoothing>(SmoothMap, "smooth map when zoomed"),
     Plain<&State::pictureSharp>(SharpPictures, "next pictures sharp when zoomed"),
     Plain<&State::fontThickness>(FontThickness, "font thickness", [](Game& game, int) { ClearFontCache(game); })

@@ -259,6 +259,7 @@ TEST_F(MapDrawing, BackdropsDriftAndFollow) {
     EXPECT_EQ(At(0, 5), 0x8080FFu) << "it has no end";
     map.x.display = 40 * 4;
     sky.x = 0;
+    ++game.images->changes;  // it begins no new drift
     Show();
     EXPECT_EQ(At(60, 5), 0x0000FFu);
     EXPECT_EQ(At(61, 5), 0x8080FFu) << "half as fast as the map";
@@ -287,7 +288,7 @@ TEST_F(MapDrawing, AMissingBackdropIsToldOnceAndSeenWhenItIsThere) {
         reports.clear();
     }
     AddImage("Mist.png", 1, 1, {160, 96}, [](int, int) { return 0xFF00FF00u; });
-    game.now.screen.reloadBackdrops = true;
+    ++game.images->changes;
     game.state.system.fog.opacity = 255;
     Show();
     EXPECT_EQ(At(5, 5), 0x00FF00u);
