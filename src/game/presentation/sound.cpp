@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <ranges>
 #include <utility>
 
 #include "game/data/error_report.h"
@@ -90,7 +89,7 @@ SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const Listed
 }
 
 SoundManager::SoundPtr SoundManager::Load(Game& game, int kind, const ListedSound& listed) {
-    const Key key = KeyOf(listed);
+    const SoundKey key = KeyOf(listed);
     auto& sounds = loaded[size_t(kind)];
     if (const auto found = sounds.find(key); found != sounds.end()) return found->second;
     constexpr size_t mostEffects = 100;
@@ -107,7 +106,7 @@ bool SoundManager::LoadListedSound(Game& game, int kind, int entry) {
 void SoundManager::ReleaseSound(Game& game, int kind, int number) {
     const ListedSound listed = Find(game, kind, number);
     std::erase_if(loaded[size_t(kind)], [&](const auto& sound) {
-        const Key& key = sound.first;
+        const SoundKey& key = sound.first;
         return sound.second.use_count() == 1 && (listed.byFile ? key.file == listed.file : key.entry == number);
     });
 }
@@ -126,7 +125,7 @@ void SoundManager::Forget(const IsChanged& isChanged) {
 }
 
 void SoundManager::Reset() {
-    effects.clear();
+    effects = {};
     channels = {};
     loaded = {};
     nextSpare = {};
@@ -222,21 +221,20 @@ void SoundManager::PlayEffect(Game& game, int number, int delay, int tag) {
     if (!IsWanted(game, Effect)) return;
     if (number < 0) {
         if (delay > 0)
-            effects.push_back({nullptr, delay, tag});
+            effects.Add(SoundEffects::Stop{delay, tag});
         else
-            StopEffects(tag);
+            effects.StopNow(tag);
         return;
     }
     if (game.state.system.masterVolume[Effect] <= 0) return;
     const ListedSound listed = Find(game, Effect, number);
-    SoundPtr sound = Load(game, Effect, listed);
+    const SoundPtr sound = Load(game, Effect, listed);
     if (!sound) return;
-    // Each time it plays it has a handle of its own, for its volume and its end.
-    if (library::OwnedHandle copy = library::DuplicateSound(sound->handle, 1).Or(-1); copy >= 0)
-        sound = std::make_shared<Sound>(Sound{std::move(copy), sound->frequency});
-    SetVolume(game, *sound, std::max(Loudness(game, Effect, listed.volume), 1));
-    SetTempo(*sound, listed.tempo);
-    effects.push_back({std::move(sound), std::max(delay, 0), tag, KeyOf(listed)});
+    Sound own = {library::DuplicateSound(sound->handle, 1).Or(-1), sound->frequency};
+    if (own.handle < 0) return;  // there are too many
+    SetVolume(game, own, std::max(Loudness(game, Effect, listed.volume), 1));
+    SetTempo(own, listed.tempo);
+    effects.Add({std::move(own.handle), KeyOf(listed), std::max(delay, 0), tag});
 }
 
 void SoundManager::PlayListed(Game& game, int kind, int entry, int frames, int startMs, int tag) {
@@ -246,11 +244,11 @@ void SoundManager::PlayListed(Game& game, int kind, int entry, int frames, int s
         PlayMusic(game, kind, std::max(entry, -1), frames, startMs);
 }
 
-int SoundManager::PlayFile(Game& game, const SoundFilePlay& play) {
+std::optional<int> SoundManager::PlayFile(Game& game, const SoundFilePlay& play) {
     if (play.text == "INITIALIZE") {
         game.state.system.music = game.state.system.ambience = {};
         Reset();
-        return NothingToPlay;
+        return {};
     }
     const auto lines = Lines(play.text);
     if (lines.empty() || lines[0].empty()) return -1;
@@ -273,10 +271,10 @@ int SoundManager::PlayFile(Game& game, const SoundFilePlay& play) {
         if (current && !current->outdated && playing.file == listed.file && (playing.byFile || current->isMidi)) {
             Change(game, kind, listed.volume, listed.tempo, play.frames);
             if (play.startMs) Jump(*current, play.startMs, playing.third);
-            return NothingToPlay;
+            return {};
         }
     }
-    if (IsWanted(game, kind) && !Load(game, kind, listed)) return kind == Effect ? NothingToPlay : -1;
+    if (IsWanted(game, kind) && !Load(game, kind, listed)) return kind == Effect ? std::nullopt : std::optional(-1);
 
     Database& database = game.now.system;
     const int type = TypeOf(kind);
@@ -291,10 +289,6 @@ int SoundManager::PlayFile(Game& game, const SoundFilePlay& play) {
 
 void SoundManager::PlaySystemSound(Game& game, int entry) {
     if (!Find(game, Effect, entry).file.empty()) PlayEffect(game, entry, 0, -1);
-}
-
-void SoundManager::StopEffects(int tag) {
-    std::erase_if(effects, [tag](const PlayingEffect& effect) { return tag == -1 || effect.tag == tag; });
 }
 
 void SoundManager::Change(Game& game, int kind, std::optional<int> volume, std::optional<int> tempo, int frames) {
@@ -328,30 +322,6 @@ void SoundManager::UpdateMusic(Game& game, int kind) {
     if (channel.current) SetVolume(game, *channel.current, volume);
 }
 
-void SoundManager::UpdateEffects(int frameStep) {
-    const auto stops = [](const PlayingEffect& effect) { return effect.delay == 0 && !effect.sound; };
-    for (auto stop = effects.begin(); (stop = std::ranges::find_if(effects, stops)) != effects.end();) {
-        const int tag = stop->tag;
-        effects.erase(stop);
-        StopEffects(tag);
-    }
-    std::erase_if(effects, [](const PlayingEffect& effect) {
-        return effect.delay < 0 && !library::IsSoundPlaying(effect.sound->handle);
-    });
-    // In the order of their start. Of one effect without a tag only the last three are heard: a loop that plays it
-    // again and again would make it louder and louder.
-    constexpr int MostAtOnce = 3;
-    std::ranges::stable_partition(effects, [](const PlayingEffect& effect) { return effect.delay != 0; });
-    std::map<Key, int> heard;
-    for (PlayingEffect& effect : std::views::reverse(effects))
-        if (effect.delay <= 0 && effect.tag <= 0 && ++heard[effect.key] > MostAtOnce) effect.sound = nullptr;
-    std::erase_if(effects, [](const PlayingEffect& effect) { return effect.delay <= 0 && !effect.sound; });
-    for (PlayingEffect& effect : effects) {
-        if (effect.delay == 0) library::PlaySound(effect.sound->handle);
-        effect.delay = effect.delay > 0 ? std::max(effect.delay - frameStep, 0) : -1;
-    }
-}
-
 // The usual kinds need none of those that take long to load.
 static std::future<void> LoadDecodersAhead(const Game& game) {
     for (const int kind : {SoundManager::Music, SoundManager::Ambience, SoundManager::Effect})
@@ -366,7 +336,7 @@ void SoundManager::UpdateFades(Game& game) {
     if (!decoders) decoders = LoadDecodersAhead(game);
     UpdateMusic(game, Music);
     UpdateMusic(game, Ambience);
-    UpdateEffects(game.run.start.frameStep);
+    effects.Update(game.run.start.frameStep);
     TellOfSilentMidi();
 }
 
@@ -380,7 +350,7 @@ void SoundManager::TellOfSilentMidi() {
 
 void SoundManager::ResumeAfterLoad(Game& game) {
     constexpr int fadeFrames = 20;
-    StopEffects(-1);
+    effects = {};
     for (const int kind : {Music, Ambience}) {
         Channel& channel = channels[size_t(kind)];
         Release(kind, channel.outgoing);
@@ -388,9 +358,12 @@ void SoundManager::ResumeAfterLoad(Game& game) {
         const ListedSound saved = std::exchange(Playing(game, kind), {});
         int entry = saved.entry;
         if (saved.byFile || entry >= FirstSpare(game, kind))
-            entry = PlayFile(
-                game,
-                {.kind = kind, .text = saved.file, .volume = saved.volume, .tempo = saved.tempo, .third = saved.third});
+            entry = PlayFile(game, {.kind = kind,
+                                    .text = saved.file,
+                                    .volume = saved.volume,
+                                    .tempo = saved.tempo,
+                                    .third = saved.third})
+                        .value_or(-1);
         PlayListed(game, kind, entry, fadeFrames);
         if (Playing(game, kind).file == saved.file)  // a script may have changed them since its start
             Change(game, kind, saved.volume, saved.tempo, fadeFrames);
@@ -409,11 +382,6 @@ int SoundManager::GetLengthMs(int kind) const {
     const SoundPtr& sound = channels[size_t(kind)].current;
     const auto state = library::GetSoundState(sound ? int(sound->handle) : -1);
     return state ? Saturate(state->ToMs(state->length)) : 0;
-}
-
-int SoundManager::CountEffects(int tag) const {
-    return int(std::ranges::count_if(
-        effects, [tag](const PlayingEffect& effect) { return effect.sound && (tag == -1 || effect.tag == tag); }));
 }
 
 std::vector<std::string> SoundManager::LoadedNames(int kind) const {

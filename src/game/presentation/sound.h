@@ -1,12 +1,11 @@
 // Music, ambient sounds and sound effects. One piece of music and one ambient sound play at a time, and the next one
-// cross-fades with the last. Any number of effects play at once, but of one without a tag only the last three.
+// cross-fades with the last. Effects play in any number, as `SoundEffects` says.
 //
 // Every sound is an entry of the system database: its file, volume and tempo in percent, and where its loop begins. A
 // sound that a script names by file gets one of the ten spare entries at the end of its list.
 #pragma once
 #include <algorithm>
 #include <array>
-#include <compare>
 #include <future>
 #include <map>
 #include <memory>
@@ -16,6 +15,7 @@
 
 #include "game/data/limits.h"
 #include "game/data/paths.h"
+#include "game/presentation/sound_effects.h"
 #include "game/state/system_state.h"
 #include "game/state/tween.h"
 #include "library/core/owned_handle.h"
@@ -36,16 +36,14 @@ struct SoundFilePlay {
 class SoundManager {
 public:
     enum Kind { Music, Ambience, Effect };
-    static constexpr int NothingToPlay = -10;
 
-    // Entry -1 stops. `frames`: how long music fades, or how much later an effect plays. `tag` names an effect for
-    // StopEffects.
+    // Entry -1 stops. `frames`: how long music fades, or how much later effects play or stop. `tag` names an effect,
+    // and those that stop; -1: all.
     void PlayListed(Game& game, int kind, int entry, int frames = 0, int startMs = 0, int tag = -1);
-    // Prepares a file: the entry for PlayListed, -1 when there is none, NothingToPlay when the file plays already and
-    // now has the new volume and tempo.
-    int PlayFile(Game& game, const SoundFilePlay& play);
+    // Prepares a file: the entry for PlayListed, -1 when there is none. There is nothing to play when the file plays
+    // already, which then takes the new volume and tempo, nor for an effect that can't be loaded.
+    std::optional<int> PlayFile(Game& game, const SoundFilePlay& play);
     void PlaySystemSound(Game& game, int entry);  // of choices; -1 none
-    void StopEffects(int tag);                    // -1: all
 
     // Volume and tempo of what plays, in percent; what is empty stays. Without both a new master volume is taken over.
     void Change(Game& game, int kind, std::optional<int> volume, std::optional<int> tempo, int frames);
@@ -62,7 +60,7 @@ public:
     bool IsFading(int kind) const { return channels[size_t(kind)].fade.left >= 0; }  // music or ambient sound
     int GetPositionMs(int kind) const;                                               // 0 when none plays
     int GetLengthMs(int kind) const;
-    int CountEffects(int tag) const;  // that play or wait; -1: all
+    int CountEffects(int tag) const { return effects.Count(tag); }  // that play or wait; -1: all
     std::vector<std::string> LoadedNames(int kind) const;
 
 private:
@@ -74,12 +72,6 @@ private:
         bool outdated = false;  // its file has changed since
     };
     using SoundPtr = std::shared_ptr<Sound>;
-    struct Key {
-        int entry;  // -1: by its file alone
-        std::string file;
-        int loopStart;  // ms
-        auto operator<=>(const Key&) const = default;
-    };
     // Music or ambient sound. Volumes are percent.
     struct Channel {
         SoundPtr current, outgoing;
@@ -93,22 +85,16 @@ private:
             fade = {frames, frames};
         }
     };
-    struct PlayingEffect {
-        SoundPtr sound;  // null: stops others
-        int delay = 0;   // frames; below 0 it has begun
-        int tag = -1;    // above 0: named by a script
-        Key key = {};
-    };
 
-    std::array<std::map<Key, SoundPtr>, 3> loaded;
+    std::array<std::map<SoundKey, SoundPtr>, 3> loaded;
     std::array<Channel, 2> channels;
-    std::vector<PlayingEffect> effects;
+    SoundEffects effects;
     std::array<int, 3> nextSpare{};             // 0 to 9
     bool midiTold = false;                      // that it can't be heard
     std::optional<std::future<void>> decoders;  // loaded beside the first frames, so that no scene waits for them
 
     static ListedSound Find(const Game& game, int kind, int number);
-    static Key KeyOf(const ListedSound& listed) {
+    static SoundKey KeyOf(const ListedSound& listed) {
         return {listed.byFile ? -1 : listed.entry, listed.file, listed.third};
     }
     SoundPtr Load(Game& game, int kind, const ListedSound& listed);
@@ -121,7 +107,6 @@ private:
     void SetVolume(const Game& game, Sound& sound, double percent);
     void Release(int kind, SoundPtr& sound);
     void UpdateMusic(Game& game, int kind);
-    void UpdateEffects(int frameStep);
     void TellOfSilentMidi();
 };
 

@@ -116,8 +116,8 @@ TEST_F(Sounds, TheSameMusicGoesOn) {
 
 TEST_F(Sounds, FilesTakeSpareEntries) {
     const auto play = [this](int kind, std::string text) {
-        const int entry = game.sound->PlayFile(game, {.kind = kind, .text = std::move(text)});
-        if (entry >= -1) game.sound->PlayListed(game, kind, entry);
+        const std::optional<int> entry = game.sound->PlayFile(game, {.kind = kind, .text = std::move(text)});
+        if (entry) game.sound->PlayListed(game, kind, *entry);
         Frames(2);
         return entry;
     };
@@ -125,11 +125,11 @@ TEST_F(Sounds, FilesTakeSpareEntries) {
     EXPECT_NEAR(Heard()[1], 200 / 255.0, .01);
     EXPECT_EQ(varn::GetText(game.now.system, {sys::Music, 3, 0}), "1.wav");
     EXPECT_EQ(GetNumber(game.now.system, {sys::Music, 3, 2}), 50);
-    EXPECT_EQ(play(Music, "1.wav\r\n40"), SoundManager::NothingToPlay) << "it plays already";
+    EXPECT_EQ(play(Music, "1.wav\r\n40"), std::nullopt) << "it plays already";
     EXPECT_NEAR(Heard()[1], 100 / 255.0, .01);
     EXPECT_EQ(play(Music, "2.wav\n"), 4);
     EXPECT_EQ(varn::GetText(game.now.system, {sys::Music, 3, 0}), "");
-    EXPECT_EQ(play(Music, "2.wav\n"), SoundManager::NothingToPlay);
+    EXPECT_EQ(play(Music, "2.wav\n"), std::nullopt);
     EXPECT_NEAR(Heard()[2], 250 / 255.0, .01) << "an empty line says nothing";
     EXPECT_EQ(play(Music, "3.wav\n0"), 5);
     EXPECT_EQ(Heard()[3], 0);
@@ -139,7 +139,7 @@ TEST_F(Sounds, FilesTakeSpareEntries) {
     EXPECT_EQ(play(Music, ""), -1);
     EXPECT_EQ(Lengths(), "");
     EXPECT_TRUE(reports.empty());
-    EXPECT_EQ(play(Effect, "None.wav"), SoundManager::NothingToPlay);
+    EXPECT_EQ(play(Effect, "None.wav"), std::nullopt);
     EXPECT_EQ(play(Ambience, "Song.mid"), -1);
     EXPECT_EQ(reports.size(), 2u);
 }
@@ -166,7 +166,7 @@ TEST_F(Sounds, EffectsWaitAndStopByTheirTag) {
     EXPECT_EQ(Lengths(), "2 ");
     EXPECT_EQ(game.sound->CountEffects(-1), 1);
     EXPECT_EQ(game.sound->CountEffects(7), 0);
-    game.sound->StopEffects(-1);
+    game.sound->PlayListed(game, Effect, -1);
     EXPECT_EQ(Lengths(), "");
 
     game.sound->PlayListed(game, Effect, 0);
@@ -265,7 +265,7 @@ TEST_F(Sounds, HaveTheNewFileAtTheirNextUse) {
     write("1.wav", 2);
     Frames(2);
     EXPECT_EQ(Lengths(), "1 ") << "what plays goes on";
-    game.sound->StopEffects(-1);
+    game.sound->PlayListed(game, Effect, -1);
     game.sound->PlayListed(game, Music, 0);
     Frames(2);
     EXPECT_EQ(Lengths(), "2 ");
@@ -276,10 +276,10 @@ TEST_F(Sounds, HaveTheNewFileAtTheirNextUse) {
 
     const SoundFilePlay play = {.kind = Ambience, .text = "new.wav"};
     write("new.wav", 1);
-    game.sound->PlayListed(game, Ambience, game.sound->PlayFile(game, play));
-    EXPECT_EQ(game.sound->PlayFile(game, play), SoundManager::NothingToPlay);
+    game.sound->PlayListed(game, Ambience, game.sound->PlayFile(game, play).value());
+    EXPECT_EQ(game.sound->PlayFile(game, play), std::nullopt);
     write("new.wav", 3);
-    EXPECT_GE(game.sound->PlayFile(game, play), 0);
+    EXPECT_TRUE(game.sound->PlayFile(game, play));
 }
 
 TEST_F(Sounds, AreRememberedWhileThePlayerWantsNone) {

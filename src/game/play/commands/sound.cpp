@@ -14,7 +14,7 @@ static void Sound(CommandRun& run) {
     const std::string file = run.Text(0);
     Game& game = run.game;
     if (!IsKind(kind)) return;
-    int play = entry;
+    std::optional<int> play = entry;
     if (!file.empty() || entry < -1)
         play = game.sound->PlayFile(game, {.kind = kind,
                                            .text = file,
@@ -23,7 +23,7 @@ static void Sound(CommandRun& run) {
                                            .tempo = tempo,
                                            .third = third,
                                            .startMs = start});
-    if (play >= -1) game.sound->PlayListed(game, kind, play, frames, start, tag);
+    if (play) game.sound->PlayListed(game, kind, *play, frames, start, tag);
 }
 
 static void StopSound(CommandRun& run) {

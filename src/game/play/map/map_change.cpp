@@ -67,12 +67,12 @@ void PlayMapSound(Game& game) {
         int kind, entryField, fileField;
     } sounds[] = {{SoundManager::Music, 1, 5}, {SoundManager::Ambience, 2, 6}};
     for (const auto& [kind, entryField, fileField] : sounds) {
-        int entry = GetNumber(system, {sys::Maps, game.state.map.id, entryField});
+        std::optional<int> entry = GetNumber(system, {sys::Maps, game.state.map.id, entryField});
         if (entry == byFile && CountFields(system, sys::Maps) > fileField) {
             const std::string file = GetText(system, {sys::Maps, game.state.map.id, fileField});
             entry = game.sound->PlayFile(game, {.kind = kind, .text = file, .frames = fadeFrames});
         }
-        if (entry >= -1) game.sound->PlayListed(game, kind, entry, fadeFrames);
+        if (entry && *entry >= -1) game.sound->PlayListed(game, kind, *entry, fadeFrames);
     }
 }
 

@@ -1,0 +1,41 @@
+#include "game/presentation/sound_effects.h"
+
+#include <algorithm>
+#include <map>
+#include <ranges>
+#include <utility>
+
+#include "library/sound/sound.h"
+
+namespace varn {
+
+void SoundEffects::StopNow(int tag) {
+    const auto isMeant = [tag](const auto& each) { return tag == -1 || each.tag == tag; };
+    std::erase_if(effects, isMeant);
+    std::erase_if(stops, isMeant);
+}
+
+void SoundEffects::Update(int frameStep) {
+    const auto due = [this] { return std::ranges::find(stops, 0, &Stop::delay); };
+    while (due() != stops.end()) StopNow(due()->tag);
+
+    std::erase_if(effects, [](const Effect& each) { return each.begun && !library::IsSoundPlaying(each.handle); });
+    std::ranges::stable_partition(effects, [](const Effect& each) { return each.begun || each.delay > 0; });
+    constexpr int MostAtOnce = 3;
+    std::map<SoundKey, int> heard;
+    for (Effect& each : std::views::reverse(effects))
+        if (each.delay == 0 && each.tag <= 0 && ++heard[each.key] > MostAtOnce) each.handle = {};
+    std::erase_if(effects, [](const Effect& each) { return each.handle < 0; });
+
+    for (Effect& each : effects) {
+        if (each.delay == 0 && !std::exchange(each.begun, true)) library::PlaySound(each.handle);
+        each.delay = std::max(each.delay - frameStep, 0);
+    }
+    for (Stop& each : stops) each.delay = std::max(each.delay - frameStep, 0);
+}
+
+int SoundEffects::Count(int tag) const {
+    return int(std::ranges::count_if(effects, [tag](const Effect& each) { return tag == -1 || each.tag == tag; }));
+}
+
+}  // namespace varn
