@@ -96,9 +96,8 @@ constexpr CatalogueRow Catalogue[] = {
     {"■LoadGraphic error:以下のファイルが見つかりません", "LoadGraphic ERROR: Cannot find the following files"},
     {"ファイル読み込みエラー　※このままプレイを続行すると強制終了の恐れがあります", "File Read Error  * The game may stop if you continue"},
 
-    // "Game.ini": thirteen settings; the languages differ in the comment
-    {"Start=%d\nSoftModeFlag=%d\nWindowModeFlag=%d\nSEandBGM=%d  # 0:SE･BGMなし 1:SEのみ 2:BGMのみ 3:SE+BGMあり\nFrameSkip=%d\nProxy=%s\nProxyPort=%s\nScreenShotFlag=%d\nF12_Reset=%d\nDisplay_Number=%d\nOld_DirectX_Use=%d\nClipBoard_Use=%d\nMainText_to_ClipBoard=%d\n",
-     "Start=%d\nSoftModeFlag=%d\nWindowModeFlag=%d\nSEandBGM=%d  # 0:No Sound 1:Only SE 2:Only BGM 3:SE+BGM ON\nFrameSkip=%d\nProxy=%s\nProxyPort=%s\nScreenShotFlag=%d\nF12_Reset=%d\nDisplay_Number=%d\nOld_DirectX_Use=%d\nClipBoard_Use=%d\nMainText_to_ClipBoard=%d\n"},
+    // "Game.ini": behind a value
+    {"  # 0:SE･BGMなし 1:SEのみ 2:BGMのみ 3:SE+BGMあり", "  # 0:No Sound 1:Only SE 2:Only BGM 3:SE+BGM ON"},
 
     // Saving and loading
     {"【セーブエラー】", "[Save Error]"},
@@ -567,7 +566,7 @@ constexpr CatalogueRow Unsaid[] = {
     {"■ReLoadGraphic error:ファイル %s が見つかりません\n%s", "*ReLoadGraphic error: Cannot find file %s\n%s"},
     {"■ファイル %s (分割 %d,%d)が見つかりません\n", "File Read Error"},
 
-    // "Game.ini": thirteen settings; the languages differ in the comment
+    // "Game.ini"
     {"Game.iniに書き込めませんでした。\r\nアクセス権限などをご確認下さい。", "Cannot write to Game.ini \r\nCheck Access Permission settings."},
 
     // Saving and loading

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <utility>
+#include <variant>
 
 #include "game/data/error_report.h"
 #include "game/data/paths.h"
@@ -12,48 +13,65 @@
 #include "platform/clock.h"
 
 namespace varn {
+namespace {
+
+// The lines of the file, in their order.
+struct Row {
+    std::string_view key;
+    std::variant<bool Settings::*, int Settings::*, std::string Settings::*, WindowMode Settings::*> setting;
+    Text note = {};  // behind the value
+};
+constexpr Row Rows[] = {
+    {"Start", &Settings::starting},
+    {"SoftModeFlag", &Settings::softMode},
+    {"WindowModeFlag", &Settings::windowMode},
+    {"SEandBGM", &Settings::soundMask, "  # 0:No Sound 1:Only SE 2:Only BGM 3:SE+BGM ON"},
+    {"FrameSkip", &Settings::frameSkip},
+    {"Proxy", &Settings::proxy},
+    {"ProxyPort", &Settings::proxyPort},
+    {"ScreenShotFlag", &Settings::screenshots},
+    {"F12_Reset", &Settings::f12Resets},
+    {"Display_Number", &Settings::display},
+    {"Old_DirectX_Use", &Settings::oldCards},
+    {"ClipBoard_Use", &Settings::clipboard},
+    {"MainText_to_ClipBoard", &Settings::messagesToClipboard},
+};
+
+// A value as the file has it.
+void Read(std::string_view value, bool& to) { to = ReadNumber(value) > 0; }
+void Read(std::string_view value, int& to) { to = ReadNumber(value.substr(0, 1)); }
+void Read(std::string_view value, std::string& to) { to = value; }
+void Read(std::string_view value, WindowMode& to) { to = ReadNumber(value) > 0 ? Framed : FullScreen; }
+std::string Write(int value) { return std::to_string(value); }
+std::string Write(const std::string& value) { return value; }
+std::string Write(WindowMode mode) { return mode == Framed ? "1" : "0"; }
+
+}  // namespace
+
 Settings ParseSettings(std::string_view file) {
     std::string text(file);
     std::erase(text, ' ');
-    const auto valueOf = [&](std::string_view key) -> std::string_view {  // null data when the key is absent
+    Settings settings;
+    for (const Row& row : Rows) {
+        const std::string key = std::string(row.key) + '=';
         const size_t at = text.find(key);
-        if (at == text.npos) return {};
-        const std::string_view rest = std::string_view(text).substr(at + key.size());
-        const std::string_view line = rest.substr(0, rest.find('\n'));
-        return line.substr(0, line.size() - line.ends_with('\r'));
-    };
-    const auto flag = [&](std::string_view key, bool& to) {
-        if (const auto value = valueOf(key); value.data()) to = ReadNumber(value) > 0;
-    };
-    const auto digit = [&](std::string_view key, int& to) {
-        if (const auto value = valueOf(key); value.data()) to = ReadNumber(value.substr(0, 1));
-    };
-    Settings ini;
-    bool windowed = true;
-    flag("Start=", ini.starting);
-    flag("SoftModeFlag=", ini.softMode);
-    flag("WindowModeFlag=", windowed);
-    digit("SEandBGM=", ini.soundMask);
-    digit("FrameSkip=", ini.frameSkip);
-    flag("ScreenShotFlag=", ini.screenshots);
-    flag("F12_Reset=", ini.f12Resets);
-    digit("Display_Number=", ini.display);
-    flag("Old_DirectX_Use=", ini.oldCards);
-    flag("ClipBoard_Use=", ini.clipboard);
-    flag("MainText_to_ClipBoard=", ini.messagesToClipboard);
-    ini.windowMode = windowed ? Framed : FullScreen;
-    ini.proxy = valueOf("Proxy=");
-    ini.proxyPort = valueOf("ProxyPort=");
-    return ini;
+        if (at == text.npos) continue;
+        std::string_view value = std::string_view(text).substr(at + key.size());
+        value = value.substr(0, value.find('\n'));
+        if (value.ends_with('\r')) value.remove_suffix(1);
+        std::visit([&](auto setting) { Read(value, settings.*setting); }, row.setting);
+    }
+    return settings;
 }
 
-std::string FormatSettings(const Settings& ini) {
-    return Say(
-        "Start=%d\nSoftModeFlag=%d\nWindowModeFlag=%d\nSEandBGM=%d  # 0:No Sound 1:Only SE 2:Only BGM 3:SE+BGM "
-        "ON\nFrameSkip=%d\nProxy=%s\nProxyPort=%s\nScreenShotFlag=%d\nF12_Reset=%d\nDisplay_Number=%d\nOld_DirectX_Use="
-        "%d\nClipBoard_Use=%d\nMainText_to_ClipBoard=%d\n",
-        ini.starting, ini.softMode, ini.windowMode == Framed, ini.soundMask, ini.frameSkip, ini.proxy, ini.proxyPort,
-        ini.screenshots, ini.f12Resets, ini.display, ini.oldCards, ini.clipboard, ini.messagesToClipboard);
+std::string FormatSettings(const Settings& settings) {
+    std::string text;
+    for (const Row& row : Rows) {
+        text += std::string(row.key) + '=';
+        text += std::visit([&](auto setting) { return Write(settings.*setting); }, row.setting);
+        text += Say(row.note) + '\n';
+    }
+    return text;
 }
 
 Settings ReadSettings() {

@@ -26,7 +26,7 @@ struct Settings {
 };
 
 Settings ParseSettings(std::string_view text);
-std::string FormatSettings(const Settings& ini);
+std::string FormatSettings(const Settings& settings);
 
 Settings ReadSettings();  // a missing file gives the defaults
 

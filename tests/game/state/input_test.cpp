@@ -1,4 +1,5 @@
 #include "game/state/input.h"
+#include "game/messages/messages.h"
 #include "game/state/game.h"
 #include "game/state/settings.h"
 #include "tests/support/support.h"
@@ -168,8 +169,10 @@ TEST(Settings, ReadsWhatPlayersWrite) {
     EXPECT_EQ(ini.frameSkip, 2);
     EXPECT_EQ(ini.proxy, "myhost");
     EXPECT_EQ(ini.proxyPort, "8080");
-    const auto again = ParseSettings(FormatSettings(ini));
-    EXPECT_EQ(FormatSettings(again), FormatSettings(ini));
+    for (const Language language : {Language::Japanese, Language::English}) {
+        ChooseLanguage(language);
+        EXPECT_EQ(ParseSettings(FormatSettings(ini)), ini) << FormatSettings(ini);
+    }
 }
 
 TEST(Settings, KeepTheWholeScreen) {
