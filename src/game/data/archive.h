@@ -24,6 +24,35 @@ constexpr int FormatVersion = 138;  // of everything the program writes: saves a
 template <class T>
 concept Plain = std::is_arithmetic_v<T> || std::is_enum_v<T>;
 
+// The numbers of a part that knows its length (`Sized`). Each takes 32 bits, whatever its type.
+template <bool Reads>
+class PartNumbers {
+public:
+    std::vector<int> list;
+
+    template <class... T>
+    void operator()(T&... values) {
+        (Pass(const_cast<std::remove_const_t<T>&>(values)), ...);  // writing changes nothing
+    }
+    static constexpr bool Reading = Reads;
+
+private:
+    size_t next = 0;
+
+    template <class T>
+    void Pass(T& value) {
+        if constexpr (!Plain<T>) {
+            Fields(*this, value);
+        } else {
+            static_assert(!std::is_floating_point_v<T> && sizeof value <= sizeof(int));
+            if constexpr (Reads)
+                value = T(list[next++]);
+            else
+                list.push_back(int(value));
+        }
+    }
+};
+
 class SaveWriter {
 public:
     std::vector<uint8_t> bytes;
@@ -37,10 +66,12 @@ public:
     void Since(int /*version*/, const T&... values) {
         (Put(values), ...);
     }
-    // Numbers behind each other in a list, which is empty in older files of the same version. False: they lack them.
-    template <class... T>
-    bool SinceThen(const T&... numbers) {
-        Put(std::vector<int>{int(numbers)...});
+    // The numbers that `part` names, with their count in front. One may be added without a new version: files from
+    // before lack this part then.
+    bool Sized(const auto& part) {
+        PartNumbers<false> numbers;
+        part(numbers);
+        Put(numbers.list);
         return true;
     }
     static constexpr bool Reading = false;
@@ -120,13 +151,14 @@ public:
     void Since(int first, T&... values) {
         if (version >= first) (Get(values), ...);
     }
-    template <class... T>
-    bool SinceThen(T&... numbers) {
-        std::vector<int> list;
-        Get(list);
-        if (list.size() != sizeof...(T)) return false;
-        size_t next = 0;
-        ((numbers = T(list[next++])), ...);
+    // False, and the part is passed over: it has not as many numbers as `part` names now.
+    bool Sized(const auto& part) {
+        PartNumbers<false> now;
+        part(now);
+        PartNumbers<true> numbers;
+        Get(numbers.list);
+        if (numbers.list.size() != now.list.size()) return false;
+        part(numbers);
         return true;
     }
     static constexpr bool Reading = true;

@@ -106,6 +106,23 @@ TEST(Archive, CutsLongTextsBetweenCharacters) {
     EXPECT_EQ(read, text);
 }
 
+TEST(Archive, PassesOverPartsOfOtherLengths) {
+    for (const size_t count : {0, 2, 3, 4}) {
+        SCOPED_TRACE(count);
+        SaveWriter writer;
+        writer(std::vector<int>(count, 7), 5);
+        SaveReader reader(writer.bytes);
+        bool flag = false;
+        int16_t small = 1;
+        int number = 1, behind = 0;
+        EXPECT_EQ(reader.Sized([&](auto& own) { own(flag, small, number); }), count == 3);
+        reader(behind);
+        EXPECT_EQ(std::tuple(flag, small, number), count == 3 ? std::tuple(true, 7, 7) : std::tuple(false, 1, 1));
+        EXPECT_TRUE(reader.Ok());
+        EXPECT_EQ(behind, 5);
+    }
+}
+
 TEST(BasicInfo, ReadsShorterAndLongerLists) {
     SaveWriter writer;
     writer(std::vector<int16_t>{20001, 9999}, std::vector<int16_t>{230, 3},

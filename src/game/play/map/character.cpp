@@ -95,9 +95,11 @@ static void CharacterFields(Archive& a, SavedCharacter& c) {
     a(c.opacity, c.blend, c.direction, c.pattern, c.forcedRoute, c.through, c.route, c.savedRoute);
     a(c.moveKind, c.speed, c.frequency, c.animationSpeed, c.routeIndex, c.savedRouteIndex);
     a(c.directionFixed, c.topPriority, c.turnedAtStart);
-    if (!a.SinceThen(c.restPattern, c.hidden, c.tall, c.shadow, c.facingBefore, c.fineX, c.fineY, c.jumpLeft,
-                     c.jumpHalf, c.routeWait))
-        c.fineX = c.fineY = NotDrawn;
+    const bool known = a.Sized([&](auto& own) {
+        own(c.restPattern, c.hidden, c.tall, c.shadow, c.facingBefore);
+        own(c.fineX, c.fineY, c.jumpLeft, c.jumpHalf, c.routeWait);
+    });
+    if (!known) c.fineX = c.fineY = NotDrawn;
     a.Since(112, c.walks, c.steps);
     a.Since(115, c.pulse.color, c.pulse.length, c.pulse.phase, c.pulse.mode);
     a.Since(120, c.stepLength);

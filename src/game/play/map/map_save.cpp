@@ -110,19 +110,15 @@ static void MapFields(Archive& a, Saved& saved) {
     }
     if (a.version >= 114) ZoomFields(a, map.zoom);
 
-    // So many numbers follow; older saves have none of them.
-    const auto expected = uint32_t(1 + 2 * 5 + 2 * events.size());
-    uint32_t numbers = expected;
-    a(numbers);
-    if (numbers == expected) {
-        a(map.tileset, map.x, map.y);
-        for (auto& event : events) OwnFields(a, event);
-    } else if constexpr (reads) {
-        std::vector<int> unknown;
-        a.Run(unknown, numbers);
-        map.tileset = -1;
-        for (Event& event : events) event.page = Event::UnknownPage;
-    }
+    const bool known = a.Sized([&](auto& own) {
+        own(map.tileset, map.x, map.y);
+        for (auto& event : events) OwnFields(own, event);
+    });
+    if constexpr (reads)
+        if (!known) {
+            map.tileset = -1;
+            for (Event& event : events) event.page = Event::UnknownPage;
+        }
 }
 
 void WriteMap(SaveWriter& a, const SavedGame& saved) { MapFields(a, saved); }

@@ -301,24 +301,27 @@ TEST_F(MapSaves, KeepWhatScriptsMadeOfCharacters) {
     EXPECT_EQ(FindEvent(2).page, -1) << "it was fading out";
 }
 
-// They have empty lists where newer ones tell more.
+// They have empty parts where newer ones tell more.
 TEST_F(MapSaves, OfOlderProgramsLeaveTheRestToThePage) {
     EventPage guard = Person();
     guard.route.options |= MoveRoute::Tall;
     guard.shadow = 3;
     guard.pattern = 2;
     Draw({"@a"}, {{guard}});
+    map.x.scrollLeft = 77;
     auto bytes = Save(game.state);
-    for (const std::vector<int>& list :
-         {std::vector{2, 0, 1, 3, 0, 128, 0, 0, 0, 0}, {0, 0, 4, 0, 0, 0, 0, 4, 0, 0, 0, 0, -1}}) {
-        SaveWriter writer;
-        writer(list);
-        const auto found = std::ranges::search(bytes, writer.bytes);
+    // The first numbers of the guard's part and of the map's; their count stands before them.
+    for (const std::vector<int>& first : {std::vector{2, 0, 1, 3}, {0, 77}}) {
+        const auto found = std::ranges::search(
+            bytes, std::span(reinterpret_cast<const uint8_t*>(first.data()), first.size() * sizeof(int)));
         ASSERT_FALSE(found.empty());
-        std::ranges::fill(found, 0);
-        bytes.erase(found.begin() + 4, found.end());  // its length stays
+        const auto count = found.begin() - 4;
+        const auto size = 4 * platform::ReadLittleEndian<ptrdiff_t>(&*count, 4);
+        std::fill(count, found.begin(), 0);
+        bytes.erase(found.begin(), found.begin() + size);
     }
     ASSERT_TRUE(Load(bytes));
+    EXPECT_EQ(map.x.scrollLeft, 0);
     EXPECT_TRUE(FindEvent(0).tall);
     EXPECT_EQ(FindEvent(0).shadow, 3);
     EXPECT_EQ(FindEvent(0).restPattern, 2);
