@@ -9,6 +9,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "game/data/records.h"
@@ -47,12 +48,13 @@ enum class WaitFor : int {
 struct Interpreter {
     // A list that runs: the script itself, then each event that it has called.
     struct Call {
-        std::shared_ptr<const Script> script;
-        const Step* next = nullptr;  // step of the script
-        int mapId = -1;              // where the script began
-        int eventId = -1;            // "this event"; a called common event has that of its caller
-        VariableId result = 0;       // of the caller: takes what the list returns
-        int firstLoop = 0;           // its part of `loops`
+        const Script* script = nullptr;
+        std::shared_ptr<const Script> own;  // the script, unless the interpreter's `common` keeps it
+        const Step* next = nullptr;         // step of the script
+        int mapId = -1;                     // where the script began
+        int eventId = -1;                   // "this event"; a called common event has that of its caller
+        VariableId result = 0;              // of the caller: takes what the list returns
+        int firstLoop = 0;                  // its part of `loops`
 
         ScriptLocation Location() const;  // of the command that runs or ran last
     };
@@ -100,12 +102,16 @@ struct Interpreter {
     bool CallPage(Game& game, const CommandList& commands, int event);
     void EndCall(Game& game, int number, std::string_view text);  // the caller's result takes one of the two
 
-    // The innermost call, without a look at the levels and the result.
-    [[gnu::always_inline]] void Push(std::shared_ptr<const Script> script, int map, int event, VariableId result = 0) {
+    // The innermost call, without a look at the levels and the result. A script of `common` is borrowed: to count who
+    // has it would take longer than to call it.
+    [[gnu::always_inline]] void Push(const Script& script, int map, int event, VariableId result = 0) {
         const int firstLoop = int(loops.size());
-        if (script->loops) loops.resize(loops.size() + script->loops);
-        const Step* first = script->steps.data();
-        calls.emplace_back(std::move(script), first, map, event, result, firstLoop);
+        if (script.loops) loops.resize(loops.size() + script.loops);
+        calls.emplace_back(&script, nullptr, script.steps.data(), map, event, result, firstLoop);
+    }
+    void Push(std::shared_ptr<const Script> script, int map, int event, VariableId result = 0) {
+        Push(*script, map, event, result);
+        calls.back().own = std::move(script);
     }
     [[gnu::always_inline]] void Pop() {
         if (calls.back().script->loops) loops.resize(size_t(calls.back().firstLoop));

@@ -32,7 +32,8 @@ void TakeNewLists(Game& game, Interpreter& interpreter) {
     for (Interpreter::Call& call : interpreter.calls) {
         if (call.script->layout == game.state.variables.layout) continue;
         const int line = call.script->lines[size_t(call.next - call.script->steps.data())];
-        call.script = FindScript(game, call.script->commands, call.Location());
+        call.own = FindScript(game, call.script->commands, call.Location());
+        call.script = call.own.get();
         call.next = call.script->At(call.script->StepOf(line));
     }
     interpreter.common = common;
@@ -67,7 +68,7 @@ struct Cursor {
     }
     [[gnu::always_inline]] void Enter() {  // the innermost call
         call = &interpreter.calls.back();
-        script = call->script.get();
+        script = call->script;
         at = call->next;
         loops = interpreter.loops.data() + call->firstLoop;
         block[int(Space::Constant)] = const_cast<int*>(script->constants.data());  // only read
@@ -336,11 +337,8 @@ void Runner::Run() {
                     interpreter.CallCommonEvent(game, next.commonEvent, next.result);  // tells so
                     break;
                 }
-                // The interpreter keeps the lists of all common events: to count who has this one would take longer
-                // than to call it.
-                cursor.interpreter.Push(
-                    {std::shared_ptr<const Script>(), (*cursor.interpreter.common)[size_t(next.commonEvent)].get()},
-                    cursor.call->mapId, cursor.call->eventId, next.result);
+                cursor.interpreter.Push(*(*cursor.interpreter.common)[size_t(next.commonEvent)], cursor.call->mapId,
+                                        cursor.call->eventId, next.result);
                 cursor.Enter();
                 break;
             }
