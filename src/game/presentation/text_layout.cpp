@@ -20,13 +20,53 @@ namespace {
 
 constexpr int RubyColor = 13;
 
+// The line that is being set. Letters of every size stand in the middle of its height, and icons where the letters
+// behind them end: as long as they wait for these, they move with whatever changes that.
+class Line {
+public:
+    // Layout units for two pixels of the base size: of letters, and within a line.
+    Line(std::vector<TextPiece>& pieces, int scale, int lineScale)
+        : pieces(pieces), scale(scale), lineScale(lineScale) {}
+
+    int Height() const { return height; }  // pixels of the base size, as are the next
+    int FontSize() const { return fontSize; }
+    int LetterTop() const { return (height - fontSize) * lineScale / 2; }  // from the pen down
+    int LetterEnd() const { return LetterTop() + scale * fontSize / 2; }
+
+    void Set(int newHeight) { Change(height, newHeight); }
+    void Raise(int needed) { Set(std::max(height, needed)); }
+    void SetFontSize(int size) { Change(fontSize, size); }
+
+    void AddIcon(TextPiece icon) {
+        pieces.push_back(std::move(icon));
+        ++waitingIcons;
+    }
+    void LeaveIcons() { waitingIcons = 0; }  // their letters have come, or go elsewhere
+
+private:
+    std::vector<TextPiece>& pieces;
+    const int scale, lineScale;
+    int height = 0, fontSize = 0;
+    size_t waitingIcons = 0;  // at the end of the pieces
+
+    void Change(int& measure, int to) {
+        const int before = LetterEnd();
+        measure = to;
+        for (TextPiece& icon : std::span(pieces).last(waitingIcons)) icon.y += LetterEnd() - before;
+    }
+};
+
 class LayoutMaker {
 public:
     LayoutMaker(Game& game, std::string_view text, bool choices, TextLayout& out)
-        : game(game), text(text), choices(choices), out(out), rules(game.data.rules) {
-        const int zoom = game.run.start.screenScale;
-        scale = 2 * zoom / game.fonts->Enlarged();
-        lineScale = rules.oldLines ? 2 / game.fonts->Enlarged() : scale;
+        : game(game),
+          text(text),
+          choices(choices),
+          out(out),
+          rules(game.data.rules),
+          scale(2 * game.run.start.screenScale / game.fonts->Enlarged()),
+          lineScale(rules.oldLines ? 2 / game.fonts->Enlarged() : scale),
+          line(out.pieces, scale, lineScale) {
         look.font.thickness = out.settings.thickness;
         look.font.smooth = game.fonts->smooth;
         look.shadow = out.settings.shadow;
@@ -43,10 +83,10 @@ public:
                 Read();
         }
         if (choices) out.lines.resize(size_t(std::ranges::count(text, '\n')) + 1);
-        for (const TextLine& line : out.lines) {
-            out.widest = std::max(out.widest, line.end);
-            out.size.width = std::max(out.size.width, line.width);
-            out.size.height = std::max(out.size.height, line.top + line.height);
+        for (const TextLine& measured : out.lines) {
+            out.widest = std::max(out.widest, measured.end);
+            out.size.width = std::max(out.size.width, measured.width);
+            out.size.height = std::max(out.size.height, measured.top + measured.height);
         }
     }
 
@@ -74,16 +114,9 @@ private:
         AddStep(units);
     }
 
-    // The line gets room for what comes next. Icons that wait for their letters move to where these will end.
-    void MakeRoom(int height) {
-        lineHeight = std::max(lineHeight, height);
-        const int way = Ground() - std::exchange(ground, Ground());
-        for (TextPiece& icon : std::span(out.pieces).last(waitingIcons)) icon.y += way;
-    }
-
     void AddGlyph(std::string_view character) {
-        MakeRoom(fontSize);
-        if (!SelectFont(fontSize, character)) return;
+        line.Raise(line.FontSize());
+        if (!SelectFont(line.FontSize(), character)) return;
         const int width = Place(character, GlyphTop());
         const bool edgedSpace = look.font.edge && character == " ";
         pen.x += width + (edgedSpace ? 2 : 0) - Narrowing(character);
@@ -91,8 +124,7 @@ private:
         Measure();
     }
 
-    int GlyphTop() const { return pen.y + (lineHeight - fontSize) * lineScale / 2; }
-    int Ground() const { return GlyphTop() + scale * fontSize / 2 - pen.y; }  // where letters end, from the pen down
+    int GlyphTop() const { return pen.y + line.LetterTop(); }
     int Narrowing(std::string_view character) const {
         const int everywhere = game.data.basic.settings[BasicInfo::LetterSpacing];
         return scale * letterSpacing / 2 + Units(character) * scale * everywhere / 4;
@@ -123,7 +155,7 @@ private:
             last->y = top;
             last->begin = int(out.characters.size());
         }
-        waitingIcons = 0;
+        line.LeaveIcons();
         out.characters += character;
         last->end = int(out.characters.size());
         lastCharacter = character;
@@ -134,15 +166,15 @@ private:
 
     // The current line reaches to the pen.
     void Measure() {
-        TextLine& line = Line();
-        if (const int width = pen.x * 2 / scale; line.width < width) {
-            line.width = width;
-            line.end = pen.x;
+        TextLine& measured = Measured();
+        if (const int width = pen.x * 2 / scale; measured.width < width) {
+            measured.width = width;
+            measured.end = pen.x;
         }
-        line.top = pen.y * 2 / scale;
-        line.height = lineHeight;
+        measured.top = pen.y * 2 / scale;
+        measured.height = line.Height();
     }
-    TextLine& Line() {
+    TextLine& Measured() {
         if (out.lines.size() <= lineIndex) out.lines.resize(lineIndex + 1);
         return out.lines[lineIndex];
     }
@@ -151,7 +183,7 @@ private:
         const auto& settings = game.data.basic.settings;
         pen.x = lineStart;
         if (!rules.oldLines || hasGlyphs) {
-            const int height = !choices && lineHeight == 0 && !rules.oldLines ? fontSize : lineHeight;
+            const int height = !choices && line.Height() == 0 && !rules.oldLines ? line.FontSize() : line.Height();
             pen.y += scale * height / 2;
         }
         if (lineIndex < out.lines.size() && out.lines[lineIndex].height) {
@@ -160,15 +192,15 @@ private:
             pen.y += lineSpacing ? scale * *lineSpacing / 2 * tile / 32 : usual * tile / 32 * scale / 2;
         }
         ++lineIndex;
-        waitingIcons = 0;
         lastEnd = {};
-        lineHeight = 0;
-        if (!choices) Line().height = lineHeight = fontSize;
+        line.LeaveIcons();
+        line.Set(choices ? 0 : line.FontSize());
+        if (!choices) Measured().height = line.Height();
     }
 
     int LargestFont() const { return 128 / game.run.start.screenScale; }
     void SetFontSize(int size) {
-        fontSize = std::clamp(size, game.run.start.screenScale >= 2 ? 2 : rules.leastFontSize, LargestFont());
+        line.SetFontSize(std::clamp(size, game.run.start.screenScale >= 2 ? 2 : rules.leastFontSize, LargestFont()));
     }
     void SetColor(int index) {
         const int last = CountEntries(game.now.system, sys::TextColors) - 1;
@@ -185,10 +217,10 @@ private:
             case Token::Color: SetColor(value); break;
             case Token::FontSize:
             case Token::FontSizeChange:
-                SetFontSize(use.token == Token::FontSize ? value : fontSize + value);
-                MakeRoom(fontSize);
+                SetFontSize(use.token == Token::FontSize ? value : line.FontSize() + value);
+                line.Raise(line.FontSize());
                 break;
-            case Token::LineHeight: lineHeight = value; break;
+            case Token::LineHeight: line.Set(value); break;
             case Token::EdgeOn: look.font.edge = 1; break;
             case Token::EdgeOff: look.font.edge = 0; break;
             case Token::EdgeWidth: look.font.edge = std::clamp(value, 0, 9); break;
@@ -208,8 +240,8 @@ private:
             case Token::MoveY: return MovePen(pen.x, pen.y + Scaled(value));
             case Token::PlaceX: return MovePen(Scaled(value), pen.y);
             case Token::PlaceY:
-                waitingIcons = 0;
-                if (!rules.placeKeepsLineHeight) lineHeight = 0;
+                line.LeaveIcons();
+                if (!rules.placeKeepsLineHeight) line.Set(0);
                 return MovePen(pen.x, Scaled(value));
             case Token::LineStart: lineStart = Scaled(value); break;
             case Token::IconSize: iconPercent = value; break;
@@ -263,21 +295,20 @@ private:
         piece.image = image;
         piece.sharp = sharp;
         const int width = image->size.width * iconPercent / 100, height = image->size.height * iconPercent / 100;
-        MakeRoom(height);
+        line.Raise(height);
         piece.line = int(lineIndex);
         piece.x = pen.x;
         if (game.fonts->pixelFont)
             piece.size = {width * lineScale / game.run.start.screenScale, height};
         else
             piece.size = {scale * width / 2, scale * height / 2};
-        piece.y = pen.y + Ground() - piece.size.height;
+        piece.y = pen.y + line.LetterEnd() - piece.size.height;
         pen.x += game.fonts->pixelFont ? width : piece.size.width;
         pen.x -= scale * letterSpacing / 2;
         piece.begin = int(out.characters.size());
         out.characters += ' ';
         piece.end = int(out.characters.size());
-        out.pieces.push_back(std::move(piece));
-        ++waitingIcons;
+        line.AddIcon(std::move(piece));
         lastEnd = {};
         hasGlyphs = true;
         Measure();
@@ -287,13 +318,13 @@ private:
     // and the ruby appears with its end; before, both appear at once.
     void AddRuby() {
         const bool typed = !rules.rubyAtOnce;
-        MakeRoom(fontSize);
+        line.Raise(line.FontSize());
         Measure();
         const int start = pen.x, unitsBefore = units, top = GlyphTop();
         const std::string base = TakeCharactersUntil(',');
         for (size_t at = 0; at < base.size();) {
             const std::string_view character = TakeCharacter(base, at);
-            if (!SelectFont(fontSize, character)) continue;
+            if (!SelectFont(line.FontSize(), character)) continue;
             pen.x += std::max(0, Place(character, top) - Narrowing(character));
             if (typed) AddStep(unitsBefore + int(at) - 2);
         }
@@ -343,17 +374,14 @@ private:
     const bool choices;
     TextLayout& out;
     const DataRules& rules;
-    int scale = 2;      // layout units for two pixels of the base size
-    int lineScale = 2;  // the same within a line
+    const int scale;      // layout units for two pixels of the base size
+    const int lineScale;  // the same within a line
 
     size_t position = 0;
     int units = 0;  // that the text so far takes to be typed
     library::Point pen;
     size_t lineIndex = 0;
-    int lineHeight = 0;       // so far, pixels of the base size
-    int ground = 0;           // Ground() of what came last
-    size_t waitingIcons = 0;  // that stand at the end so far, with no letter behind them
-    int fontSize = 0;
+    Line line;
     TextPiece look;  // of what comes next
     int font = -1;
     int letterSpacing = 0, lineStart = 0, iconPercent = 100;

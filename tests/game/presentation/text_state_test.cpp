@@ -117,6 +117,11 @@ TEST_F(TextStates, LetIconsEndWhereTheLettersDo) {
                 }
 }
 
+TEST_F(TextStates, MoveIconsWithTheirLineAlsoWhenNoLettersFollow) {
+    const int alone = Layout("\\i[12]\\m[40]").pieces[0].y;
+    EXPECT_EQ(Layout("\\i[12]\\m[40]a").pieces[0].y, alone);
+}
+
 TEST_F(TextStates, LeaveIconsWhereTheyAreWhenTheTextGoesElsewhere) {
     const int alone = Layout("\\i[12]").pieces[0].y;
     for (const char* written : {"\\i[12]\\ay[100]\\f[40]a", "\\i[12]\n\\f[40]a", "\\i[12]\n\\isize[300]\\i[12]"})
