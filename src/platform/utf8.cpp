@@ -43,4 +43,29 @@ std::optional<std::u32string> Utf8ToCodes(std::string_view text) {
     return codes;
 }
 
+std::vector<std::string> BreakLines(std::string_view text, int width,
+                                    const std::function<int(std::string_view)>& widthOf) {
+    const auto isLatin = [](char letter) { return letter > ' ' && letter <= '~'; };
+    std::vector<std::string> lines(1);
+    for (size_t at = 0; at < text.size();) {
+        const size_t start = at;
+        const char32_t code = ReadCharCode(text, at);
+        if (code == '\n') lines.emplace_back();
+        if (code == '\n' || code == '\r') continue;
+
+        std::string& line = lines.back();
+        const size_t end = line.size();
+        line += text.substr(start, at - start);
+        if (end == 0 || code == ' ' || widthOf(line) <= width) continue;
+        size_t next = end;  // where the next line begins
+        if (isLatin(line[end]))
+            while (next > 0 && isLatin(line[next - 1])) --next;
+        if (next == 0) next = end;
+        std::string rest = line.substr(next);
+        line.resize(next);
+        lines.push_back(std::move(rest));
+    }
+    return lines;
+}
+
 }  // namespace platform

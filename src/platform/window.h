@@ -121,10 +121,9 @@ std::shared_ptr<const void> ClaimName(const std::string& name);
 std::string ReadClipboard();
 void WriteClipboard(const std::string& text);
 
-// Also before there is a window; they wait for the answer. Without a display the text goes to the standard error
-// output.
+// For the time before the program has a window. Waits until the player has closed it. Without a display the text goes
+// to the standard error output.
 void ShowMessageBox(const std::string& title, const std::string& text);
-bool AskYesOrNo(const std::string& title, const std::string& text);  // no without a display
 
 // For tests: the next windows are shown nowhere, although graphics devices draw into them. Not while one is open.
 void UseHiddenDisplay(bool hidden = true);

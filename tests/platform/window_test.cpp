@@ -216,13 +216,9 @@ TEST_P(Desktop, ShowsPicturesWithoutADevice) {
     EXPECT_TRUE(Find(0x123456)) << "above and below nothing changed";
 }
 
-TEST_P(Desktop, ShowsMessagesAndTakesAnswers) {
+TEST_P(Desktop, ShowsMessagesUntilTheyAreRead) {
     constexpr uint32_t paper = 0xFAFAFA, button = 0xE1E1E1;
-    const struct {
-        const char* key;
-        bool yes;
-    } answers[] = {{"Return", true}, {"Escape", false}};
-    for (const auto& answer : answers) {
+    for (const char* const key : {"Return", "Escape"}) {
         auto player = std::async(std::launch::async, [&] {
             const bool seen = Eventually([&] { return Find(button).has_value(); });
             // The text: dark on paper, in lines that have no button.
@@ -230,10 +226,10 @@ TEST_P(Desktop, ShowsMessagesAndTakesAnswers) {
             const auto place = Find(paper).value_or(std::pair(0, 0));
             for (int y = place.second; y < place.second + 24; ++y)
                 for (int x = place.first; x < place.first + 160; ++x) ink += screen->PixelAt(x, y) < 0x404040;
-            screen->Do(std::string("key ") + answer.key);
+            screen->Do(std::string("key ") + key);
             return seen ? ink : 0;
         });
-        EXPECT_EQ(AskYesOrNo("確認", "起動に失敗しました。\nもう一度、試しますか？本当に試しますか？"), answer.yes);
+        ShowMessageBox("確認", "起動に失敗しました。\nもう一度、試しますか？本当に試しますか？");
         EXPECT_GT(player.get(), 100);
     }
 }

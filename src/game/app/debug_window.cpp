@@ -15,6 +15,7 @@
 #include "library/graphics/textures.h"
 #include "library/window/window.h"
 #include "platform/system.h"
+#include "platform/utf8.h"
 #include "platform/window.h"
 
 namespace varn {
@@ -43,7 +44,8 @@ void DrawSheet(std::string_view text, int& linesBack, int width, int height) {
         library::MakeFont({.face = Say("MS Gothic"), .size = 11, .smoothing = library::Smoothing::Plain}).Or(-1);
     const int foot = height - FootHeight;
     library::DrawBox({0, 0, width, foot}, Paper);
-    const auto lines = BreakLines(EndOf(text), font, width - 2 * Margin);
+    const auto lines = platform::BreakLines(EndOf(text), width - 2 * Margin,
+                                            [&](std::string_view line) { return library::GetTextWidth(line, font); });
     const size_t rows = size_t(std::max(foot / LineHeight, 1));
     const size_t above = lines.size() - std::min(lines.size(), rows);
     linesBack = std::clamp(linesBack, 0, int(above));

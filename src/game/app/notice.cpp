@@ -1,11 +1,12 @@
 #include "game/app/notice.h"
 
 #include <algorithm>
+#include <functional>
+#include <optional>
 #include <string>
-#include <vector>
 
 #include "game/app/page_input.h"
-#include "game/data/text.h"
+#include "game/messages/messages.h"
 #include "game/presentation/screen_effects.h"
 #include "game/state/game.h"
 #include "game/state/report.h"
@@ -13,35 +14,14 @@
 #include "library/font/font.h"
 #include "library/graphics/drawing.h"
 #include "library/graphics/screens.h"
+#include "platform/utf8.h"
 
 namespace varn {
 
 constexpr int Margin = 10;
 
-std::vector<std::string> BreakLines(std::string_view text, int font, int width) {
-    const auto isLatin = [](char letter) { return letter > ' ' && letter <= '~'; };
-    std::vector<std::string> lines;
-    for (const std::string_view whole : Lines(text)) {
-        std::string line;
-        for (size_t at = 0; at < whole.size();) {
-            const size_t start = at;
-            library::ReadCharCode(whole, at);
-            const std::string_view letter = whole.substr(start, at - start);
-            if (letter != " " && library::GetTextWidth(line + std::string(letter), font) > width) {
-                const bool inWord = isLatin(letter.back()) && !line.empty() && isLatin(line.back());
-                const size_t word = inWord ? line.rfind(' ') + 1 : 0;
-                std::string rest = word ? line.substr(word) : "";  // a whole word, if another stands before it
-                line.resize(line.size() - rest.size());
-                lines.push_back(std::exchange(line, std::move(rest)));
-            }
-            line += letter;
-        }
-        lines.push_back(line);
-    }
-    return lines;
-}
-
-void ShowNotice(Game& game, std::string_view text) {
+// Stands until the player, who had let go of everything, does what is waited for, or until the program ends.
+static void ShowBand(Game& game, std::string_view text, const std::function<bool(const PageInput&)>& isDone) {
     // As the game's messages, but so small that a long text fits.
     constexpr int smallest = 12;
     const int scale = game.run.start.screenScale, largest = std::max(game.run.start.ViewHeight() / 20, smallest);
@@ -50,7 +30,8 @@ void ShowNotice(Game& game, std::string_view text) {
         library::MakeFont({.face = Say("MS Gothic"), .size = size * scale, .smoothing = library::Smoothing::Plain})
             .Or(-1);
     const library::Size screen = library::GetScreenSize();
-    const auto lines = BreakLines(text, font, screen.width - 2 * Margin);
+    const auto lines = platform::BreakLines(text, screen.width - 2 * Margin,
+                                            [&](std::string_view line) { return library::GetTextWidth(line, font); });
     const int lineHeight = size * scale * 5 / 4, height = lineHeight * int(lines.size());
     const int band = std::max(height + 2 * Margin, screen.height / 5), top = (screen.height - band) / 2;
 
@@ -67,8 +48,24 @@ void ShowNotice(Game& game, std::string_view text) {
     library::PresentFrame();
 
     PageInput keys(game);
-    for (bool released = false; keys.Next() && !(released && keys.AnyDown());) released |= !keys.AnyDown();
+    for (bool released = false; keys.Next() && !(released && isDone(keys));) released |= !keys.AnyDown();
     library::DrawTexture(under, {0, 0}, {.opaque = true});
+}
+
+void ShowNotice(Game& game, std::string_view text) { ShowBand(game, text, &PageInput::AnyDown); }
+
+bool AskInNotice(Game& game, std::string_view question) {
+    const SystemState& system = game.state.system;
+    const std::string keys =
+        Say("%s: Yes      %s: No", GetKeyConfigName(system, 0, true), GetKeyConfigName(system, 1, true));
+    const Input before = game.input;
+    std::optional<bool> answer;
+    ShowBand(game, std::string(question) + "\n\n" + keys, [&](const PageInput& input) {
+        if (!answer && (input.Decides() || input.Cancels())) answer = !input.Cancels();
+        return answer && !input.AnyDown();  // what has answered is let go before the game goes on
+    });
+    game.input = before;
+    return answer.value_or(false);
 }
 
 }  // namespace varn

@@ -1,8 +1,6 @@
-// What the program itself tells the player while the game runs.
+// What the program itself tells and asks the player while the game runs.
 #pragma once
-#include <string>
 #include <string_view>
-#include <vector>
 
 namespace varn {
 
@@ -12,7 +10,8 @@ struct Game;
 // the frame after it.
 void ShowNotice(Game& game, std::string_view text);
 
-// The lines of a text; those that are wider than so many pixels, but for a space at the end, go on in the next one.
-std::vector<std::string> BreakLines(std::string_view text, int font, int width);
+// The same band with a question. True for yes: decide or the left button. Cancel or the right button is no, as is the
+// program's end. The game and its recording notice nothing.
+bool AskInNotice(Game& game, std::string_view question);
 
 }  // namespace varn

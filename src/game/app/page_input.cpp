@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "game/play/scripts/scripts.h"
 #include "game/presentation/window_mode.h"
 #include "game/state/game.h"
+#include "library/text_input/text_input.h"
 #include "library/window/window.h"
 #include "platform/clock.h"
 
@@ -14,8 +16,18 @@ static bool Acts(const InputButton& button) {
     return button.frames % repeats == 1;
 }
 
-PageInput::PageInput(Game& game) : input(game.input), game(game) {}
-PageInput::~PageInput() { game.input.ResumeAfterPage(game, game.run.devices(game)); }
+PageInput::PageInput(Game& game) : input(game.input), game(game) {
+    input.allowed = {};
+    input.simulated = {};
+    const int field = game.now.scripts->lastTextField;
+    if (library::GetTextInputState(field) != library::TextInputState::Editing) return;
+    textField = field;
+    library::ActivateTextInput(-1);
+}
+PageInput::~PageInput() {
+    game.input.ResumeAfterPage(game, game.run.devices(game));
+    if (textField >= 0) library::ActivateTextInput(textField);
+}
 
 bool PageInput::Next() {
     constexpr int64_t pause = 16'000'000;
@@ -38,9 +50,9 @@ bool PageInput::AnyDown() const {
            std::ranges::any_of(input.mouseButtons, &InputButton::held);
 }
 
+bool PageInput::Cancels() const { return input.cancel.held || input.mouseButtons[1].held; }
 bool PageInput::Closes() const {
-    return input.cancel.held || input.mouseButtons[1].held || input.KeyPressed(Key::LeftCtrl) ||
-           input.KeyPressed(Key::RightCtrl);
+    return Cancels() || input.KeyPressed(Key::LeftCtrl) || input.KeyPressed(Key::RightCtrl);
 }
 
 }  // namespace varn

@@ -1,4 +1,5 @@
-// The player's keys while a page stands over the frozen game.
+// The player's keys while a page stands over the frozen game: also those that scripts forbid, and none that they
+// simulate. What is typed doesn't reach the game's text field.
 #pragma once
 #include "game/state/input.h"
 
@@ -15,12 +16,14 @@ public:
     bool GoesDown() const;  // down, wheel
     bool GoesUp() const;
     bool AnyDown() const;
-    bool Closes() const;  // cancel, Ctrl, right button
+    bool Cancels() const;  // cancel, right button
+    bool Closes() const;   // the same, or Ctrl
 
     Input input;
 
 private:
     Game& game;
+    int textField = -1;  // that the player goes on with afterwards
 };
 
 }  // namespace varn

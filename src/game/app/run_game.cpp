@@ -244,6 +244,7 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     game->run.start.dataFolder = data.folder;
     game->run.start.posErrorSuppressed = line.testPlay && platform::FileExists(home + "Game_PosErrorStop.txt");
     game->run.devices = player ? std::move(player) : [](Game&) { return ReadInputDevices(); };
+    game->run.ask = AskInNotice;
     ReportsToPlayer reports(*game);
     (void)folder.Delete("Game_ErrorLog.txt");
     ClearNetDownloadFolder();

@@ -384,7 +384,7 @@ constexpr CatalogueRow Catalogue[] = {
     // Clipboard
     {"ゲーム側がクリップボード情報を要求しています。\r\n\r\nクリップボード情報を送信しても問題ありませんか？\r\n「いいえ」にするとこのプレイ中はクリップボード情報を渡しません。",
      "The game is requesting clipboard information.\r\nIs it safe to send clipboard information ?\r\nIf you choose No, the game will not pass clipboard information during this play."},
-    {"確認", "Confirmation"},
+    {"%s: はい　　　%s: いいえ", "%s: Yes      %s: No"},
 
     // Replay
     {"リプレイデータが終了しました", "Replay Completed"},
@@ -637,6 +637,9 @@ constexpr CatalogueRow Unsaid[] = {
     {"サウンドデータを正常に読み込めませんでした", "The sound data could not be read correctly"},
     {"合成音声", "Speech"},
     {"音声ファイル読み込みエラー　強制終了の可能性があります", "Sound File Read Error  The game may stop"},
+
+    // Clipboard
+    {"確認", "Confirmation"},
 
     // Replay
     {"比較シード保存 %d"},

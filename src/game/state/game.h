@@ -12,6 +12,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <unordered_map>
 #include <vector>
 
@@ -135,6 +136,8 @@ struct Run {
     SettingsFile settingsFile;  // follows them
     // Asked once a frame.
     std::function<InputDevices(Game&)> devices = [](Game&) { return InputDevices(); };
+    // Asks the player, over the frozen game: true for yes. Where nobody can answer: no.
+    std::function<bool(Game&, std::string_view question)> ask = [](Game&, std::string_view) { return false; };
     MouseLock mouse;
     TitleBar titleBar;
     bool showsLog = false;                                      // over the picture, in test play

@@ -204,6 +204,55 @@ TEST_F(FunctionKeys, NothingOfAGameReachesAForbiddenClipboard) {
     }
 }
 
+TEST_F(FunctionKeys, ThePlayerIsAskedOnceBeforeAGameReadsTheClipboard) {
+    const auto read = [&] { return Variables(game).Text(system_id::Clipboard); };
+    library::WriteClipboardText("the player's");
+    game.run.settings.clipboard = true;
+    EXPECT_EQ(read(), "") << "nobody can answer";
+
+    game.run.ask = AskInNotice;
+    game.state.replay.playing = false;
+    const int field = game.now.scripts->lastTextField = library::MakeTextInput({.maxLength = 8});
+    library::ActivateTextInput(field);
+    InputDevices walk = {.active = true};
+    walk.keys[Key::Right] = 1;
+    game.input.Poll(game, walk);
+    game.input.allowed.keys.fill(false);  // the player answers whatever scripts forbid
+    game.input.allowed.buttons.fill(false);
+    game.input.allowed.mouse = false;
+    const int recorded = game.state.replay.pendingRun;
+    const struct {
+        int key, mouseButtons;
+        const char* text;
+    } answers[] = {{Key::Enter, 0, "the player's"}, {Key::Esc, 0, ""}, {0, 1, "the player's"}, {0, 2, ""}};
+    for (const auto& answer : answers) {
+        SCOPED_TRACE(&answer - answers);
+        game.run.clipboardConsent.reset();
+        int looks = 0;
+        game.run.devices = [&](Game&) {  // still held from the game, let go, pressed, let go
+            InputDevices devices = {.active = true};
+            const bool down = looks < 2 || (looks >= 4 && looks < 6);
+            if (answer.key) devices.keys[size_t(answer.key)] = down;
+            if (down) devices.mouseButtons = answer.mouseButtons;
+            library::PushInputChar('z');
+            ++looks;
+            return devices;
+        };
+        EXPECT_EQ(read(), answer.text);
+        const int once = looks;
+        EXPECT_GT(once, 6);
+        EXPECT_EQ(read(), answer.text);
+        EXPECT_EQ(looks, once);
+        EXPECT_TRUE(game.input.dir4 == 6 && !game.input.decide.held && !game.input.cancel.held);
+    }
+    EXPECT_EQ(game.state.replay.pendingRun, recorded);
+    library::PumpMessages();
+    EXPECT_EQ(library::GetTextInputText(field), "");
+    library::PushInputChar('a');
+    library::PumpMessages();
+    EXPECT_EQ(library::GetTextInputText(field), "a") << "the player goes on typing";
+}
+
 TEST_F(FunctionKeys, WhatIsHeldOnTheWayToTheTitleMeansNothingThere) {
     InputDevices devices;
     devices.active = true;
@@ -248,13 +297,7 @@ TEST_F(FunctionKeys, ReloadingTakesWhatCanBeRead) {
     EXPECT_EQ(game.now.outcome, Outcome::GoesOn);
 }
 
-TEST_F(FunctionKeys, NoticesKeepWordsWholeAndTheScreenAsItWas) {
-    const int font = library::MakeFont({.size = 20}).Or(-1);
-    const int width = library::GetTextWidth("one two t", font);
-    const std::vector<std::string> lines = {"one two ", "three", "four"};
-    EXPECT_EQ(BreakLines("one two three\nfour", font, width), lines);
-    EXPECT_EQ(BreakLines("one two three\nfour", font, library::GetTextWidth("one two", font)), lines);
-
+TEST_F(FunctionKeys, NoticesLeaveTheScreenAsItWas) {
     const auto middle = [] {
         const library::Image image = *library::ReadTexture(library::BackScreen, library::Rect{320, 240, 321, 241});
         return *image.Row<uint32_t>(0) & 0xFFFFFF;

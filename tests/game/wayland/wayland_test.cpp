@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
-#include <future>
 
 #include "game/app/debug_window.h"
 #include "game/presentation/window_mode.h"
@@ -84,13 +83,6 @@ TEST(Wayland, TheGameKeepsItsSizeItsKeysAndItsMouse) {
         EXPECT_TRUE(Until([&] { return !find(paper); }));
     }
 
-    auto player = std::async(std::launch::async, [&] {
-        const bool seen = support::Eventually([&] { return find(paper); });
-        screen.Do("key Return");
-        return seen;
-    });
-    EXPECT_TRUE(platform::AskYesOrNo("question", "May the game go on?"));
-    EXPECT_TRUE(player.get());
     std::string place;
     ASSERT_TRUE(Until([&] {
         library::DrawBox({0, 0, 160, 120}, {255, 0, 255});

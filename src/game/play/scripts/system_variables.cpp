@@ -25,7 +25,6 @@
 #include "library/window/window.h"
 #include "platform/clock.h"
 #include "platform/system.h"
-#include "platform/window.h"
 
 namespace varn {
 namespace {
@@ -398,8 +397,8 @@ std::string ReadClipboard(Game& game) {
     auto& consent = game.run.clipboardConsent;
     if (!game.run.settings.clipboard) return {};
     if (!consent)
-        consent = platform::AskYesOrNo(
-            Say("Confirmation"),
+        consent = game.run.ask(
+            game,
             Say("The game is requesting clipboard information.\r\nIs it safe to send clipboard information ?\r\nIf you "
                 "choose No, the game will not pass clipboard information during this play."));
     return *consent ? library::ReadClipboardText() : std::string();

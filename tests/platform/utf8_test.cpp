@@ -1,0 +1,25 @@
+#include "platform/utf8.h"
+
+#include <gtest/gtest.h>
+
+using platform::BreakLines, platform::Utf8ToCodes;
+
+TEST(Lines, BreakWhereWordsBegin) {
+    const struct {
+        const char* text;
+        int width;  // in characters
+        std::vector<std::string> lines;
+    } cases[] = {
+        {"one two three\r\nfour", 9, {"one two ", "three", "four"}},
+        {"one two three\nfour", 7, {"one two ", "three", "four"}},
+        {"one, seventeen", 6, {"one, ", "sevent", "een"}},
+        {"一二三四", 3, {"一二三", "四"}},
+        {"一二ab", 3, {"一二", "ab"}},
+        {"ab一", 2, {"ab", "一"}},
+        {"\n一二\n", 0, {"", "一", "二", ""}},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(BreakLines(c.text, c.width, [](std::string_view line) { return int(Utf8ToCodes(line)->size()); }),
+                  c.lines)
+            << c.text;
+}
