@@ -58,13 +58,11 @@ bool AskInNotice(Game& game, std::string_view question) {
     const SystemState& system = game.state.system;
     const std::string keys =
         Say("%s: Yes      %s: No", GetKeyConfigName(system, 0, true), GetKeyConfigName(system, 1, true));
-    const Input before = game.input;
     std::optional<bool> answer;
     ShowBand(game, std::string(question) + "\n\n" + keys, [&](const PageInput& input) {
         if (!answer && (input.Decides() || input.Cancels())) answer = !input.Cancels();
         return answer && !input.AnyDown();  // what has answered is let go before the game goes on
     });
-    game.input = before;
     return answer.value_or(false);
 }
 

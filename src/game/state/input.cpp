@@ -65,23 +65,24 @@ void Input::Poll(Game& game, const InputDevices& devices) {
 }
 
 void Input::PollLive(const Game& game, const InputDevices& devices) {
+    heldBits = 0;  // a page sees all that is held
     liveBits = ReadLive(game, devices, false);
     Play(game, liveBits);
 }
 
 void Input::ResumeAfterPage(const Game& game, const InputDevices& devices) {
     if (game.state.replay.playing) return;
-    PollLive(game, devices);
-    previousKeys = keys;
+    Input live = *this;
+    live.simulated = {};
+    live.PollLive(game, devices);
+    heldBits |= live.liveBits & ~liveBits;  // a recording doesn't know of the page
+    keys = previousKeys = live.keys;
     for (const Key key : {Key::F3, Key::F4, Key::F5, Key::F6, Key::F7, Key::F8, Key::F9, Key::F11, Key::F12})
         keys[key] = false;
-    const auto calm = [](auto& buttons) {
-        for (InputButton& button : buttons) button.pressed = button.repeats = false;
-    };
-    calm(sides);
-    calm(mouseButtons);
-    for (InputButton* button : {&decide, &cancel, &sub, &pad11}) button->pressed = button->repeats = false;
-    dir4Pressed = dir4Repeat = dir8Repeat = dirVerticalRepeat = dirHorizontalRepeat = 0;
+    mouseButtons = live.mouseButtons;
+    for (InputButton& button : mouseButtons) button.pressed = button.repeats = false;
+    mouseX = live.mouseX;
+    mouseY = live.mouseY;
     mouseWheel = 0;
 }
 

@@ -142,6 +142,32 @@ TEST(Input, ARecordingPlaysTheSameFrames) {
     EXPECT_FALSE(player.game.state.replay.stopRequested);
 }
 
+TEST(Input, WhatClosesAPageIsInNoRecording) {
+    Player player;
+    player.game.state.replay = Replay(77);
+    std::string played;
+    const auto note = [&](const Input& input) {
+        played += std::to_string(input.decide.pressed) + std::to_string(input.dir4Pressed) + ' ';
+    };
+    const std::initializer_list<int> frames[] = {{Key::Right}, {Key::Enter, Key::Up}, {Key::Enter}, {}, {Key::Enter}};
+    for (const auto& keys : frames) {
+        note(player.Hold(keys));
+        if (&keys != frames) continue;
+        InputDevices closes = {.active = true};
+        closes.keys[Key::Enter] = closes.keys[Key::Up] = 1;
+        player.game.input.ResumeAfterPage(player.game, closes);
+        EXPECT_EQ(player.game.input.dir4, 6) << "the frame goes on as it began";
+    }
+    EXPECT_EQ(played, "06 00 00 00 10 ");
+
+    player.Hold({});
+    player.game.input = {};
+    player.game.state.replay.playing = true;
+    const std::string recorded = std::exchange(played, "");
+    for (size_t i = 0; i < std::size(frames); ++i) note(player.Hold({}));
+    EXPECT_EQ(played, recorded);
+}
+
 TEST(KeyConfig, SlotsChangePlaces) {
     Game game;
     auto& system = game.state.system;
