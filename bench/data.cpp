@@ -93,16 +93,14 @@ struct LargeGame {
         std::filesystem::create_directories(folder + "BasicData");
         const auto script = std::make_shared<const Commands>(MakeCommands(400));
         SaveRecord(folder + "BasicData/CommonEvent.dat", 'C', CommonEventList(500, {"Event", {}, script}));
-        DataTable type;
-        TableDefinition def = {.name = "Type", .entries = std::vector<std::string>(200, "An entry with a name")};
-        for (int i = 0; i < 15; ++i) type.fields.push_back(i < 10 ? 1000 + i : 1990 + i);
-        def.fields.assign(15, {"A field with a name"});
-        type.entries.assign(
-            200, {"", std::vector(10, 7), {"A description that goes on for a while.", "short", "short", "", ""}});
-        for (const char* name : {"DataBase", "CDataBase", "SysDataBase"}) {
-            SaveRecord(folder + "BasicData/" + name + ".dat", 'D', std::vector(100, type));
-            SaveRecord(folder + "BasicData/" + name + ".project", 'P', std::vector(100, def));
-        }
+        DataTable table = {.name = "Type"};
+        for (int i = 0; i < 15; ++i) table.fields.push_back({"A field with a name", i >= 10});
+        table.fields = PlaceFields(std::move(table.fields));
+        table.entries.assign(200, {"An entry with a name",
+                                   std::vector(10, 7),
+                                   {"A description that goes on for a while.", "short", "short", "", ""}});
+        for (const char* name : {"DataBase", "CDataBase", "SysDataBase"})
+            SaveDatabase(folder + "BasicData/" + name, {.tables = std::vector<Shared<DataTable>>(100, table)});
         SaveRecord(folder + "BasicData/TileSetData.dat", 'T', TileSetList(20, std::make_shared<const TileSet>()));
         MapData map = {.width = 200, .height = 200};
         map.layers.fill(std::vector(40000, 5));
@@ -136,12 +134,10 @@ void LoadMap(benchmark::State& state) {
 // The last of 10000 names, which is found first, and the first, which is found last.
 void FindName(benchmark::State& state, bool first) {
     Database database;
-    database.types.push_back(DataTable{{}, std::vector<Entry>(Database::MaxData)});
-    TableDefinition def;
-    for (int i = 0; i < Database::MaxData; ++i) def.entries.push_back("Entry number " + std::to_string(i));
-    database.defs.push_back(def);
-    CompleteEntries(database);
-    const std::string name = first ? def.entries.front() : def.entries.back();
+    DataTable table;
+    for (int i = 0; i < Database::MaxEntries; ++i) table.entries.push_back({"Entry number " + std::to_string(i)});
+    const std::string name = first ? table.entries.front().name : table.entries.back().name;
+    database.tables.push_back(std::move(table));
     for (auto _ : state) benchmark::DoNotOptimize(FindEntry({}, database, 0, name));
     bench::rate(state, "M/s", 1e-6);
 }

@@ -38,8 +38,7 @@ static GameData Load(const std::filesystem::path& home) {
 }
 
 static void SaveSystem(const GameData& data, const Database& system) {
-    Save(data.folder + "BasicData/SysDataBase.project", 'P', system.defs);
-    Save(data.folder + "BasicData/SysDataBase.dat", 'D', system.types);
+    Need(SaveDatabase(data.folder + "BasicData/SysDataBase", system), data.folder);
 }
 
 GameCopy::GameCopy(const std::string& sample, bool inSoftware) {
@@ -79,7 +78,7 @@ void GameCopy::MakeGallery(int framesInRoom) {
     data.commonEvents.assign(1, {});
     Save(data.folder + "BasicData/CommonEvent.dat", 'C', data.commonEvents);
     Database system = *data.databases[Database::System];
-    ResizeEntries(system, sys::Maps, rooms);
+    system.Edit(sys::Maps).Resize(rooms);
     Random random;
     for (int room = 0; room < rooms; ++room) {
         ScriptWriter script;
@@ -110,8 +109,8 @@ void GameCopy::MakeGallery(int framesInRoom) {
 void GameCopy::AddMaps(int count) {
     const GameData data = Load(home);
     Database system = *data.databases[Database::System];
-    const int known = CountEntries(system, sys::Maps);
-    ResizeEntries(system, sys::Maps, known + count);
+    const int known = system[sys::Maps].Count();
+    system.Edit(sys::Maps).Resize(known + count);
     for (int i = 0; i < count; ++i) {
         const std::string file = FormatText("Maps/More%d.map", i);
         std::filesystem::copy(data.folder + GetText(system, {sys::Maps, i % known, 0}), data.folder + file);

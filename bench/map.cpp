@@ -51,11 +51,9 @@ struct World {
         tiles.flags[TileSet::BaseTiles + 1] = TileSet::AllClosed;
         tiles.flags[TileSet::BaseTiles + 2] = TileSet::AboveRowsAbove;
         data.tileSets = {std::make_shared<const TileSet>(tiles)};
-        game.now.system.types.resize(24);
-        game.now.system.defs.resize(24);
-        auto& maps = game.now.system.types[sys::Maps].Edit();
-        maps.fields = {DataTable::TextField, DataTable::NumberField, DataTable::NumberField + 1,
-                       DataTable::NumberField + 2};
+        game.now.system.tables.resize(24);
+        auto& maps = game.now.system.Edit(sys::Maps);
+        maps.fields = PlaceFields({{"File", true}, {"Music"}, {"Ambience"}, {"Loops"}});
         maps.entries = {{"", {-1, -1, 0}, {""}}};
 
         MapData map;

@@ -75,11 +75,11 @@ void WithGame(const std::function<void(varn::Game&, std::string text)>& use) {
     auto game = std::make_unique<varn::Game>();
     varn::Database& system = game->now.system;
     system.kind = varn::Database::System;
-    system.types.resize(24);
+    system.tables.resize(24);
+    varn::DataTable& colors = system.Edit(varn::sys::TextColors);
+    colors.fields = varn::PlaceFields({{"Red"}, {"Green"}, {"Blue"}});
     for (const uint32_t color : Colors)
-        system.types[varn::sys::TextColors].Edit().entries.push_back(
-            {.numbers = {int(color >> 16), int(color >> 8 & 255), int(color & 255)}});
-    system.types[varn::sys::TextColors].Edit().fields = {1000, 1001, 1002};
+        colors.entries.push_back({.numbers = {int(color >> 16), int(color >> 8 & 255), int(color & 255)}});
     game->data.basic.strings[varn::BasicInfo::FontFaces] = Face;
     varn::SetupFontFaces(*game);
     use(*game, varn::ExpandEscapeCodes(*game, Written()));

@@ -96,7 +96,7 @@ void DrawOwn(benchmark::State& state, bool flush) {
     {
         Game game;
         game.run.start.dataFolder = folder.string() + "/";
-        game.now.system.types.resize(24);
+        game.now.system.tables.resize(24);
         for (int i = 0; i < Files; ++i) {
             library::Image image = library::MakeImage(Size, Size, library::ARGB32);
             std::fill_n(image.Row<uint32_t>(0), Size * Size, 0xFF204060 + uint32_t(i * 0x100A05));

@@ -8,7 +8,6 @@ namespace sample {
 using varn::BasicInfo;
 using varn::Database;
 using varn::DataTable;
-using varn::TableDefinition;
 
 BasicInfo MakeBasicInfo() {
     BasicInfo basic;
@@ -88,26 +87,20 @@ struct Entry {
 };
 
 // "n price": a number; "t text": a text.
-void Add(Database& database, const char* name, std::vector<std::string> fields, std::vector<Entry> entries) {
-    DataTable type;
-    TableDefinition def;
-    def.name = name;
-    int numbers = 0, texts = 0;
-    for (const std::string& field : fields) {
-        type.fields.push_back(field[0] == 'n' ? DataTable::NumberField + numbers++ : DataTable::TextField + texts++);
-        def.fields.push_back({field.substr(2)});
-    }
+void Add(Database& database, const char* name, const std::vector<std::string>& fields,
+         const std::vector<Entry>& entries) {
+    DataTable table = {.name = name};
+    for (const std::string& field : fields) table.fields.push_back({field.substr(2), field[0] == 't'});
+    table.fields = varn::PlaceFields(std::move(table.fields));
     for (const Entry& entry : entries) {
-        def.entries.push_back(entry.name);
-        varn::Entry& data = type.entries.emplace_back();
+        varn::Entry& added = table.entries.emplace_back(varn::Entry{.name = entry.name});
         for (const Value& value : entry.values)
             if (value.text)
-                data.texts.push_back(value.text);
+                added.texts.push_back(value.text);
             else
-                data.numbers.push_back(value.number);
+                added.numbers.push_back(value.number);
     }
-    database.types.push_back(std::move(type));
-    database.defs.push_back(std::move(def));
+    database.tables.push_back(std::move(table));
 }
 
 std::vector<Entry> Named(std::span<const char* const> names) {
@@ -128,14 +121,14 @@ Database MakeUserDatabase() {
 }
 
 Database MakeChangeableDatabase() {
-    Database database = {Database::Changeable, {}, {}};
+    Database database = {Database::Changeable};
     Add(database, "Bag", {"n Count"}, {{"", {0}}, {"", {0}}, {"", {0}}});
-    database.defs[0].Edit().naming = TableDefinition::AsUserType;
+    database.Edit(0).naming = DataTable::AsUserTable;
     return database;
 }
 
 Database MakeSystemDatabase() {
-    Database database = {Database::System, {}, {}};
+    Database database = {Database::System};
     const std::vector<std::string> soundFields = {"t File", "n Volume", "n Tempo", "n Loop start"}, file = {"t File"};
     Add(database, "Maps",
         {"t File", "n Music", "n Ambient sound", "n Loops", "n Panorama", "t Music file", "t Ambient file",

@@ -12,25 +12,26 @@
 
 namespace sample {
 
-template <class T>
-static void Save(const std::string& path, char kind, const T& record) {
-    if (Valid(record) && varn::SaveRecord(path, kind, record)) return;
+static void Need(bool done, const std::string& path) {
+    if (done) return;
     std::fprintf(stderr, "%s can't be written.\n", path.c_str());
     std::exit(1);
 }
 
-static void SaveDatabase(const std::string& path, const varn::Database& database) {
-    Save(path + ".project", 'P', database.defs);
-    Save(path + ".dat", 'D', database.types);
+template <class T>
+static void Save(const std::string& path, char kind, const T& record) {
+    Need(Valid(record) && varn::SaveRecord(path, kind, record), path);
 }
+
+static void Save(const std::string& path, const varn::Database& database) { Need(SaveDatabase(path, database), path); }
 
 static void WriteData(const std::string& folder) {
     const std::string basic = folder + "BasicData/";
     Save(basic + "Game.dat", 'G', MakeBasicInfo());
-    SaveDatabase(basic + "DataBase", MakeUserDatabase());
-    SaveDatabase(basic + "CDataBase", MakeChangeableDatabase());
+    Save(basic + "DataBase", MakeUserDatabase());
+    Save(basic + "CDataBase", MakeChangeableDatabase());
     const varn::Database system = MakeSystemDatabase();
-    SaveDatabase(basic + "SysDataBase", system);
+    Save(basic + "SysDataBase", system);
     Save(basic + "CommonEvent.dat", 'C', MakeCommonEvents());
     Save(basic + "TileSetData.dat", 'T', varn::TileSetList{std::make_shared<const varn::TileSet>(MakeTileSet())});
     Save(basic + "MapTree.dat", 'R',

@@ -23,8 +23,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
                                                           Read<MapData>,
                                                           Read<CommonEventList>,
                                                           Read<TileSetList>,
-                                                          Read<std::vector<Shared<DataTable>>>,
-                                                          Read<std::vector<Shared<TableDefinition>>>,
+                                                          Read<std::vector<TableContents>>,
+                                                          Read<std::vector<TableDefinition>>,
                                                           Read<std::vector<MapPlace>>};
     if (size && data[0] < std::size(read)) read[data[0]]({data + 1, size - 1});
     return 0;

@@ -24,7 +24,7 @@ protected:
         EXPECT_TRUE(LoadCommonEvents(data));
         EXPECT_TRUE(LoadTileSets(data));
         for (const CommonEvent& event : data.commonEvents) scripts.push_back(event.commands);
-        for (int i = 0; i < CountEntries(System(), sys::Maps); ++i) {
+        for (int i = 0; i < System()[sys::Maps].Count(); ++i) {
             const auto map = LoadMap(data, data.folder + GetText(System(), {sys::Maps, i, 0}));
             if (!map) {
                 ADD_FAILURE() << map.Why().text;
@@ -55,9 +55,9 @@ TEST_F(SampleGame, HoldsEveryFileThatItNames) {
     for (const int string : {BasicInfo::HeroGraphic, BasicInfo::LoadingImage, BasicInfo::LoadingGauge})
         names.push_back(data.basic.strings[size_t(string)]);
     for (const auto& image : GetTileSet(data, 0)->images) names.push_back(image);
-    for (const int type : {sys::Maps, sys::Music, sys::AmbientSounds, sys::SoundEffects, sys::CharacterImages,
-                           sys::Shadows, sys::WindowImages, sys::TransitionWipes, sys::Backdrops})
-        for (int i = 0; i < CountEntries(System(), type); ++i) names.push_back(GetText(System(), {type, i, 0}));
+    for (const int table : {sys::Maps, sys::Music, sys::AmbientSounds, sys::SoundEffects, sys::CharacterImages,
+                            sys::Shadows, sys::WindowImages, sys::TransitionWipes, sys::Backdrops})
+        for (int i = 0; i < System()[table].Count(); ++i) names.push_back(GetText(System(), {table, i, 0}));
     for (const CommandList& script : scripts)
         for (const EventCommand& command : *script)
             for (const std::string& text : command.texts)

@@ -286,7 +286,7 @@ std::vector<PageLine> DescribeVariables(Game& game) {
     };
     const auto section = [&](varn::Text heading, int type, auto describe) {
         if (heading) lines.push_back({Say(heading), true});
-        for (int i = 0; i < CountEntries(database, type); ++i) lines.push_back({describe(i)});
+        for (int i = 0; i < database[type].Count(); ++i) lines.push_back({describe(i)});
     };
     // The page must not ask the player for the clipboard.
     const auto consent = std::exchange(game.run.clipboardConsent, false);

@@ -7,62 +7,144 @@
 namespace varn {
 
 template <class T>
-static auto At(std::vector<T>& list, int index) {
-    return index >= 0 && size_t(index) < list.size() ? &list[size_t(index)] : nullptr;
-}
-template <class T>
-static auto At(const std::vector<T>& list, int index) {
+static const T* At(const std::vector<T>& list, int index) {
     return index >= 0 && size_t(index) < list.size() ? &list[size_t(index)] : nullptr;
 }
 
-static const DataTable* TypeAt(const Database& database, int type) {
-    const auto* found = At(database.types, type);
-    return found ? &**found : nullptr;
-}
-static const TableDefinition* DefAt(const Database& database, int type) {
-    const auto* found = At(database.defs, type);
-    return found ? &**found : nullptr;
-}
-static DataTable& EditType(Database& database, int type) { return database.types[size_t(type)].Edit(); }
-
-// The number or text behind a field's code, null when the field is of the other kind or does not exist.
-template <class Type>
-static auto NumberAt(Type* type, int data, int field) {
-    const int* code = type ? At(type->fields, field) : nullptr;
-    auto* entry = code && *code < DataTable::TextField ? At(type->entries, data) : nullptr;
-    return entry ? At(entry->numbers, *code - DataTable::NumberField) : nullptr;
-}
-template <class Type>
-static auto TextAt(Type* type, int data, int field) {
-    const int* code = type ? At(type->fields, field) : nullptr;
-    auto* entry = code && *code >= DataTable::TextField ? At(type->entries, data) : nullptr;
-    return entry ? At(entry->texts, *code - DataTable::TextField) : nullptr;
+std::vector<Field> PlaceFields(std::vector<Field> fields) {
+    int numbers = 0, texts = 0;
+    for (Field& field : fields) field.place = field.isText ? texts++ : numbers++;
+    return fields;
 }
 
-const int* NumberAt(const Database& database, Cell cell) {
-    return NumberAt(TypeAt(database, cell.type), cell.entry, cell.field);
+int DataTable::FindField(std::string_view name) const {
+    int field = int(fields.size()) - 1;
+    while (field >= 0 && fields[size_t(field)].name != name) --field;
+    return field;
 }
+int DataTable::FirstTextField() const { return int(std::ranges::find(fields, true, &Field::isText) - fields.begin()); }
+
+const int* DataTable::Number(int entry, int field) const {
+    const Entry* found = IsNumber(field) ? At(entries, entry) : nullptr;
+    return found ? At(found->numbers, fields[size_t(field)].place) : nullptr;
+}
+const std::string* DataTable::Text(int entry, int field) const {
+    const Entry* found = IsText(field) ? At(entries, entry) : nullptr;
+    return found ? At(found->texts, fields[size_t(field)].place) : nullptr;
+}
+
+// Gives an entry the values that it lacks.
+static void Complete(Entry& entry, const std::vector<Field>& fields) {
+    const size_t givenNumbers = entry.numbers.size();
+    for (const Field& field : fields) {
+        const size_t place = size_t(field.place);
+        if (field.isText) {
+            if (place >= entry.texts.size()) entry.texts.resize(place + 1);
+        } else if (place >= givenNumbers) {
+            if (place >= entry.numbers.size()) entry.numbers.resize(place + 1);
+            entry.numbers[place] = field.initial;
+        }
+    }
+}
+Entry DataTable::NewEntry() const {
+    Entry entry;
+    Complete(entry, fields);
+    return entry;
+}
+static std::string NameAt(const std::vector<std::string>& names, int entry) {
+    const std::string* name = At(names, entry);
+    return name ? *name : std::string();
+}
+
+void DataTable::Resize(int count) {
+    const int present = Count();
+    entries.resize(size_t(std::clamp(count, 0, Database::MaxEntries)), NewEntry());
+    for (int entry = present; entry < Count() && !moved; ++entry)
+        entries[size_t(entry)].name = NameAt(firstNames, entry);
+    index.Forget();
+}
+bool DataTable::Insert(int at, int count) {
+    if (at < 0 || at > Count() || count < 0) return false;
+    entries.insert(entries.begin() + at, size_t(std::min(count, Database::MaxEntries - Count())), NewEntry());
+    moved = true;
+    index.Forget();
+    return true;
+}
+bool DataTable::Extract(int at, int count) {
+    if (at < 0 || at >= Count() || count < 0) return false;
+    entries.erase(entries.begin() + at, entries.begin() + at + std::min(count, Count() - at));
+    moved = true;
+    index.Forget();
+    return true;
+}
+
+static std::vector<Field> FieldsOf(const std::vector<int>& codes) {
+    std::vector<Field> fields;
+    for (const int code : codes) {
+        const bool isText = code >= TableContents::TextField;
+        fields.push_back({{}, isText, code - (isText ? TableContents::TextField : TableContents::NumberField)});
+    }
+    return fields;
+}
+static std::vector<int> CodesOf(const std::vector<Field>& fields) {
+    std::vector<int> codes;
+    for (const Field& field : fields)
+        codes.push_back(field.place + (field.isText ? TableContents::TextField : TableContents::NumberField));
+    return codes;
+}
+
+DataTable DataTable::Join(TableDefinition definition, TableContents contents) {
+    DataTable table = {.name = std::move(definition.name),
+                       .fields = FieldsOf(contents.fields),
+                       .entries = std::move(contents.entries),
+                       .naming = definition.naming,
+                       .namingTable = definition.namingTable,
+                       .firstNames = std::move(definition.entries)};
+    for (size_t i = 0; i < std::min(table.fields.size(), definition.fields.size()); ++i) {
+        table.fields[i].name = std::move(definition.fields[i].name);
+        table.fields[i].initial = definition.fields[i].initial;
+    }
+    for (int i = 0; i < table.Count(); ++i) {
+        Entry& entry = table.entries[size_t(i)];
+        Complete(entry, table.fields);
+        entry.name = NameAt(table.firstNames, i);
+    }
+    return table;
+}
+std::pair<TableDefinition, TableContents> DataTable::Split() const {
+    TableDefinition definition = {.name = name, .naming = naming, .namingTable = namingTable};
+    for (const Entry& entry : entries) definition.entries.push_back(entry.name);
+    for (const Field& field : fields) definition.fields.push_back({field.name, field.initial});
+    return {std::move(definition), {CodesOf(fields), entries}};
+}
+
+const DataTable& Database::operator[](int table) const {
+    static const DataTable none;
+    return Has(table) ? *tables[size_t(table)] : none;
+}
+
+const int* NumberAt(const Database& database, Cell cell) { return database[cell.table].Number(cell.entry, cell.field); }
 const std::string* TextAt(const Database& database, Cell cell) {
-    return TextAt(TypeAt(database, cell.type), cell.entry, cell.field);
+    return database[cell.table].Text(cell.entry, cell.field);
 }
-
 bool Exists(const Database& database, Cell cell) {
-    const DataTable* type = TypeAt(database, cell.type);
-    return type && At(type->entries, cell.entry) && At(type->fields, cell.field);
+    const DataTable& table = database[cell.table];
+    return At(table.entries, cell.entry) && table.HasField(cell.field);
 }
 
 std::array<std::string, 2> DescribeMissingCell(const Database& database, Cell cell) {
     static constexpr Text names[] = {"User DB", "Variant DB", "System DB"};
     const std::string name = Say(names[database.kind]);
-    const DataTable* type = TypeAt(database, cell.type);
-    if (!type)
-        return {Say("[%s] ERROR: Attempted to read type %d, which does not exist", name, cell.type),
-                Say("This DB has no type %d. Please check whether it is the right DB", cell.type)};
-    if (!At(type->entries, cell.entry))
+    const DataTable& table = database[cell.table];
+    if (!database.Has(cell.table))
+        return {Say("[%s] ERROR: Attempted to read type %d, which does not exist", name, cell.table),
+                Say("This DB has no type %d. Please check whether it is the right DB", cell.table)};
+    if (!At(table.entries, cell.entry))
         return {
-            Say("[%s] ERROR: Type %d: Attempted to read data %d, which does not exist", name, cell.type, cell.entry)};
-    return {Say("ERROR: Attempted to read a field number that does not exist"),
-            Say("[%s] Type %d Data %d Field %d(Max %d)", name, cell.type, cell.entry, cell.field, type->fields.size())};
+            Say("[%s] ERROR: Type %d: Attempted to read data %d, which does not exist", name, cell.table, cell.entry)};
+    return {
+        Say("ERROR: Attempted to read a field number that does not exist"),
+        Say("[%s] Type %d Data %d Field %d(Max %d)", name, cell.table, cell.entry, cell.field, table.fields.size())};
 }
 
 static void Check(const Database& database, Cell cell) {
@@ -91,291 +173,174 @@ std::string_view TextOr(const Database& database, Cell cell, std::string_view ot
     return text ? *text : otherwise;
 }
 
-// Where the names of entries stand that are named by their first text.
-static int FirstTextField(const Database& database, int type) {
-    int field = 0;
-    while (IsNumberField(database, type, field)) ++field;
-    return field;
-}
-
+// A write to a cell that isn't there, or that changes nothing, leaves the table to all who share it.
 bool Put(Database& database, Cell cell, int value) {
     if (!NumberAt(database, cell)) return false;
-    *NumberAt(&EditType(database, cell.type), cell.entry, cell.field) = value;
+    DataTable& table = database.Edit(cell.table);
+    table.entries[size_t(cell.entry)].numbers[size_t(table.fields[size_t(cell.field)].place)] = value;
     return true;
 }
-
 bool Put(Database& database, Cell cell, std::string_view text) {
     const std::string* before = TextAt(database, cell);
     if (!before) return false;
     if (*before == text) return true;
-    DataTable& edited = EditType(database, cell.type);
-    *TextAt(&edited, cell.entry, cell.field) = text;
-    const TableDefinition* def = DefAt(database, cell.type);
-    if (def && def->naming == TableDefinition::FirstText && cell.field == FirstTextField(database, cell.type))
-        edited.names.Forget();
+    DataTable& table = database.Edit(cell.table);
+    table.entries[size_t(cell.entry)].texts[size_t(table.fields[size_t(cell.field)].place)] = text;
+    if (table.naming == DataTable::FirstText && cell.field == table.FirstTextField()) table.index.Forget();
     return true;
 }
 
-int CountEntries(const Database& database, int type) {
-    const DataTable* found = TypeAt(database, type);
-    return found ? int(found->entries.size()) : 0;
-}
-
-int CountFields(const Database& database, int type) {
-    const DataTable* found = TypeAt(database, type);
-    return found ? int(found->fields.size()) : 0;
-}
-
-bool IsTextField(const Database& database, int type, int field) {
-    const DataTable* found = TypeAt(database, type);
-    const int* code = found ? At(found->fields, field) : nullptr;
-    return code && *code >= DataTable::TextField;
-}
-
-bool IsNumberField(const Database& database, int type, int field) {
-    return field >= 0 && field < CountFields(database, type) && !IsTextField(database, type, field);
-}
-
-static void CompleteEntry(const Database& database, int type, Entry& entry) {
-    const TableDefinition* def = DefAt(database, type);
-    const auto& fields = database.types[size_t(type)]->fields;
-    const size_t givenNumbers = entry.numbers.size();
-    for (size_t field = 0; field < fields.size(); ++field) {
-        const bool isText = fields[field] >= DataTable::TextField;
-        const size_t place = size_t(fields[field] - (isText ? DataTable::TextField : DataTable::NumberField));
-        if (isText) {
-            if (place >= entry.texts.size()) entry.texts.resize(place + 1);
-        } else if (place >= givenNumbers) {
-            if (place >= entry.numbers.size()) entry.numbers.resize(place + 1);
-            if (def && field < def->fields.size()) entry.numbers[place] = def->fields[field].initial;
-        }
-    }
-}
-
-static Entry NewEntry(const Database& database, int type) {
-    Entry entry;
-    CompleteEntry(database, type, entry);
-    return entry;
-}
-
-// The name that the files give to the entry at this place.
-static std::string FirstName(const Database& database, int type, size_t data) {
-    const TableDefinition* def = DefAt(database, type);
-    return def && data < def->entries.size() ? def->entries[data] : std::string();
-}
-
-void CompleteEntries(Database& database) {
-    for (int type = 0; type < int(database.types.size()); ++type) {
-        auto& entries = EditType(database, type).entries;
-        for (size_t data = 0; data < entries.size(); ++data) {
-            CompleteEntry(database, type, entries[data]);
-            entries[data].name = FirstName(database, type, data);
-        }
-    }
-}
-
-void ResizeEntries(Database& database, int type, int count) {
-    if (!TypeAt(database, type)) return;
-    DataTable& edited = EditType(database, type);
-    const size_t present = edited.entries.size();
-    edited.entries.resize(size_t(std::clamp(count, 0, Database::MaxData)), NewEntry(database, type));
-    for (size_t data = present; data < edited.entries.size() && !edited.moved; ++data)
-        edited.entries[data].name = FirstName(database, type, data);
-    edited.names.Forget();
-}
-
-// The entries of a type, for somebody who moves them.
-static std::vector<Entry>& MoveEntries(Database& database, int type) {
-    DataTable& edited = EditType(database, type);
-    edited.moved = true;
-    edited.names.Forget();
-    return edited.entries;
-}
-
-bool InsertEntries(Database& database, int type, int data, int count) {
-    const int present = CountEntries(database, type);
-    if (!TypeAt(database, type) || data < 0 || data > present || count < 0) return false;
-    auto& entries = MoveEntries(database, type);
-    entries.insert(entries.begin() + data, size_t(std::min(count, Database::MaxData - present)),
-                   NewEntry(database, type));
-    return true;
-}
-
-bool ExtractEntries(Database& database, int type, int data, int count) {
-    const int present = CountEntries(database, type);
-    if (data < 0 || data >= present || count < 0) return false;
-    auto& entries = MoveEntries(database, type);
-    entries.erase(entries.begin() + data, entries.begin() + data + std::min(count, present - data));
-    return true;
-}
-
-bool CopyEntries(const Database& from, int fromType, int fromData, Database& to, int toType, int toData, int count) {
-    if (!TypeAt(from, fromType) || !TypeAt(to, toType) || fromData < 0 || toData < 0) return false;
-    const Shared<DataTable> source = from.types[size_t(fromType)];  // stays as it is, should it be the target too
-    const int64_t end = std::min<int64_t>(int64_t(fromData) + count, std::ssize(source->entries));
-    for (int data = fromData; data < end && toData < Database::MaxData; ++data, ++toData)
+bool CopyEntries(const Database& from, int fromTable, int fromEntry, Database& to, int toTable, int toEntry,
+                 int count) {
+    if (!from.Has(fromTable) || !to.Has(toTable) || fromEntry < 0 || toEntry < 0) return false;
+    const Shared<DataTable> source = from.tables[size_t(fromTable)];  // stays as it is, should it be the target too
+    const int64_t end = std::min<int64_t>(int64_t(fromEntry) + count, source->Count());
+    for (int entry = fromEntry; entry < end && toEntry < Database::MaxEntries; ++entry, ++toEntry)
         for (int field = 0; field < int(source->fields.size()); ++field) {
-            if (const int* number = NumberAt(&*source, data, field)) Put(to, {toType, toData, field}, *number);
-            if (const auto* text = TextAt(&*source, data, field)) Put(to, {toType, toData, field}, *text);
+            if (const int* number = source->Number(entry, field)) Put(to, {toTable, toEntry, field}, *number);
+            if (const auto* text = source->Text(entry, field)) Put(to, {toTable, toEntry, field}, *text);
         }
     return true;
 }
 
-bool ResetEntries(Database& database, const Database& loaded, int type, int data, int count) {
-    if (type == -1) {
+bool ResetEntries(Database& database, const Database& loaded, int table, int entry, int count) {
+    if (table == -1) {
         database = loaded;
         return true;
     }
-    const DataTable* start = TypeAt(loaded, type);
-    if (!TypeAt(database, type) || !start || data < -1) return false;
-    if (data == -1) {
-        database.types[size_t(type)] = loaded.types[size_t(type)];
+    if (!database.Has(table) || !loaded.Has(table) || entry < -1) return false;
+    if (entry == -1) {
+        database.tables[size_t(table)] = loaded.tables[size_t(table)];
         return true;
     }
-    const int64_t end = std::min<int64_t>(int64_t(data) + count, CountEntries(database, type));
-    DataTable& edited = EditType(database, type);
-    edited.names.Forget();
-    for (; data < end; ++data) {
-        const Entry* entry = At(start->entries, data);
-        edited.entries[size_t(data)] = entry ? *entry : NewEntry(database, type);
+    DataTable& edited = database.Edit(table);
+    const int64_t end = std::min<int64_t>(int64_t(entry) + count, edited.Count());
+    edited.index.Forget();
+    for (; entry < end; ++entry) {
+        const Entry* start = At(loaded[table].entries, entry);
+        edited.entries[size_t(entry)] = start ? *start : edited.NewEntry();
     }
     return true;
 }
 
 static std::string NameOr(const std::string* name) { return name ? *name : Say("X NoData"); }
 
-std::string GetTypeName(const Database& database, int type) {
-    const TableDefinition* def = DefAt(database, type);
-    return NameOr(def ? &def->name : nullptr);
+std::string GetTableName(const Database& database, int table) {
+    return NameOr(database.Has(table) ? &database[table].name : nullptr);
 }
-
-std::string GetFieldName(const Database& database, int type, int field) {
-    const TableDefinition* def = DefAt(database, type);
-    const FieldDefinition* found = def ? At(def->fields, field) : nullptr;
+std::string GetFieldName(const Database& database, int table, int field) {
+    const Field* found = At(database[table].fields, field);
     return NameOr(found ? &found->name : nullptr);
 }
 
-// Where the names of a type's entries stand, behind all types that borrow theirs from another one.
+// Where the names of a table's entries stand, behind all tables that borrow theirs from another one.
 struct NameSource {
-    const Database* database;
-    int type;
-    int textField;  // -1: the own names of the type
+    const DataTable* table;
+    int textField;  // -1: the entries' own
+    const std::string* Find(int entry) const {
+        if (textField >= 0) return table->Text(entry, textField);
+        const Entry* found = At(table->entries, entry);
+        return found ? &found->name : nullptr;
+    }
 };
-static std::optional<NameSource> FindNames(const AllDatabases& all, const Database& database, int type) {
+static std::optional<NameSource> FindNames(const AllDatabases& all, const Database& database, int number) {
     const Database* from = &database;
-    for (int steps = 0; steps <= 8; ++steps) {
-        const TableDefinition* def = DefAt(*from, type);
-        if (!def || def->naming == TableDefinition::OwnNames) return NameSource{from, type, -1};
-        if (def->naming == TableDefinition::FirstText) return NameSource{from, type, FirstTextField(*from, type)};
-        const int kind = def->naming - TableDefinition::AsUserType;
-        type = def->namingType;
+    for (int steps = 0; steps <= 8 && from; ++steps) {
+        const DataTable& table = (*from)[number];
+        if (table.naming == DataTable::OwnNames) return NameSource{&table, -1};
+        if (table.naming == DataTable::FirstText) return NameSource{&table, table.FirstTextField()};
+        const int kind = table.naming - DataTable::AsUserTable;
+        number = table.namingTable;
         from = kind == database.kind ? &database : kind >= 0 && kind < int(all.size()) ? all[size_t(kind)] : nullptr;
-        if (!from) break;
     }
     return {};
 }
 
-static const std::string* NameAt(const NameSource& names, int data) {
-    if (names.textField >= 0) return TextAt(TypeAt(*names.database, names.type), data, names.textField);
-    const DataTable* type = TypeAt(*names.database, names.type);
-    const Entry* entry = type ? At(type->entries, data) : nullptr;
-    return entry ? &entry->name : nullptr;
-}
-
-std::string GetEntryName(const AllDatabases& all, const Database& database, int type, int data) {
-    const auto names = FindNames(all, database, type);
+std::string GetEntryName(const AllDatabases& all, const Database& database, int table, int entry) {
+    const auto names = FindNames(all, database, table);
     if (!names) return Say("X LoopError");
-    return NameOr(data < CountEntries(database, type) ? NameAt(*names, data) : nullptr);
+    return NameOr(entry < database[table].Count() ? names->Find(entry) : nullptr);
 }
 
-int FindType(const Database& database, std::string_view name) {
-    int type = int(database.defs.size()) - 1;
-    while (type >= 0 && database.defs[size_t(type)]->name != name) --type;
-    return type;
+int FindTable(const Database& database, std::string_view name) {
+    int table = int(database.tables.size()) - 1;
+    while (table >= 0 && database[table].name != name) --table;
+    return table;
 }
 
-int FindField(const Database& database, int type, std::string_view name) {
-    const TableDefinition* def = DefAt(database, type);
-    int field = def ? int(def->fields.size()) - 1 : -1;
-    while (field >= 0 && def->fields[size_t(field)].name != name) --field;
-    return field;
-}
-
-int FindEntry(const AllDatabases& all, const Database& database, int type, std::string_view name) {
-    const auto names = FindNames(all, database, type);
-    const DataTable* source = names ? TypeAt(*names->database, names->type) : nullptr;
-    if (!source) return -1;
-    const auto nameOf = [&](int data) -> std::string_view {
-        const std::string* found = NameAt(*names, data);
+int FindEntry(const AllDatabases& all, const Database& database, int table, std::string_view name) {
+    const auto names = FindNames(all, database, table);
+    if (!names) return -1;
+    const auto nameOf = [&](int entry) -> std::string_view {
+        const std::string* found = names->Find(entry);
         return found ? *found : std::string_view();
     };
-    return source->names.Find(name, int(source->entries.size()), CountEntries(database, type), nameOf);
+    return names->table->index.Find(name, names->table->Count(), database[table].Count(), nameOf);
 }
 
-// The entry as the type has it now: fields that kept their kind keep their values, the others start anew.
-static Entry Convert(const Database& database, int type, const DataTable& saved, int data) {
-    Entry entry = NewEntry(database, type);
-    const auto& fields = database.types[size_t(type)]->fields;
-    for (int field = 0; field < int(fields.size()); ++field) {
-        const int code = fields[size_t(field)];
-        if (const int* number = NumberAt(&saved, data, field); number && code < DataTable::TextField)
-            entry.numbers[size_t(code - DataTable::NumberField)] = *number;
-        if (const auto* text = TextAt(&saved, data, field); text && code >= DataTable::TextField)
-            entry.texts[size_t(code - DataTable::TextField)] = *text;
+// The entry as the table has it now: fields that kept their kind keep their values, the others start anew.
+static Entry Convert(const DataTable& table, const DataTable& saved, int from) {
+    Entry entry = table.NewEntry();
+    for (int i = 0; i < int(table.fields.size()); ++i) {
+        const Field& field = table.fields[size_t(i)];
+        if (const int* number = saved.Number(from, i); number && !field.isText)
+            entry.numbers[size_t(field.place)] = *number;
+        if (const auto* text = saved.Text(from, i); text && field.isText) entry.texts[size_t(field.place)] = *text;
     }
     return entry;
 }
 
-using MovedNames = std::vector<std::optional<std::vector<std::string>>>;  // by type
+using MovedNames = std::vector<std::optional<std::vector<std::string>>>;  // by table
 
 bool ReadChangeable(SaveReader& reader, Database& database) {
     uint8_t marker = 0;
-    std::vector<Shared<DataTable>> saved;
+    std::vector<TableContents> contents;
     MovedNames names;
-    reader(marker, saved);
+    reader(marker, contents);
     reader.Since(138, names);
-    if (!reader.Ok() || !Valid(saved)) return false;
-    names.resize(saved.size());
-    for (size_t type = 0; type < saved.size(); ++type) {
-        const bool isKnown = type < database.types.size();
-        if (!isKnown) {  // the game no longer has it; its values stay for a game that does
-            database.types.push_back(saved[type]);
-            database.defs.emplace_back();
+    if (!reader.Ok() || !Valid(contents)) return false;
+    names.resize(contents.size());
+    for (int i = 0; i < std::ssize(contents); ++i) {
+        DataTable saved = {.fields = FieldsOf(contents[size_t(i)].fields),
+                           .entries = std::move(contents[size_t(i)].entries)};
+        if (database.Has(i)) {
+            for (int entry = 0; entry < saved.Count(); ++entry)
+                saved.entries[size_t(entry)] = Convert(database[i], saved, entry);
+            database.Edit(i).entries = std::move(saved.entries);
+        } else {  // the game no longer has it; its values stay for a game that does
+            database.tables.push_back(std::move(saved));
         }
-        DataTable& fitted = database.types[type].Edit();
-        std::vector<Entry> data;
-        for (size_t i = 0; i < saved[type]->entries.size(); ++i) {
-            data.push_back(isKnown ? Convert(database, int(type), *saved[type], int(i)) : saved[type]->entries[i]);
-            data[i].name = !names[type]              ? FirstName(database, int(type), i)
-                           : i < names[type]->size() ? (*names[type])[i]
-                                                     : std::string();
-        }
-        fitted.entries = std::move(data);
-        fitted.moved = names[type].has_value();
-        fitted.names.Forget();
+        DataTable& table = database.Edit(i);
+        table.moved = names[size_t(i)].has_value();
+        table.index.Forget();
+        const auto& ownNames = table.moved ? *names[size_t(i)] : table.firstNames;
+        for (int entry = 0; entry < table.Count(); ++entry) table.entries[size_t(entry)].name = NameAt(ownNames, entry);
     }
     return true;
 }
 
+// As `TableContents`, without a copy of all entries.
 void WriteChangeable(SaveWriter& writer, const Database& database) {
     MovedNames names;
-    for (const auto& type : database.types) {
+    writer(uint8_t(111), uint32_t(database.tables.size()));
+    for (const auto& table : database.tables) {
+        writer(CodesOf(table->fields), table->entries);
         names.emplace_back();
-        if (!type->moved) continue;
+        if (!table->moved) continue;
         names.back().emplace();
-        for (const Entry& entry : type->entries) names.back()->push_back(entry.name);
+        for (const Entry& entry : table->entries) names.back()->push_back(entry.name);
     }
-    writer(uint8_t(111), database.types, names);
+    writer(names);
 }
 
-bool Valid(const std::vector<Shared<DataTable>>& types) {
+bool Valid(const std::vector<TableContents>& tables) {
     const auto isCode = [](int code) {
-        return (code >= DataTable::NumberField && code < DataTable::NumberField + Database::MaxFields) ||
-               (code >= DataTable::TextField && code < DataTable::TextField + Database::MaxFields);
+        return (code >= TableContents::NumberField && code < TableContents::NumberField + Database::MaxFields) ||
+               (code >= TableContents::TextField && code < TableContents::TextField + Database::MaxFields);
     };
-    return types.size() <= Database::MaxTypes && std::ranges::all_of(types, [&](const Shared<DataTable>& type) {
-               return type->entries.size() <= Database::MaxData && type->fields.size() <= Database::MaxFields &&
-                      std::ranges::all_of(type->fields, isCode);
+    return tables.size() <= Database::MaxTables && std::ranges::all_of(tables, [&](const TableContents& table) {
+               return table.entries.size() <= Database::MaxEntries && table.fields.size() <= Database::MaxFields &&
+                      std::ranges::all_of(table.fields, isCode);
            });
 }
 

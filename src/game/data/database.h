@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "game/data/archive.h"
@@ -13,11 +14,9 @@
 
 namespace varn {
 
-struct GameData;
-
-// One entry: its own name, and its values by their places in the type's field codes.
+// One entry: its own name, and its values by the places of their fields.
 struct Entry {
-    std::string name;  // files hold it in the type's definition
+    std::string name;  // files hold it in the table's definition
     std::vector<int> numbers;
     std::vector<std::string> texts;
 };
@@ -26,58 +25,98 @@ void Fields(Archive& a, Entry& entry) {
     a(entry.numbers, entry.texts);
 }
 
-// The contents of one type.
-struct DataTable {
-    static constexpr int NumberField = 1000, TextField = 2000;  // plus the place in `numbers` or `texts`
-
-    std::vector<int> fields;  // a code for each field
-    std::vector<Entry> entries;
-    bool moved = false;  // scripts have put entries in or taken some out: names no longer stand where the files say
-    NameIndex names;     // of the entries
+struct Field {
+    std::string name;
+    bool isText = false;
+    int place = 0;    // of its values in Entry::numbers or Entry::texts
+    int initial = 0;  // number in a new entry; texts start empty
 };
-template <class Archive>
-void Fields(Archive& a, DataTable& type) {
-    a(type.fields, type.entries);
-}
+std::vector<Field> PlaceFields(std::vector<Field> fields);  // for a new table: values stand in the order of the fields
 
-bool Valid(const std::vector<Shared<DataTable>>& types);
+struct TableDefinition;
+struct TableContents;
 
+// One table: its fields, its entries, and where their names come from.
+struct DataTable {
+    enum Naming : uint8_t { OwnNames, FirstText, AsUserTable, AsChangeableTable, AsSystemTable };
+
+    std::string name;
+    std::vector<Field> fields;
+    std::vector<Entry> entries;
+    Naming naming = OwnNames;
+    int namingTable = 0;                  // that lends the names
+    std::vector<std::string> firstNames;  // own names by place, as the files have them ...
+    bool moved = false;                   // ... until scripts put entries in or take some out
+    NameIndex index;                      // of the names
+
+    int Count() const { return int(entries.size()); }
+    bool HasField(int field) const { return field >= 0 && size_t(field) < fields.size(); }
+    bool IsText(int field) const { return HasField(field) && fields[size_t(field)].isText; }
+    bool IsNumber(int field) const { return HasField(field) && !fields[size_t(field)].isText; }
+    int FindField(std::string_view name) const;  // the last one of that name, -1 when there is none
+    int FirstTextField() const;                  // behind the last field when there is none
+
+    const int* Number(int entry, int field) const;        // null: there is no such number
+    const std::string* Text(int entry, int field) const;  // null: there is no such text
+
+    Entry NewEntry() const;  // with the fields' initial values
+    void Resize(int count);  // to MaxEntries at most
+    // Entries move with their own names. False: there is no such place.
+    bool Insert(int at, int count);  // new entries before that one
+    bool Extract(int at, int count);
+
+    // Files hold a table in two parts.
+    static DataTable Join(TableDefinition definition, TableContents contents);
+    std::pair<TableDefinition, TableContents> Split() const;
+};
+
+// The definitions of all tables are one file, their contents another one.
 struct FieldDefinition {
     std::string name;
-    int initial = 0;  // number in a new entry; texts start empty
+    int initial = 0;
 };
 template <class Archive>
 void Fields(Archive& a, FieldDefinition& field) {
     a(field.name, field.initial);
 }
-
-// The names of one type.
 struct TableDefinition {
-    enum Naming : uint8_t { OwnNames, FirstText, AsUserType, AsChangeableType, AsSystemType };
-
     std::string name;
-    uint8_t naming = OwnNames;         // where the names of the entries come from
-    int namingType = 0;                // the type that lends them
-    std::vector<std::string> entries;  // own names that entries begin with
+    DataTable::Naming naming = DataTable::OwnNames;
+    int namingTable = 0;
+    std::vector<std::string> entries;  // their names
     std::vector<FieldDefinition> fields;
 };
 template <class Archive>
-void Fields(Archive& a, TableDefinition& def) {
-    a(def.name, def.naming, def.namingType, def.entries, def.fields);
+void Fields(Archive& a, TableDefinition& table) {
+    a(table.name, table.naming, table.namingTable, table.entries, table.fields);
 }
+struct TableContents {
+    static constexpr int NumberField = 1000, TextField = 2000;  // plus the place in `numbers` or `texts`
+
+    std::vector<int> fields;  // a code for each
+    std::vector<Entry> entries;
+};
+template <class Archive>
+void Fields(Archive& a, TableContents& table) {
+    a(table.fields, table.entries);
+}
+bool Valid(const std::vector<TableContents>& tables);
 
 struct Database {
     enum Kind : uint8_t { User, Changeable, System };
-    static constexpr int MaxTypes = 100, MaxData = 10000, MaxFields = 100;  // as far as variable ids reach
+    static constexpr int MaxTables = 100, MaxEntries = 10000, MaxFields = 100;  // as far as variable ids reach
 
     Kind kind = User;
-    std::vector<Shared<DataTable>> types;
-    std::vector<Shared<TableDefinition>> defs;  // as long as `types`
+    std::vector<Shared<DataTable>> tables;
+
+    bool Has(int table) const { return table >= 0 && size_t(table) < tables.size(); }
+    const DataTable& operator[](int table) const;                        // an empty one when there is none
+    DataTable& Edit(int table) { return tables[size_t(table)].Edit(); }  // it has to be there
 };
 
-// What the system database's types are for.
+// What the system database's tables are for.
 namespace sys {
-enum Type {
+enum Table {
     Maps = 0,
     Music = 1,
     AmbientSounds = 2,
@@ -93,13 +132,13 @@ enum Type {
     TextColors = 12,
     Backdrops = 13,
     Variables = 14,          // the normal ones; 15 to 23 are the spare sets
-    SpareSoundEntries = 10,  // at the end of types 1 to 3: sounds that are played by file name
+    SpareSoundEntries = 10,  // at the end of tables 1 to 3: sounds that are played by file name
 };
 }
 
 // A place in a database.
 struct Cell {
-    int type = 0, entry = 0, field = 0;
+    int table = 0, entry = 0, field = 0;
 };
 bool Exists(const Database& database, Cell cell);
 const int* NumberAt(const Database& database, Cell cell);        // null: there is no such number
@@ -117,36 +156,24 @@ int GetNumber(const Database& database, Cell cell);
 std::string GetText(const Database& database, Cell cell);
 std::array<std::string, 2> DescribeMissingCell(const Database& database, Cell cell);  // the second line may be empty
 
-int CountEntries(const Database& database, int type);  // 0 for a missing type
-int CountFields(const Database& database, int type);
-bool IsTextField(const Database& database, int type, int field);
-bool IsNumberField(const Database& database, int type, int field);
-void ResizeEntries(Database& database, int type, int count);  // new entries start with the fields' initial values
-
-void CompleteEntries(Database& database);  // gives all entries their names and the values that they lack
-
-// Names; "X NoData" when there is none. Entries may take theirs from a type of another database;
-// those of the changeable one are then as a new game has them.
-std::string GetTypeName(const Database& database, int type);
-std::string GetFieldName(const Database& database, int type, int field);
+// Names; "X NoData" when there is none. Entries may take theirs from a table of another database; those of the
+// changeable one are then as a new game has them.
+std::string GetTableName(const Database& database, int table);
+std::string GetFieldName(const Database& database, int table, int field);
 using AllDatabases = std::array<const Database*, 3>;  // by Database::Kind; null: there is none
-std::string GetEntryName(const AllDatabases& all, const Database& database, int type, int data);
+std::string GetEntryName(const AllDatabases& all, const Database& database, int table, int entry);
 
 // Numbers by name; the last one of that name, -1 when there is none.
-int FindType(const Database& database, std::string_view name);
-int FindField(const Database& database, int type, std::string_view name);
-int FindEntry(const AllDatabases& all, const Database& database, int type, std::string_view name);
+int FindTable(const Database& database, std::string_view name);
+int FindEntry(const AllDatabases& all, const Database& database, int table, std::string_view name);
 
-// Entries move with their own names. False: no such type, or a place outside of it.
-bool InsertEntries(Database& database, int type, int data, int count);   // new entries before `data`
-bool ExtractEntries(Database& database, int type, int data, int count);  // takes entries out
 // Copies field by field, as far as both sides have entries; fields of another kind are left out.
-bool CopyEntries(const Database& from, int fromType, int fromData, Database& to, int toType, int toData, int count);
-// Back to what the files hold. -1 means all types, all entries.
-bool ResetEntries(Database& database, const Database& loaded, int type, int data, int count);
+bool CopyEntries(const Database& from, int fromTable, int fromEntry, Database& to, int toTable, int toEntry, int count);
+// Back to what the files hold. -1 means all tables, all entries.
+bool ResetEntries(Database& database, const Database& loaded, int table, int entry, int count);
 
 // The changeable database of a save. What is read is fitted to the game as it is now: `database` holds the one that a
-// new game begins with. A save holds the names of a type only when its entries were moved: else today's names count.
+// new game begins with. A save holds the names of a table only when its entries were moved: else today's names count.
 // False: the save is damaged, and nothing has changed.
 bool ReadChangeable(SaveReader& reader, Database& database);
 void WriteChangeable(SaveWriter& writer, const Database& database);

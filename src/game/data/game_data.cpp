@@ -86,13 +86,14 @@ static platform::Result<Database> LoadDatabase(const GameData& data, Database::K
                                           "closed.\n\r\n\r%s\r\nPlease check whether this file exists")
                                    : Text("Cannot find database file \n%s"),
                              "The database file\n%s\nis corrupted, or its version may be too old."};
-    auto defs = Load<std::vector<Shared<TableDefinition>>>(data, path + ".project", 'P', texts);
-    if (!defs) return defs.Why();
-    auto types = Load<std::vector<Shared<DataTable>>>(data, path + ".dat", 'D', texts);
-    if (!types) return types.Why();
-    Database database = {kind, *std::move(types), *std::move(defs)};
-    database.defs.resize(database.types.size());
-    CompleteEntries(database);
+    auto definitions = Load<std::vector<TableDefinition>>(data, path + ".project", 'P', texts);
+    if (!definitions) return definitions.Why();
+    auto contents = Load<std::vector<TableContents>>(data, path + ".dat", 'D', texts);
+    if (!contents) return contents.Why();
+    definitions->resize(contents->size());
+    Database database = {kind};
+    for (size_t i = 0; i < contents->size(); ++i)
+        database.tables.push_back(DataTable::Join(std::move((*definitions)[i]), std::move((*contents)[i])));
     return database;
 }
 
@@ -103,12 +104,25 @@ platform::Result<> LoadDatabases(GameData& data, bool keepChangeable) {
         auto database = LoadDatabase(data, kind);
         if (!database) return database.Why();
         if (kind == Database::System)
-            for (const int type : {sys::Music, sys::AmbientSounds, sys::SoundEffects})
-                ResizeEntries(*database, type, CountEntries(*database, type) + sys::SpareSoundEntries);
+            for (const int table : {sys::Music, sys::AmbientSounds, sys::SoundEffects})
+                if (database->Has(table))
+                    database->Edit(table).Resize((*database)[table].Count() + sys::SpareSoundEntries);
         loaded[kind] = std::make_shared<const Database>(std::move(*database));
     }
     data.databases = std::move(loaded);
     return {};
+}
+
+bool SaveDatabase(std::string_view path, const Database& database) {
+    std::vector<TableDefinition> definitions;
+    std::vector<TableContents> contents;
+    for (const auto& table : database.tables) {
+        auto [definition, content] = table->Split();
+        definitions.push_back(std::move(definition));
+        contents.push_back(std::move(content));
+    }
+    return Valid(contents) && SaveRecord(std::string(path) + ".project", 'P', definitions) &&
+           SaveRecord(std::string(path) + ".dat", 'D', contents);
 }
 
 static constexpr FileTexts CommonEventTexts = {"Cannot find common event file \n%s", "Exception : \"%s\" is broken."};

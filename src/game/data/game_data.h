@@ -31,6 +31,7 @@ struct GameData {
 // Each of these reads its files whole and checks them before anything changes: after a failure the old contents stand.
 platform::Result<> LoadBasicInfo(GameData& data, std::string_view path);        // system texts take its language
 platform::Result<> LoadDatabases(GameData& data, bool keepChangeable = false);  // the changeable one as it was
+bool SaveDatabase(std::string_view path, const Database& database);             // for what makes games; no ending
 platform::Result<> LoadCommonEvents(GameData& data);
 platform::Result<> LoadTileSets(GameData& data);  // there is always one, if only an empty one
 

@@ -220,7 +220,7 @@ bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode) {
         game.now.outcome = Outcome::ToTitle;
         return true;
     }
-    if (saved->changeable.types.empty()) {
+    if (saved->changeable.tables.empty()) {
         ShowErrorBox(Say("The save data holds no Variant DB. Loading is cancelled."), GetErrorLocationText());
         return false;
     }

@@ -18,7 +18,7 @@ namespace varn {
 
 static int TypeOf(int kind) { return sys::Music + kind; }
 static int FirstSpare(const Game& game, int kind) {
-    return CountEntries(game.now.system, TypeOf(kind)) - sys::SpareSoundEntries;
+    return game.now.system[TypeOf(kind)].Count() - sys::SpareSoundEntries;
 }
 static ListedSound& Playing(Game& game, int kind) {
     return kind == SoundManager::Music ? game.state.system.music : game.state.system.ambience;

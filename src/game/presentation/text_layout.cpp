@@ -203,7 +203,7 @@ private:
         line.SetFontSize(std::clamp(size, game.run.start.screenScale >= 2 ? 2 : rules.leastFontSize, LargestFont()));
     }
     void SetColor(int index) {
-        const int last = CountEntries(game.now.system, sys::TextColors) - 1;
+        const int last = game.now.system[sys::TextColors].Count() - 1;
         look.color = GetTextColor(game, std::min(index, last));
     }
     int Scaled(int distance) const { return distance / game.fonts->Enlarged(); }
@@ -414,7 +414,7 @@ TextLayout MakeTextLayout(Game& game, std::string_view text, bool choices) {
 
 library::Color GetTextColor(const Game& game, int index) {
     const Database& database = game.now.system;
-    if (index < 0 || index >= CountEntries(database, sys::TextColors)) return {};
+    if (index < 0 || index >= database[sys::TextColors].Count()) return {};
     const auto part = [&](int field) { return uint8_t(NumberOr(database, {sys::TextColors, index, field}, 0)); };
     return {part(0), part(1), part(2)};
 }

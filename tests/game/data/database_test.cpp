@@ -10,33 +10,29 @@
 namespace varn {
 namespace {
 
-// Two types: items with price, text and weight; a bag whose entries are named after the items.
+// Two tables: items with price, text and weight; a bag whose entries are named after the items.
 class Databases : public testing::Test {
 protected:
     Databases() {
         data.folder = folder.path + "/";
         std::filesystem::create_directories(data.folder + "BasicData");
-        items.defs = {TableDefinition{"Items",
-                                      TableDefinition::OwnNames,
-                                      0,
-                                      {"Lamp oil", "Shell", "Shell"},
-                                      {{"Price", 5}, {"Text"}, {"Weight", 2}}}};
-        items.types = {
-            DataTable{{1000, 2000, 1001}, {{"", {10, 1}, {"burns"}}, {"", {3}, {}}, {"", {4, 4}, {"white"}}}}};
+        items.tables = {Save("DataBase",
+                             {.name = "Items",
+                              .entries = {"Lamp oil", "Shell", "Shell"},
+                              .fields = {{"Price", 5}, {"Text"}, {"Weight", 2}}},
+                             {{1000, 2000, 1001}, {{"", {10, 1}, {"burns"}}, {"", {3}, {}}, {"", {4, 4}, {"white"}}}})};
         bag.kind = Database::Changeable;
-        bag.defs = {TableDefinition{"Bag", TableDefinition::AsUserType, 0, {}, {{"Count"}}}};
-        bag.types = {DataTable{{1000}, {{"", {1}, {}}, {"", {2}, {}}}}};
-        Save("DataBase", items);
-        Save("CDataBase", bag);
+        bag.tables = {Save("CDataBase", {.name = "Bag", .naming = DataTable::AsUserTable, .fields = {{"Count"}}},
+                           {{1000}, {{"", {1}, {}}, {"", {2}, {}}}})};
         Database system;
-        system.types.resize(4);
-        Save("SysDataBase", system);
-        CompleteEntries(items);
-        CompleteEntries(bag);
+        system.tables.resize(4);
+        EXPECT_TRUE(SaveDatabase(data.folder + "BasicData/SysDataBase", system));
     }
-    void Save(const std::string& name, const Database& database) {
-        ASSERT_TRUE(SaveRecord(data.folder + "BasicData/" + name + ".project", 'P', database.defs));
-        ASSERT_TRUE(SaveRecord(data.folder + "BasicData/" + name + ".dat", 'D', database.types));
+    // One table as its two files have it, and as it is in memory.
+    DataTable Save(const std::string& name, const TableDefinition& definition, const TableContents& contents) {
+        EXPECT_TRUE(SaveRecord(data.folder + "BasicData/" + name + ".project", 'P', std::vector{definition}));
+        EXPECT_TRUE(SaveRecord(data.folder + "BasicData/" + name + ".dat", 'D', std::vector{contents}));
+        return DataTable::Join(definition, contents);
     }
 
     support::TemporaryFolder folder;
@@ -50,19 +46,31 @@ TEST_F(Databases, AreLoadedTogetherOrNotAtAll) {
     ASSERT_TRUE(LoadDatabases(data));
     const auto& [user, changeable, system] = data.databases;
     EXPECT_EQ(GetNumber(*user, {0, 1, 2}), 2);  // the entry was short
-    EXPECT_EQ(CountEntries(*system, sys::Music), 10);
-    EXPECT_EQ(CountEntries(*system, sys::Maps), 0);
+    EXPECT_EQ((*system)[sys::Music].Count(), 10);
+    EXPECT_EQ((*system)[sys::Maps].Count(), 0);
     EXPECT_EQ(changeable->kind, Database::Changeable);
-    items.types[0].Edit().entries.clear();
-    Save("DataBase", items);
+    Save("DataBase", {}, {});
     std::filesystem::remove(data.folder + "BasicData/SysDataBase.dat");
     EXPECT_FALSE(ReadOrReport(LoadDatabases(data, true)));
-    EXPECT_EQ(CountEntries(*user, 0), 3);
+    EXPECT_EQ((*user)[0].Count(), 3);
     EXPECT_EQ(reports.Take(), "データベースファイル\n" + data.folder + "BasicData/SysDataBase.datが\nありませんでした");
-    items.types[0].Edit().fields = {3000};
-    Save("DataBase", items);
+    Save("DataBase", {}, {.fields = {3000}});
     EXPECT_FALSE(ReadOrReport(LoadDatabases(data, true)));
     EXPECT_TRUE(reports.Take().ends_with("破損しているか、バージョンが古い可能性があります。"));
+}
+
+TEST_F(Databases, AreWrittenAsTheyAre) {
+    ASSERT_TRUE(items.Edit(0).Extract(0, 1));
+    ASSERT_TRUE(SaveDatabase(data.folder + "BasicData/DataBase", items));
+    ASSERT_TRUE(LoadDatabases(data));
+    const Database& read = *data.databases[Database::User];
+    EXPECT_EQ(read[0].Count(), 2);
+    EXPECT_EQ(GetEntryName(all, read, 0, 0), "Shell");
+    EXPECT_EQ(GetNumber(read, {0, 0, read[0].FindField("Price")}), 3);
+    EXPECT_EQ(read[0].NewEntry().numbers, (std::vector{5, 2}));
+
+    items.Edit(0).fields[0].place = Database::MaxFields;
+    EXPECT_FALSE(SaveDatabase(data.folder + "BasicData/DataBase", items)) << "nobody could read it";
 }
 
 TEST_F(Databases, ReportBadAddresses) {
@@ -92,32 +100,36 @@ TEST_F(Databases, ReportBadAddresses) {
 }
 
 TEST_F(Databases, KeepNumbersAndTextsApart) {
-    EXPECT_TRUE(Put(items, {0, 2, 2}, 7));
+    const Database before = items;
     EXPECT_FALSE(Put(items, {0, 2, 1}, 7));
-    EXPECT_TRUE(Put(items, {0, 2, 1}, "grey"));
     EXPECT_FALSE(Put(items, {0, 2, 0}, "grey"));
     EXPECT_FALSE(Put(items, {0, 3, 1}, "grey"));
+    EXPECT_TRUE(Put(items, {0, 2, 1}, "white"));
+    EXPECT_EQ(&items[0], &before[0]) << "nothing has changed, so that both still share the table";
+    EXPECT_TRUE(Put(items, {0, 2, 2}, 7));
+    EXPECT_TRUE(Put(items, {0, 2, 1}, "grey"));
+    EXPECT_EQ(GetNumber(before, {0, 2, 2}), 4);
     EXPECT_EQ(GetNumber(items, {0, 2, 2}), 7);
     EXPECT_EQ(GetText(items, {0, 2, 1}), "grey");
 }
 
 TEST_F(Databases, NameTheirEntries) {
     user = items;
-    EXPECT_EQ(GetTypeName(items, 0), "Items");
-    EXPECT_EQ(GetTypeName(items, 1), "×NoData");
+    EXPECT_EQ(GetTableName(items, 0), "Items");
+    EXPECT_EQ(GetTableName(items, 1), "×NoData");
     EXPECT_EQ(GetFieldName(items, 0, 2), "Weight");
     EXPECT_EQ(GetEntryName(all, items, 0, 0), "Lamp oil");
     EXPECT_EQ(GetEntryName(all, bag, 0, 1), "Shell");
     EXPECT_EQ(GetEntryName(all, bag, 0, 2), "×NoData");  // the bag has two entries
-    EXPECT_EQ(FindType(items, "Items"), 0);
-    EXPECT_EQ(FindField(items, 0, "Text"), 1);
+    EXPECT_EQ(FindTable(items, "Items"), 0);
+    EXPECT_EQ(items[0].FindField("Text"), 1);
     EXPECT_EQ(FindEntry(all, items, 0, "Shell"), 2);  // the last one of that name
     EXPECT_EQ(FindEntry(all, bag, 0, "Shell"), 1);
     EXPECT_EQ(FindEntry(all, bag, 0, "shell"), -1);
 
-    user.defs[0].Edit().naming = TableDefinition::FirstText;
+    user.Edit(0).naming = DataTable::FirstText;
     EXPECT_EQ(GetEntryName(all, bag, 0, 0), "burns");
-    bag.defs[0].Edit().naming = TableDefinition::AsChangeableType;  // itself
+    bag.Edit(0).naming = DataTable::AsChangeableTable;  // itself
     EXPECT_EQ(GetEntryName(all, bag, 0, 0), "×LoopError");
     EXPECT_EQ(FindEntry(all, bag, 0, "Shell"), -1);
 }
@@ -125,34 +137,34 @@ TEST_F(Databases, NameTheirEntries) {
 TEST_F(Databases, MoveEntriesWithTheirNames) {
     user = items;
     const Database loaded = items;
-    ASSERT_TRUE(InsertEntries(items, 0, 1, 2));
-    EXPECT_EQ(CountEntries(items, 0), 5);
+    ASSERT_TRUE(items.Edit(0).Insert(1, 2));
+    EXPECT_EQ(items[0].Count(), 5);
     EXPECT_EQ(GetNumber(items, {0, 1, 0}), 5);  // initial price
     EXPECT_EQ(GetEntryName(all, items, 0, 3), "Shell");
-    ASSERT_TRUE(ExtractEntries(items, 0, 0, 2));
+    ASSERT_TRUE(items.Edit(0).Extract(0, 2));
     EXPECT_EQ(GetEntryName(all, items, 0, 1), "Shell");
-    EXPECT_FALSE(InsertEntries(items, 0, 4, 1));
-    EXPECT_FALSE(ExtractEntries(items, 1, 0, 1));
+    EXPECT_FALSE(items.Edit(0).Insert(4, 1));
+    EXPECT_FALSE(items.Edit(0).Extract(3, 1));
     EXPECT_TRUE(CopyEntries(items, 0, 1, items, 0, 0, 99));
     EXPECT_EQ(GetNumber(items, {0, 0, 0}), 3);
     EXPECT_EQ(GetNumber(items, {0, 1, 0}), 4);
     EXPECT_TRUE(CopyEntries(items, 0, 0, bag, 0, 1, 1));
     EXPECT_EQ(GetNumber(bag, {0, 1, 0}), 3);
-    EXPECT_EQ(GetNumber(loaded, {0, 0, 0}), 10);  // copies share their types until one is written to
+    EXPECT_EQ(GetNumber(loaded, {0, 0, 0}), 10);  // copies share their tables until one is written to
     EXPECT_TRUE(ResetEntries(items, loaded, 0, 0, 1));
     EXPECT_EQ(GetNumber(items, {0, 0, 0}), 10);
     EXPECT_TRUE(ResetEntries(items, loaded, -1, -1, 1));
-    EXPECT_EQ(CountEntries(items, 0), 3);
-    ResizeEntries(items, 0, 20000);
-    EXPECT_EQ(CountEntries(items, 0), Database::MaxData);
-    ResizeEntries(items, 0, 0);  // a table that is emptied has its names again
-    ResizeEntries(items, 0, 2);
+    EXPECT_EQ(items[0].Count(), 3);
+    items.Edit(0).Resize(20000);
+    EXPECT_EQ(items[0].Count(), Database::MaxEntries);
+    items.Edit(0).Resize(0);  // a table that is emptied has its names again
+    items.Edit(0).Resize(2);
     EXPECT_EQ(GetEntryName(all, items, 0, 1), "Shell");
 }
 
 // Asked so often that a table answers: it has to follow whatever changes names.
 TEST_F(Databases, FindNamesHoweverTheyChange) {
-    ResizeEntries(items, 0, 100);
+    items.Edit(0).Resize(100);
     const auto find = [&](std::string_view name) {
         int found = -2;
         for (int i = 0; i < 10; ++i) {
@@ -165,9 +177,9 @@ TEST_F(Databases, FindNamesHoweverTheyChange) {
     EXPECT_EQ(find("Shell"), 2);
     EXPECT_EQ(find("Pearl"), -1);
     const Database before = items;
-    InsertEntries(items, 0, 1, 3);
+    items.Edit(0).Insert(1, 3);
     EXPECT_EQ(find("Shell"), 5);
-    ExtractEntries(items, 0, 5, 1);
+    items.Edit(0).Extract(5, 1);
     EXPECT_EQ(find("Shell"), 4);
     ResetEntries(items, before, 0, 50, 1);
     ResetEntries(items, before, 0, 2, 1);
@@ -175,13 +187,13 @@ TEST_F(Databases, FindNamesHoweverTheyChange) {
     ResetEntries(items, before, 0, -1, 1);
     EXPECT_EQ(find("Shell"), 2);
 
-    items.defs[0].Edit().naming = TableDefinition::FirstText;
-    items.types[0].Edit().names.Forget();
+    items.Edit(0).naming = DataTable::FirstText;
+    items.Edit(0).index.Forget();
     EXPECT_EQ(find("white"), 2);
     Put(items, {0, 7, 1}, "white");
     EXPECT_EQ(find("white"), 7);
     user = items;
-    ResizeEntries(bag, 0, 5);  // entries named after the items, of which the last have no match here
+    bag.Edit(0).Resize(5);  // entries named after the items, of which the last have no match here
     for (int i = 0; i < 10; ++i) EXPECT_EQ(FindEntry(all, bag, 0, "white"), 2);
 }
 
@@ -196,40 +208,49 @@ TEST_F(Databases, KeepNamesInSaves) {
         return today;
     };
     Database today = items;
-    today.defs[0].Edit().entries[0] = "Oil";
+    today.Edit(0).firstNames[0] = "Oil";
     EXPECT_EQ(GetEntryName(all, load(items, today), 0, 0), "Oil");
     Database moved = items;
-    ASSERT_TRUE(ExtractEntries(moved, 0, 1, 1));
+    moved.Edit(0).Extract(1, 1);
     const Database loaded = load(moved, today);
     EXPECT_EQ(GetEntryName(all, loaded, 0, 0), "Lamp oil");
     EXPECT_EQ(FindEntry(all, loaded, 0, "Shell"), 1);
     EXPECT_EQ(GetEntryName(all, load(loaded, today), 0, 0), "Lamp oil");
 }
 
-// The game has changed since it was saved: "Count" is a text now, a field and a type are new.
+// The game has changed since it was saved: "Count" is a text now, a field and a table are new.
 TEST_F(Databases, FitSavesToTheGameOfToday) {
-    ResizeEntries(bag, 0, 4);
+    bag.Edit(0).Resize(4);
     Put(bag, {0, 3, 0}, 9);
     SaveWriter writer;
     WriteChangeable(writer, bag);
 
-    Database today = {Database::Changeable,
-                      {DataTable{{1000, 1001}, {{"", {1, 1}, {}}}}, DataTable{{2000}, {{"", {}, {"new"}}}}},
-                      {TableDefinition{"Bag", 0, 0, {}, {{"Count"}, {"Weight", 6}}}, TableDefinition{"Notes"}}};
+    Database today = {
+        Database::Changeable,
+        {DataTable{.fields = PlaceFields({{"Count"}, {"Weight", false, 0, 6}}), .entries = {{"", {1, 1}}}},
+         DataTable{.fields = PlaceFields({{"Text", true}}), .entries = {{"", {}, {"new"}}}}}};
     SaveReader reader(writer.bytes);
     ASSERT_TRUE(ReadChangeable(reader, today));
-    EXPECT_EQ(CountEntries(today, 0), 4);
+    EXPECT_EQ(today[0].Count(), 4);
     EXPECT_EQ(GetNumber(today, {0, 3, 0}), 9);
     EXPECT_EQ(GetNumber(today, {0, 3, 1}), 6);
     EXPECT_EQ(GetText(today, {1, 0, 0}), "new");
 
-    Database textNow = {Database::Changeable, {DataTable{{2000}, {}}}, {TableDefinition{"Bag", 0, 0, {}, {{"Count"}}}}};
+    Database textNow = {Database::Changeable, {DataTable{.fields = PlaceFields({{"Count", true}})}}};
     SaveReader again(writer.bytes);
     ASSERT_TRUE(ReadChangeable(again, textNow));
     EXPECT_EQ(GetText(textNow, {0, 3, 0}), "");
+
+    Database withoutBag = {Database::Changeable};  // what it holds stays for a game that has it again
+    SaveReader third(writer.bytes);
+    ASSERT_TRUE(ReadChangeable(third, withoutBag));
+    SaveWriter kept;
+    WriteChangeable(kept, withoutBag);
+    EXPECT_EQ(kept.bytes, writer.bytes);
+
     SaveReader cut{std::span(writer.bytes).first(30)};
     EXPECT_FALSE(ReadChangeable(cut, textNow));
-    EXPECT_EQ(CountEntries(textNow, 0), 4);
+    EXPECT_EQ(textNow[0].Count(), 4);
 }
 
 }  // namespace

@@ -58,9 +58,9 @@ TEST(Records, AreReadAsTheyWereWritten) {
         MapEvent{7, "Cat", 1, 1, {{.graphic = "Cat.png", .route = Walk, .commands = Script}}})};
     ReadDamaged(map);
     ReadDamaged(TileSet{.name = "Bay"});
-    ReadDamaged(std::vector<DataTable>{{{1000, 2000, 1001}, {{"", {5, 7}, {"Lamp oil"}}, {"", {0, -1}, {""}}}}});
-    ReadDamaged(std::vector<TableDefinition>{
-        {"Items", TableDefinition::OwnNames, 0, {"Lamp oil"}, {{"Price", 5}, {"Text", 0}}}});
+    ReadDamaged(std::vector<TableContents>{{{1000, 2000, 1001}, {{"", {5, 7}, {"Lamp oil"}}, {"", {0, -1}, {""}}}}});
+    ReadDamaged(
+        std::vector<TableDefinition>{{"Items", DataTable::OwnNames, 0, {"Lamp oil"}, {{"Price", 5}, {"Text", 0}}}});
     ReadDamaged(MapPlace{2, 0});
 }
 

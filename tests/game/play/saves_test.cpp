@@ -233,10 +233,11 @@ TEST_F(Saves, FitTheGameThatLoadsThem) {
     std::filesystem::copy(data.folder + "Maps", reports.home / "Data/Maps");
     data.folder = game.run.start.dataFolder = reports.home / "Data/";
     Database& database = game.state.changeable;
-    const int entries = CountEntries(database, 0);
-    database.defs[0].Edit().naming = TableDefinition::OwnNames;
-    ASSERT_TRUE(InsertEntries(database, 0, 0, 2));
-    database.types[0].Edit().entries[2].name = "moved";
+    const int entries = database[0].Count();
+    DataTable& table = database.Edit(0);
+    table.naming = DataTable::OwnNames;
+    ASSERT_TRUE(table.Insert(0, 2));
+    table.entries[2].name = "moved";
     support::WriteText(reports.home / "A.common", "");
     ASSERT_TRUE(SaveRecord(reports.home / "A.common", 'E', CommonEvent{"A", {}, {}}));
     const int event = *LoadCommonEventFile(data, reports.home / "A.common");
@@ -247,18 +248,16 @@ TEST_F(Saves, FitTheGameThatLoadsThem) {
     EXPECT_EQ(Variables(game).Number(own), 7);
 
     Database changed = *data.databases[Database::Changeable];
-    changed.types[0].Edit().fields.push_back(DataTable::NumberField + 1);
-    changed.defs[0].Edit().naming = TableDefinition::OwnNames;
-    changed.defs[0].Edit().fields.push_back({"New", 9});
-    ASSERT_TRUE(SaveRecord(data.folder + "BasicData/CDataBase.project", 'P', changed.defs));
-    ASSERT_TRUE(SaveRecord(data.folder + "BasicData/CDataBase.dat", 'D', changed.types));
+    changed.Edit(0).naming = DataTable::OwnNames;
+    changed.Edit(0).fields.push_back({"New", false, 1, 9});
+    ASSERT_TRUE(SaveDatabase(data.folder + "BasicData/CDataBase", changed));
     game.run.start.testPlay = false;
     ASSERT_TRUE(Load(1));
     EXPECT_EQ(Variables(game).Number(own), 0);
     game.run.start.testPlay = true;
     ASSERT_TRUE(Load(1));
-    EXPECT_EQ(CountEntries(database, 0), entries + 2);
-    EXPECT_EQ(GetNumber(database, {0, 2, FindField(database, 0, "New")}), 9);
+    EXPECT_EQ(database[0].Count(), entries + 2);
+    EXPECT_EQ(GetNumber(database, {0, 2, database[0].FindField("New")}), 9);
     EXPECT_EQ(FindEntry(NameDatabases(game), database, 0, "moved"), 2);
     EXPECT_EQ(reports.Take(), "");
 }

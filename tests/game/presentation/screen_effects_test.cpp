@@ -106,8 +106,8 @@ TEST_F(Screen, AWipeTellsWhichPartsChangeFirst) {
     for (int y = 0; y < Height; ++y)
         for (int x = 0; x < Width; ++x) wipe.Row<uint32_t>(y)[x] = 0xFF000000 | uint32_t(x * 255 / Width) * 0x10101;
     ASSERT_TRUE(library::WritePNG(folder / "Wipe.png", wipe, 1));
-    DataTable& wipes = game.now.system.types[sys::TransitionWipes].Edit();
-    wipes.fields = {2000};
+    DataTable& wipes = game.now.system.Edit(sys::TransitionWipes);
+    wipes.fields = PlaceFields({{"File", true}});
     wipes.entries = {{.texts = {"Wipe.png"}}};
     HoldScreen(game);
     Draw();

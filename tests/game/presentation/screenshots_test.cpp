@@ -42,8 +42,8 @@ protected:
         SaveImage("Window/Frame.png", {12, 12}, 0xC0303860);
         SaveImage("Window/Cursor.png", {12, 12}, 0x60FFE080);
         SaveImage("Window/Skin.png", {8, 8}, 0xFFFFA000);
-        DataTable& windows = game.now.system.types[sys::WindowImages].Edit();
-        windows.fields = {2000, 1000};
+        DataTable& windows = game.now.system.Edit(sys::WindowImages);
+        windows.fields = PlaceFields({{"File", true}, {"Frames"}});
         for (const char* name : {"Window/Skin.png", "Window/Frame.png", "Window/Cursor.png"})
             windows.entries.push_back({.numbers = {1}, .texts = {name}});
         LoadWindowImages(game);

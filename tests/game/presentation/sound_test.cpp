@@ -20,11 +20,11 @@ protected:
     void SetUp() override {
         TextWorld::SetUp();
         for (int kind : {Music, Ambience, Effect}) {
-            DataTable& type = game.now.system.types[size_t(sys::Music + kind)].Edit();
-            type.fields = {2000, 1000, 1001, 1002};
+            DataTable& table = game.now.system.Edit(sys::Music + kind);
+            table.fields = PlaceFields({{"File", true}, {"Volume"}, {"Tempo"}, {"Loop start"}});
             for (const char* file : {"1.wav", "2.wav", "3.wav"})
-                type.entries.push_back({.numbers = {0, 0, 0}, .texts = {file}});
-            type.entries.resize(3 + sys::SpareSoundEntries, {.numbers = {0, 0, 0}, .texts = {""}});
+                table.entries.push_back({.numbers = {0, 0, 0}, .texts = {file}});
+            table.entries.resize(3 + sys::SpareSoundEntries, {.numbers = {0, 0, 0}, .texts = {""}});
         }
         for (int seconds : {1, 2, 3})
             support::WriteText(folder / (std::to_string(seconds) + ".wav"),

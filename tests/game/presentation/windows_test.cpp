@@ -220,8 +220,8 @@ TEST_F(Windows, FollowTheMouse) {
 
 TEST_F(Windows, ShowWhatTheirImagesHoldNow) {
     const std::string files[] = {"Window/Wait.png", "Window/Frame.png", "Window/Cursor.png"};  // in this order
-    DataTable& images = game.now.system.types[sys::WindowImages].Edit();
-    images.fields = {DataTable::TextField, DataTable::NumberField};
+    DataTable& images = game.now.system.Edit(sys::WindowImages);
+    images.fields = PlaceFields({{"File", true}, {"Frames"}});
     for (const std::string& file : files) images.entries.push_back({.numbers = {1}, .texts = {file}});
     game.state.system.choiceMargin = {20, 20};
     const auto shows = [this](uint32_t color) {

@@ -26,10 +26,9 @@ protected:
     GameWorld() {
         game.run.start.testPlay = true;
         game.now.system.kind = Database::System;
-        game.now.system.types.resize(24);
-        game.now.system.defs.resize(24);
+        game.now.system.tables.resize(24);
         for (int set = 0; set < 10; ++set)
-            game.now.system.types[size_t(sys::Variables + set)].Edit().entries.resize(set == 0 ? 100 : 20);
+            game.now.system.Edit(sys::Variables + set).entries.resize(set == 0 ? 100 : 20);
         SetErrorPresenter([this](const ErrorReport& report) { reports.push_back(report.text); });
     }
     ~GameWorld() override { SetErrorPresenter({}); }

@@ -400,8 +400,8 @@ TEST(Sweep, NoNumberOfDataFilesDoesHarm) {
     const size_t starts = wish ? size_t(std::atoi(wish)) : 3;
     const support::TemporaryFolder folder;
     Prepare(folder);
-    PlayWithOdd<std::vector<Shared<DataTable>>>(folder, "BasicData/SysDataBase.dat", 'D', starts);
-    PlayWithOdd<std::vector<Shared<TableDefinition>>>(folder, "BasicData/SysDataBase.project", 'P', starts);
+    PlayWithOdd<std::vector<TableContents>>(folder, "BasicData/SysDataBase.dat", 'D', starts);
+    PlayWithOdd<std::vector<TableDefinition>>(folder, "BasicData/SysDataBase.project", 'P', starts);
     PlayWithOdd<CommonEventList>(folder, "BasicData/CommonEvent.dat", 'C', starts);
     PlayWithOdd<TileSetList>(folder, "BasicData/TileSetData.dat", 'T', starts);
     PlayWithOdd<BasicInfo>(folder, "BasicData/Game.dat", 'G', starts);

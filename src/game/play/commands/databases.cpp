@@ -18,7 +18,7 @@ namespace {
 // What a command names by numbers and, in front of them, by names. -1 and reported when a name is unknown.
 int FindType(Game& game, const Database& database, int number, const std::string& name) {
     if (name.empty()) return number;
-    const int found = FindType(database, name);
+    const int found = FindTable(database, name);
     if (found < 0) ReportLines(game, Say("[DB] The following type name does not exist"), name);
     return found;
 }
@@ -35,21 +35,21 @@ constexpr Text NegativeType = "DB operation: The type number is negative!",
 int FindExistingType(Game& game, const Database& database, int number, const std::string& name) {
     const int type = FindType(game, database, number, name);
     if ((type < 0 && !name.empty()) || IsNegative(game, type, NegativeType)) return -1;
-    if (type < int(database.types.size())) return type;
+    if (type < int(database.tables.size())) return type;
     ReportMissingCell(game, database, {type, 0, 0});
     return -1;
 }
 
 void TellMissingEntry(Game& game, const Database& database, int type, int64_t data) {
-    if (data >= CountEntries(database, type)) ReportMissingCell(game, database, {type, Saturate(data), 0});
+    if (data >= database[type].Count()) ReportMissingCell(game, database, {type, Saturate(data), 0});
 }
 
 struct FoundCell : Cell {
     Database& database;
     int kind;  // of the database
 
-    VariableId Id() const { return CellId(kind, type, entry, field); }
-    bool IsText() const { return IsTextField(database, type, field); }
+    VariableId Id() const { return CellId(kind, table, entry, field); }
+    bool IsText() const { return database[table].IsText(field); }
 };
 
 // The cell that the first four ints and three texts name; what is wrong with it has been reported when there is none.
@@ -66,7 +66,7 @@ std::optional<FoundCell> FindCell(const CommandRun& run) {
         ReportLines(game, Say("[DB] Type %d does not have the following data name", type), dataName);
         return {};
     }
-    if (!fieldName.empty()) field = FindField(*database, type, fieldName);
+    if (!fieldName.empty()) field = (*database)[type].FindField(fieldName);
     if (!fieldName.empty() && field < 0) {
         ReportLines(game, Say("[DB] Type %d, Data %d does not have the following field name", type, data), fieldName);
         return {};
@@ -74,7 +74,7 @@ std::optional<FoundCell> FindCell(const CommandRun& run) {
     if (IsNegative(game, type, NegativeType) || IsNegative(game, data, NegativeData) ||
         IsNegative(game, field, NegativeField))
         return {};
-    if (type >= Database::MaxTypes || data >= Database::MaxData || field >= Database::MaxFields) {
+    if (type >= Database::MaxTables || data >= Database::MaxEntries || field >= Database::MaxFields) {
         ReportMissingCell(game, *database, {type, data, field});
         return {};
     }
@@ -88,16 +88,16 @@ int AskForNumber(const CommandRun& run, int level) {
     const std::string typeName = run.Text(0), dataName = run.Text(1), fieldName = run.Text(2);
     const Database* database = FindDatabase(run.game, number);
     if (!database) return -1;
-    const int ofType = typeName.empty() ? std::max(type, -1) : FindType(*database, typeName);
+    const int ofType = typeName.empty() ? std::max(type, -1) : FindTable(*database, typeName);
     if (level == Type || ofType < 0) return ofType;
     if (level == Data)
         return dataName.empty() ? std::max(data, -1) : FindEntry(NameDatabases(run.game), *database, ofType, dataName);
-    return fieldName.empty() ? std::max(field, -1) : FindField(*database, ofType, fieldName);
+    return fieldName.empty() ? std::max(field, -1) : (*database)[ofType].FindField(fieldName);
 }
 
 void WrongKind(Game& game, const FoundCell& cell, Text report) {
     constexpr TextWith<int> types[] = {"User DB type%d", "Variant DB type%d", "System DB type%d"};
-    ReportLines(game, Say(report), Say(types[cell.kind], cell.type));
+    ReportLines(game, Say(report), Say(types[cell.kind], cell.table));
 }
 
 // The type whose entries a command inserts, takes out or counts anew: of the changeable database only. -1: reported.
@@ -121,7 +121,7 @@ static void DbGet(CommandRun& run) {
     const bool text = Variables(game).HoldsText(to);
     if (cell->IsText() && !text)
         Report(game, "DB read ERROR7: Attempted to store string in variable storage (%d to %d)", cell->Id(), to);
-    else if (!cell->IsText() && text && IsNumberField(cell->database, cell->type, cell->field))
+    else if (!cell->IsText() && text && cell->database[cell->table].IsNumber(cell->field))
         ReportLines(game, Say("DB read ERROR6: Attempted to store variable in string storage"),
                     Say("To %d From %d", to, cell->Id()));
     else if (text)
@@ -145,7 +145,7 @@ static void DbSetText(CommandRun& run) {
     const int assign = run.Int(4);
     const std::string text = run.Text(3);
     if (!cell) return;
-    if (IsNumberField(cell->database, cell->type, cell->field))
+    if (cell->database[cell->table].IsNumber(cell->field))
         WrongKind(run.game, *cell, "DB write ERROR1: Attempted to store string in variable storage");
     else
         AssignText(run.game, cell->Id(), assign, text);
@@ -171,17 +171,17 @@ static void DbInfo(CommandRun& run) {
         if (to && !Variables(game).HoldsText(to))
             Report(game, wrong[what], to);
         else if (to)
-            Variables(game).Put(to, what == TypeName ? GetTypeName(database, cell->type)
+            Variables(game).Put(to, what == TypeName ? GetTableName(database, cell->table)
                                     : what == DataName
-                                        ? GetEntryName(NameDatabases(game), database, cell->type, cell->entry)
-                                        : GetFieldName(database, cell->type, cell->field));
+                                        ? GetEntryName(NameDatabases(game), database, cell->table, cell->entry)
+                                        : GetFieldName(database, cell->table, cell->field));
         return;
     }
     const auto answer = [&] {
         switch (what) {
-            case Types: return int(database.types.size());
-            case DataCount: return CountEntries(database, cell->type);
-            case Fields: return CountFields(database, cell->type);
+            case Types: return int(database.tables.size());
+            case DataCount: return database[cell->table].Count();
+            case Fields: return int(database[cell->table].fields.size());
             case IsText: return int(cell->IsText());
             default: return 0;
         }
@@ -191,20 +191,20 @@ static void DbInfo(CommandRun& run) {
 
 static void DbResize(CommandRun& run) {
     const int type = FindChangeableType(run), count = run.Int(2);
-    if (type >= 0) ResizeEntries(run.game.state.changeable, type, std::clamp(count, 0, Database::MaxData));
+    if (type >= 0) run.game.state.changeable.Edit(type).Resize(count);
     run.game.state.people->refreshRequested = true;
 }
 
-static void MoveEntries(CommandRun& run, bool (*move)(Database&, int type, int data, int count)) {
+static void MoveEntries(CommandRun& run, bool (DataTable::*move)(int at, int count)) {
     const int type = FindChangeableType(run);
     const auto [at, count] = run.Ints<2>(2);
     Database& database = run.game.state.changeable;
-    if (type >= 0 && !IsNegative(run.game, at, NegativeData) && !move(database, type, at, count))
+    if (type >= 0 && !IsNegative(run.game, at, NegativeData) && !(database.Edit(type).*move)(at, count))
         TellMissingEntry(run.game, database, type, at);
     run.game.state.people->refreshRequested = true;
 }
-static void DbInsert(CommandRun& run) { MoveEntries(run, InsertEntries); }
-static void DbExtract(CommandRun& run) { MoveEntries(run, ExtractEntries); }
+static void DbInsert(CommandRun& run) { MoveEntries(run, &DataTable::Insert); }
+static void DbExtract(CommandRun& run) { MoveEntries(run, &DataTable::Extract); }
 
 static void DbCopy(CommandRun& run) {
     Game& game = run.game;
@@ -218,12 +218,12 @@ static void DbCopy(CommandRun& run) {
         IsNegative(game, toData, NegativeData))
         return;
     if (count > 0) {
-        const int left = CountEntries(*source, sourceType) - fromData;
+        const int left = (*source)[sourceType].Count() - fromData;
         TellMissingEntry(game, *source, sourceType, fromData);
         TellMissingEntry(game, *target, targetType, int64_t{toData} + std::clamp(left, 1, count) - 1);
     }
     size_t bytes = 0;
-    const auto& entries = source->types[size_t(sourceType)]->entries;
+    const auto& entries = (*source)[sourceType].entries;
     for (size_t i = size_t(fromData); i < entries.size() && int64_t(i) < int64_t{fromData} + count; ++i)
         for (const std::string& text : entries[i].texts) bytes += text.size();
     if (!FindRoomForText(game, bytes)) return;
@@ -239,7 +239,7 @@ static void DbReset(CommandRun& run) {
     const std::string name = run.Text(0);
     const int type = FindType(game, *database, typeNumber, name);
     if (type < 0 && !name.empty()) return;
-    if (type < -1 || type >= int(database->types.size())) {
+    if (type < -1 || type >= int(database->tables.size())) {
         Report(game, "DB reset: There is no type %d to reset", type);
         return;
     }
@@ -300,15 +300,15 @@ static void DbCsv(CommandRun& run) {
     }
     const int type = FindExistingType(game, *database, typeNumber, run.Text(1));
     if (type < 0 || IsNegative(game, first, NegativeData) || !MayUseFile(game, file, write)) return;
-    const int fields = CountFields(*database, type);
+    const int fields = int((*database)[type].fields.size());
     if (write) {
         std::string text;
-        const int have = CountEntries(*database, type);
+        const int have = (*database)[type].Count();
         const int end = count < 0 ? have : int(std::min<int64_t>(have, int64_t{first} + count));
         for (int data = first; data < end; ++data)
             for (int field = 0; field < fields; ++field) {
-                text += IsTextField(*database, type, field) ? QuoteCsv(GetText(*database, {type, data, field}))
-                                                            : std::to_string(GetNumber(*database, {type, data, field}));
+                text += (*database)[type].IsText(field) ? QuoteCsv(GetText(*database, {type, data, field}))
+                                                        : std::to_string(GetNumber(*database, {type, data, field}));
                 text += field + 1 < fields ? ',' : '\n';
             }
         if (const auto written = WriteGameText(game, file, text); !written)
@@ -319,13 +319,13 @@ static void DbCsv(CommandRun& run) {
     if (!ReadOrReport(text, "Read Error") || !FindRoomForText(game, text->size())) return;
     const auto lines = ReadCsv(*text);
     const int wanted = count < 0 ? int(lines.size()) : std::min(count, int(lines.size()));
-    if (number == Database::Changeable && first + int64_t{wanted} > CountEntries(*database, type))
-        ResizeEntries(*database, type, int(std::min<int64_t>(first + int64_t{wanted}, Database::MaxData)));
-    const int end = std::min(wanted, CountEntries(*database, type) - first);
+    if (number == Database::Changeable && first + int64_t{wanted} > (*database)[type].Count())
+        database->Edit(type).Resize(int(std::min<int64_t>(first + int64_t{wanted}, Database::MaxEntries)));
+    const int end = std::min(wanted, (*database)[type].Count() - first);
     for (int i = 0; i < end; ++i)
         for (int field = 0; field < std::min(fields, int(lines[size_t(i)].size())); ++field) {
             const std::string& value = lines[size_t(i)][size_t(field)];
-            if (IsTextField(*database, type, field))
+            if ((*database)[type].IsText(field))
                 Put(*database, {type, first + i, field}, value);
             else
                 Put(*database, {type, first + i, field}, ReadNumber(value));

@@ -66,7 +66,7 @@ static void CopyRange(CommandRun& run) {
 static void SetSelf(CommandRun& run) {
     const auto [map, event, number, value, assign] = run.Ints<5>();
     Game& game = run.game;
-    const bool mapExists = map < 0 || map == game.state.map.id || map < CountEntries(game.now.system, sys::Maps);
+    const bool mapExists = map < 0 || map == game.state.map.id || map < game.now.system[sys::Maps].Count();
     if (!mapExists || event < 0 || event > MapEvent::MaxId || number < 0 || number >= EventSelfNumbers) {
         Report(game, "Storage loc %d  Substitute  %d  Variable Process error, unable to replace",
                Saturate(EventSelfIds + int64_t{event} * EventSelfNumbers + number), value);

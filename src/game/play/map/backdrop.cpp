@@ -20,7 +20,7 @@ void ChooseBackdrop(const Game& game, BackdropSettings& backdrop, int number) {
     backdrop.image = GetText(system, {sys::Backdrops, number, 0});
     backdrop.x = GetNumber(system, {sys::Backdrops, number, 1});
     backdrop.y = GetNumber(system, {sys::Backdrops, number, 2});
-    if (CountFields(system, sys::Backdrops) > 3) backdrop.follow = GetNumber(system, {sys::Backdrops, number, 3});
+    if (system[sys::Backdrops].HasField(3)) backdrop.follow = GetNumber(system, {sys::Backdrops, number, 3});
 }
 
 void DescribeBackdrop(BackdropSettings& backdrop, std::string_view text) {

@@ -57,7 +57,7 @@ void CharacterSprite::LoadImages(Game& game, Character& character) {
     if (shadowNumber != character.shadow) {
         shadowNumber = character.shadow;
         const bool drawn = game.data.basic.settings[BasicInfo::Shadows] == 1 && !character.graphic.empty() &&
-                           shadowNumber != 0xFF && CountEntries(game.now.system, sys::Shadows) > 0;
+                           shadowNumber != 0xFF && game.now.system[sys::Shadows].Count() > 0;
         shadow.Load(game, drawn ? GetText(game.now.system, {sys::Shadows, shadowNumber, 0}) : "",
                     CharacterSheet::Walks);
     }

@@ -18,11 +18,11 @@ namespace varn {
 static void ChoosePanorama(const Game& game, int map, BackdropSettings& panorama) {
     const Database& system = game.now.system;
     constexpr int number = 4, description = 7;
-    if (CountFields(system, sys::Maps) <= number) return;
+    if (!system[sys::Maps].HasField(number)) return;
     const int chosen = GetNumber(system, {sys::Maps, map, number});
     if (chosen >= -1) {
         ChooseBackdrop(game, panorama, chosen);
-    } else if (chosen == -3 && CountFields(system, sys::Maps) > description) {
+    } else if (chosen == -3 && system[sys::Maps].HasField(description)) {
         panorama.x = panorama.y = panorama.follow = 0;
         DescribeBackdrop(panorama, GetText(system, {sys::Maps, map, description}));
     }
@@ -68,7 +68,7 @@ void PlayMapSound(Game& game) {
     } sounds[] = {{SoundManager::Music, 1, 5}, {SoundManager::Ambience, 2, 6}};
     for (const auto& [kind, entryField, fileField] : sounds) {
         std::optional<int> entry = GetNumber(system, {sys::Maps, game.state.map.id, entryField});
-        if (entry == byFile && CountFields(system, sys::Maps) > fileField) {
+        if (entry == byFile && system[sys::Maps].HasField(fileField)) {
             const std::string file = GetText(system, {sys::Maps, game.state.map.id, fileField});
             entry = game.sound->PlayFile(game, {.kind = kind, .text = file, .frames = fadeFrames});
         }

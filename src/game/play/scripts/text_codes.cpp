@@ -259,12 +259,12 @@ private:
             if (more) argument.remove_prefix(colon + 1);
         }
         const auto [type, entry, field] = numbers;
-        if (count == 1) return GetTypeName(database, type);
+        if (count == 1) return GetTableName(database, type);
         if (count == 3 && !Exists(database, {type, entry, field})) {
             ReportMissingCell(game, database, {type, entry, field});
-            return IsTextField(database, type, field) ? "<<ERROR>>" : "0";
+            return database[type].IsText(field) ? "<<ERROR>>" : "0";
         }
-        if (count == 3 && !IsTextField(database, type, field))
+        if (count == 3 && !database[type].IsText(field))
             return std::to_string(GetNumber(database, {type, entry, field}));
         insertedTexts = true;
         return count == 2 ? GetEntryName(NameDatabases(game), database, type, entry)

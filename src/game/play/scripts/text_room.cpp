@@ -20,8 +20,8 @@ size_t BytesOf(const auto& texts) {
 
 size_t BytesOf(const Database& database) {
     size_t bytes = 0;
-    for (const auto& type : database.types)
-        for (const Entry& entry : type->entries) bytes += BytesOf(entry.texts);
+    for (const auto& table : database.tables)
+        for (const Entry& entry : table->entries) bytes += BytesOf(entry.texts);
     return bytes;
 }
 

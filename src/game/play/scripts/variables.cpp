@@ -74,7 +74,7 @@ struct Spot {
     }
     Cell Address() const { return {place.type, place.data, place.index}; }
     bool CellExists() const { return Exists(Cells(), Address()); }
-    bool CellIsText() const { return IsTextField(Cells(), place.type, place.index); }
+    bool CellIsText() const { return Cells()[place.type].IsText(place.index); }
     void ReportMissing() const { ReportMissingCell(game, Cells(), Address()); }
 };
 

@@ -277,8 +277,8 @@ TEST_F(MapDrawing, BackdropsDriftAndFollow) {
 
 TEST_F(MapDrawing, AMissingBackdropIsToldOnceAndSeenWhenItIsThere) {
     Draw(Sketch(3, "....."));
-    auto& images = game.now.system.types[sys::Backdrops].Edit();
-    images.fields = {DataTable::TextField, DataTable::NumberField, DataTable::NumberField + 1};
+    auto& images = game.now.system.Edit(sys::Backdrops);
+    images.fields = PlaceFields({{"File", true}, {"X"}, {"Y"}});
     images.entries = {{"", {0, 0}, {"Mist.png"}}};
     for (const int number : {-2, 0}) {
         game.state.system.fog = {.number = number, .image = "Mist.png"};

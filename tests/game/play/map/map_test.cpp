@@ -162,9 +162,8 @@ TEST_F(Maps, ZoomMovesToItsTarget) {
 }
 
 TEST_F(Maps, BackdropsComeFromTheDatabaseOrAText) {
-    auto& images = game.now.system.types[sys::Backdrops].Edit();
-    images.fields = {DataTable::TextField, DataTable::NumberField, DataTable::NumberField + 1,
-                     DataTable::NumberField + 2};
+    auto& images = game.now.system.Edit(sys::Backdrops);
+    images.fields = PlaceFields({{"File", true}, {"X"}, {"Y"}, {"Follow"}});
     images.entries = {{"", {8, -4, 2}, {"Sky.png"}}};
     BackdropSettings sky;
     ChooseBackdrop(game, sky, 0);

@@ -33,9 +33,8 @@ protected:
                              TileSet::AboveRowsAbove};
         std::ranges::copy(flags, tiles.flags.begin() + TileSet::BaseTiles);
         data.tileSets = {std::make_shared<const TileSet>(tiles)};
-        auto& maps = game.now.system.types[sys::Maps].Edit();
-        maps.fields = {DataTable::TextField, DataTable::NumberField, DataTable::NumberField + 1,
-                       DataTable::NumberField + 2};
+        auto& maps = game.now.system.Edit(sys::Maps);
+        maps.fields = PlaceFields({{"File", true}, {"Music"}, {"Ambience"}, {"Loops"}});
         maps.entries.assign(3, {"", {-1, -1, 0}, {""}});
     }
     ~MapWorld() override { ChooseLanguage(Language::English); }
@@ -66,7 +65,7 @@ protected:
             }
         std::erase(events, nullptr);
         file.events = std::move(events);
-        game.now.system.types[sys::Maps].Edit().entries[1].numbers[2] = loop;
+        game.now.system.Edit(sys::Maps).entries[1].numbers[2] = loop;
         Player& player = game.state.people->hero = Player(data.basic);
         OpenMap(game, 1, file);
         player.MoveTo(game, hero.x, hero.y, Character::Cells);

@@ -139,12 +139,11 @@ TEST_F(Commands, SplitAndJoinNeighbours) {
 class Databases : public ScriptWorld {
 protected:
     Databases() {
-        DataTable items{{DataTable::TextField, DataTable::NumberField}, {{"", {10}, {"bread"}}, {"", {20}, {"sword"}}}};
-        TableDefinition names{"items", TableDefinition::FirstText, 0, {}, {{"name", 0}, {"price", 3}}};
-        for (Database* database : {&game.state.changeable, &game.now.user}) {
-            database->types = {items};
-            database->defs = {names};
-        }
+        const DataTable items = {.name = "items",
+                                 .fields = PlaceFields({{"name", true}, {"price", false, 0, 3}}),
+                                 .entries = {{"", {10}, {"bread"}}, {"", {20}, {"sword"}}},
+                                 .naming = DataTable::FirstText};
+        game.state.changeable.tables = game.now.user.tables = {items};
         game.state.changeable.kind = Database::Changeable;
         data.databases[Database::Changeable] = std::make_shared<const Database>(game.state.changeable);
     }
@@ -222,7 +221,7 @@ TEST_F(Databases, EntriesAreInsertedTakenOutAndReset) {
     Run({Line(0, Code::DbCopy, {0, 0, 1, 1, 0, 0, 1}), Line(0, Code::DbExtract, {1, 0, 1, 1})});
     EXPECT_EQ(GetText(1100000000) + GetText(1100000100), "swordsword");
     Run({Line(0, Code::DbResize, {1, 0, 9}), Line(0, Code::DbReset, {1, 0})});
-    EXPECT_EQ(CountEntries(game.state.changeable, 0), 2);
+    EXPECT_EQ(game.state.changeable[0].Count(), 2);
     EXPECT_EQ(GetText(1100000000), "bread");
 }
 
@@ -232,7 +231,7 @@ TEST_F(Databases, TablesGoOutAndComeBack) {
     Run({Line(0, Code::DbCsv, {1, 1, 0}, {"out/items.csv"})});
     EXPECT_EQ(support::ReadText(folder / "out/items.csv"), "\"a \"\"b\"\", c\r\nd\",10\r\nsword,20\r\n");
     Run({Line(0, Code::DbCsv, {0, 1, 0, 1}, {"out/items.csv"})});  // from entry 1 on
-    EXPECT_EQ(CountEntries(game.state.changeable, 0), 3);
+    EXPECT_EQ(game.state.changeable[0].Count(), 3);
     EXPECT_EQ(GetText(1100000100), "a \"b\", c\nd");
     EXPECT_EQ(GetText(1100000200), "sword");
     EXPECT_EQ(Get(1100000201), 20);
@@ -251,7 +250,7 @@ TEST_F(Commands, MemoryHasAnEnd) {
     EXPECT_EQ(reports.size(), 2u);
     reports.clear();
 
-    game.now.system.types[sys::Maps].Edit().entries.resize(3);
+    game.now.system.Edit(sys::Maps).entries.resize(3);
     Run({Line(0, Code::SetSelf, {2, 5, 0, 7}), Line(0, Code::SetSelf, {3, 5, 0, 7})});
     EXPECT_EQ(Variables(game).OfMap(2).Number(EventSelfId(5, 0)), 7);
     EXPECT_FALSE(game.state.variables.events.contains(3));

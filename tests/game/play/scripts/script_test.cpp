@@ -368,7 +368,7 @@ TEST_F(Flow, ANewLayoutDoesNotDisturbARunningScript) {
                Mark(0, "c")});
     Trace({Line(0, Code::Loop, {2}), Mark(1, "a"), Line(1, Code::Call, {1}), Line(0, Code::End), Mark(0, "b")}, 2);
     EXPECT_EQ(GetText(S), "a01");
-    game.now.system.types[sys::Variables].Edit().entries.resize(150);
+    game.now.system.Edit(sys::Variables).entries.resize(150);
     data.commonEvents.resize(10);
     CompileCommonEvents(game);
     RunFrames(20);

@@ -16,11 +16,10 @@ protected:
         Put(V + 100002, 7);
         Variables(game).Put(S + 1, "a\\c[2]");
         game.state.variables.OfEvent(1, 3)[4] = 44;
-        DataTable& type = game.now.user.types.emplace_back().Edit();
-        type.fields = {1000, 2000};
-        type.entries = {{"Oil", {30}, {"lamp \\v[5]"}}};
-        game.now.user.defs.emplace_back().Edit() = {.name = "Things"};
-        game.now.user.types.resize(2), game.now.user.defs.resize(2);
+        game.now.user.tables = {DataTable{.name = "Things",
+                                          .fields = PlaceFields({{"Price"}, {"Text", true}}),
+                                          .entries = {{"Oil", {30}, {"lamp \\v[5]"}}}},
+                                {}};
     }
     std::string Expand(std::string_view text, bool valueCodesOnly = false) {
         return ExpandEscapeCodes(game, text,

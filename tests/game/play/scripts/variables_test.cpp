@@ -13,11 +13,8 @@ protected:
     VariablesOf() {
         auto& database = game.state.changeable;
         database.kind = Database::Changeable;
-        database.types.resize(1);
-        database.defs.resize(1);
-        database.types[0].Edit() = {.fields = {DataTable::NumberField, DataTable::TextField},
-                                    .entries = {{"", {0}, {""}}}};
-        database.defs[0].Edit().fields.resize(2);
+        database.tables = {
+            DataTable{.fields = PlaceFields({{"Number"}, {"Text", true}}), .entries = {{"", {0}, {""}}}}};
     }
 };
 

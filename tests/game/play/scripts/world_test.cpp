@@ -26,17 +26,15 @@ protected:
         game.run.start.dataFolder = folder.path + "/";
         data.tileSets = {std::make_shared<const TileSet>()};
         constexpr int nothingPlays = -2;
-        DataTable maps{
-            {DataTable::TextField, DataTable::NumberField, DataTable::NumberField + 1, DataTable::NumberField + 2}, {}};
+        DataTable& maps = game.now.system.Edit(sys::Maps);
+        maps.fields = PlaceFields({{"File", true}, {"Music"}, {"Ambience"}, {"Loops"}});
         for (const char* file : {"0.map", "1.map", "2.map"}) {
             maps.entries.push_back({"", {nothingPlays, nothingPlays, 0}, {file}});
             SaveRecord(game.run.start.dataFolder + file, 'M', MapData{.name = file});
         }
-        game.now.system.types[sys::Maps] = maps;
         Database& changeable = game.state.changeable;
         changeable.kind = Database::Changeable;
-        changeable.types.resize(1);
-        changeable.defs.resize(1);
+        changeable.tables.resize(1);
         data.databases = {std::make_shared<const Database>(game.now.user), std::make_shared<const Database>(changeable),
                           std::make_shared<const Database>(game.now.system)};
         game.state.people->hero = Player(data.basic);
