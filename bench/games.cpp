@@ -101,7 +101,7 @@ void GameCopy::MakeGallery(int framesInRoom) {
         const std::string file = FormatText("Maps/Room%d.map", room);
         Save(data.folder + file, 'M', map);
         if (room) CopyEntries(system, sys::Maps, 0, system, sys::Maps, room, 1);
-        Put(system, {sys::Maps, room, 0}, file);
+        Put(system, sys::MapFile.Of(room), file);
     }
     SaveSystem(data, system);
 }
@@ -113,8 +113,8 @@ void GameCopy::AddMaps(int count) {
     system.Edit(sys::Maps).Resize(known + count);
     for (int i = 0; i < count; ++i) {
         const std::string file = FormatText("Maps/More%d.map", i);
-        std::filesystem::copy(data.folder + GetText(system, {sys::Maps, i % known, 0}), data.folder + file);
-        Need(Put(system, {sys::Maps, known + i, 0}, file), file);
+        std::filesystem::copy(data.folder + GetText(system, sys::MapFile.Of(i % known)), data.folder + file);
+        Need(Put(system, sys::MapFile.Of(known + i), file), file);
     }
     SaveSystem(data, system);
 }

@@ -143,7 +143,7 @@ Database MakeSystemDatabase() {
         effects.push_back({name, {"", 100, 100, 0}});
     Add(database, "Sound effects", soundFields, effects);
     for (int i = 0; i < int(effects.size()); ++i)
-        Put(database, {varn::sys::SoundEffects, i, 0}, "Sound/" + effects[size_t(i)].name + ".wav");
+        Put(database, {varn::sys::SoundEffects, i, varn::sys::SoundFile}, "Sound/" + effects[size_t(i)].name + ".wav");
     Add(database, "String variables", {}, std::vector<Entry>(5));
     Add(database, "System strings", {}, Named(SystemStringNames));
     Add(database, "System variables", {}, Named(SystemVariableNames));

@@ -37,7 +37,7 @@ static void WriteData(const std::string& folder) {
     Save(basic + "MapTree.dat", 'R',
          std::vector<varn::MapPlace>{{map::Village, -1}, {map::House, map::Village}, {map::Pier, map::Village}});
     for (const int number : {map::Village, map::House, map::Pier})
-        Save(folder + GetText(system, {varn::sys::Maps, number, 0}), 'M', MakeMap(number));
+        Save(folder + GetText(system, varn::sys::MapFile.Of(number)), 'M', MakeMap(number));
 }
 
 }  // namespace sample

@@ -25,7 +25,7 @@ protected:
         EXPECT_TRUE(LoadTileSets(data));
         for (const CommonEvent& event : data.commonEvents) scripts.push_back(event.commands);
         for (int i = 0; i < System()[sys::Maps].Count(); ++i) {
-            const auto map = LoadMap(data, data.folder + GetText(System(), {sys::Maps, i, 0}));
+            const auto map = LoadMap(data, data.folder + GetText(System(), sys::MapFile.Of(i)));
             if (!map) {
                 ADD_FAILURE() << map.Why().text;
                 continue;

@@ -132,6 +132,8 @@ bool Exists(const Database& database, Cell cell) {
     return At(table.entries, cell.entry) && table.HasField(cell.field);
 }
 
+bool HasField(const Database& database, sys::Column column) { return database[column.table].HasField(column.field); }
+
 std::array<std::string, 2> DescribeMissingCell(const Database& database, Cell cell) {
     static constexpr Text names[] = {"User DB", "Variant DB", "System DB"};
     const std::string name = Say(names[database.kind]);

@@ -114,6 +114,11 @@ struct Database {
     DataTable& Edit(int table) { return tables[size_t(table)].Edit(); }  // it has to be there
 };
 
+// A place in a database.
+struct Cell {
+    int table = 0, entry = 0, field = 0;
+};
+
 // What the system database's tables are for.
 namespace sys {
 enum Table {
@@ -134,13 +139,29 @@ enum Table {
     Variables = 14,          // the normal ones; 15 to 23 are the spare sets
     SpareSoundEntries = 10,  // at the end of tables 1 to 3: sounds that are played by file name
 };
-}
 
-// A place in a database.
-struct Cell {
-    int table = 0, entry = 0, field = 0;
+// A field that the program reads: each entry of its table has one. docs/data-files.md says what its values mean.
+struct Column {
+    int table, field;
+    constexpr Cell Of(int entry) const { return {table, entry, field}; }
 };
+constexpr Column MapFile = {Maps, 0}, MapMusic = {Maps, 1}, MapAmbience = {Maps, 2}, MapLoops = {Maps, 3},
+                 MapPanorama = {Maps, 4}, MapMusicFile = {Maps, 5}, MapAmbienceFile = {Maps, 6},
+                 MapPanoramaDescription = {Maps, 7};
+constexpr Column StartMap = {Start, 0}, StartX = {Start, 1}, StartY = {Start, 2};
+constexpr Column CharacterImage = {CharacterImages, 0}, ShadowImage = {Shadows, 0}, WipeImage = {TransitionWipes, 0};
+constexpr Column WindowImage = {WindowImages, 0}, WindowImageFrames = {WindowImages, 1};
+constexpr Column TextRed = {TextColors, 0}, TextGreen = {TextColors, 1}, TextBlue = {TextColors, 2};
+constexpr Column BackdropImage = {Backdrops, 0}, BackdropX = {Backdrops, 1}, BackdropY = {Backdrops, 2},
+                 BackdropFollow = {Backdrops, 3};
+
+// The fields of Music, AmbientSounds and SoundEffects alike. The third number is where the loop begins, or the key of a
+// MIDI file.
+enum SoundField { SoundFile, SoundVolume, SoundTempo, SoundThird };
+}  // namespace sys
+
 bool Exists(const Database& database, Cell cell);
+bool HasField(const Database& database, sys::Column column);     // a game's tables may end earlier
 const int* NumberAt(const Database& database, Cell cell);        // null: there is no such number
 const std::string* TextAt(const Database& database, Cell cell);  // null: there is no such text
 bool Put(Database& database, Cell cell, int value);              // false: there is no such number

@@ -53,9 +53,11 @@ void BeginNewGame(Game& game) {
     ChooseFrameSkip(game, game.run.settings.frameSkip);
     library::SetMouseCursorVisible(game.state.system.showMouseCursor);
 
-    const auto start = [&](int field) { return GetNumber(game.now.system, {sys::Start, 0, field}); };
-    const auto halfTile = [&](int field) { return 2 * std::clamp(start(field), -BeyondAnyMap, BeyondAnyMap); };
-    game.now.transfer = {.map = start(0), .x = halfTile(1), .y = halfTile(2)};
+    const auto start = [&](sys::Column column) { return GetNumber(game.now.system, column.Of(0)); };
+    const auto halfTile = [&](sys::Column column) {
+        return 2 * std::clamp(start(column), -BeyondAnyMap, BeyondAnyMap);
+    };
+    game.now.transfer = {.map = start(sys::StartMap), .x = halfTile(sys::StartX), .y = halfTile(sys::StartY)};
 }
 
 void RestoreRunningGame(Game& game, SavedGame saved, MapData map) {

@@ -82,7 +82,7 @@ void LookAhead::Take(Game& game, const Source& source) {
     if (source.kind == Source::CommonEvent) {
         if (source.id >= 0 && size_t(source.id) < game.data.commonEvents.size())
             ReadScript(game, game.data.commonEvents[size_t(source.id)].commands, false);
-    } else if (const std::string_view name = TextOr(game.now.system, {sys::Maps, source.id, 0}); !name.empty()) {
+    } else if (const std::string_view name = TextOr(game.now.system, sys::MapFile.Of(source.id)); !name.empty()) {
         file = std::async(std::launch::async, [path = DataPath(game.run.start.dataFolder, name),
                                                characterSet = game.data.basic.settings[BasicInfo::CharacterSet]] {
             return PeekRecord<MapData>(path, 'M', characterSet);

@@ -167,7 +167,7 @@ void FinishScreen(Game& game) {
 static void LoadWipe(Game& game) {
     Transition& transition = game.now.screen.transition;
     const int wipe = game.state.system.transitionWipe;
-    const std::string file(wipe < 0 ? std::string_view() : TextOr(game.now.system, {sys::TransitionWipes, wipe, 0}));
+    const std::string file(wipe < 0 ? std::string_view() : TextOr(game.now.system, sys::WipeImage.Of(wipe)));
     if (file == transition.wipeName) return;
     transition.wipeName = file;
     transition.wipe = file.empty() ? -1 : library::LoadWipe(DataPath(game.run.start.dataFolder, file)).Or(-1);

@@ -44,11 +44,12 @@ ListedSound SoundManager::Find(const Game& game, int kind, int number) {
     const bool spare = number >= FirstSpare(game, kind);
     return {.entry = number,
             .byFile = spare,
-            .file = RestoreEscapeCodes(TextOr(game.now.system, {TypeOf(kind), number, 0})),
+            .file = RestoreEscapeCodes(TextOr(game.now.system, {TypeOf(kind), number, sys::SoundFile})),
             // In the list 0 counts as 100; a script that plays a file with 0 means silence.
-            .volume = spare ? NumberOr(game.now.system, {TypeOf(kind), number, 1}, 100) : value(1, 100),
-            .tempo = value(2, 100),
-            .third = kind == Effect ? 0 : value(3, 0)};
+            .volume = spare ? NumberOr(game.now.system, {TypeOf(kind), number, sys::SoundVolume}, 100)
+                            : value(sys::SoundVolume, 100),
+            .tempo = value(sys::SoundTempo, 100),
+            .third = kind == Effect ? 0 : value(sys::SoundThird, 0)};
 }
 
 // Loading.
@@ -278,11 +279,11 @@ std::optional<int> SoundManager::PlayFile(Game& game, const SoundFilePlay& play)
 
     Database& database = game.now.system;
     const int type = TypeOf(kind);
-    Put(database, {type, listed.entry, 0}, listed.file);
-    Put(database, {type, listed.entry, 1}, listed.volume);
-    Put(database, {type, listed.entry, 2}, listed.tempo);
-    if (kind != Effect) Put(database, {type, listed.entry, 3}, listed.third);
-    Put(database, {type, first + (spare + 9) % 10, 0}, "");
+    Put(database, {type, listed.entry, sys::SoundFile}, listed.file);
+    Put(database, {type, listed.entry, sys::SoundVolume}, listed.volume);
+    Put(database, {type, listed.entry, sys::SoundTempo}, listed.tempo);
+    if (kind != Effect) Put(database, {type, listed.entry, sys::SoundThird}, listed.third);
+    Put(database, {type, first + (spare + 9) % 10, sys::SoundFile}, "");
     spare = (spare + 1) % 10;
     return listed.entry;
 }
@@ -326,7 +327,7 @@ void SoundManager::UpdateMusic(Game& game, int kind) {
 static std::future<void> LoadDecodersAhead(const Game& game) {
     for (const int kind : {SoundManager::Music, SoundManager::Ambience, SoundManager::Effect})
         for (int entry = 0; entry < FirstSpare(game, kind); ++entry)
-            if (const auto file = TextOr(game.now.system, {TypeOf(kind), entry, 0});
+            if (const auto file = TextOr(game.now.system, {TypeOf(kind), entry, sys::SoundFile});
                 !file.empty() && !HasOneOf(file, {".ogg", ".OGG", ".wav", ".WAV"}))
                 return std::async(std::launch::async, platform::LoadDecoders);
     return {};

@@ -415,8 +415,8 @@ TextLayout MakeTextLayout(Game& game, std::string_view text, bool choices) {
 library::Color GetTextColor(const Game& game, int index) {
     const Database& database = game.now.system;
     if (index < 0 || index >= database[sys::TextColors].Count()) return {};
-    const auto part = [&](int field) { return uint8_t(NumberOr(database, {sys::TextColors, index, field}, 0)); };
-    return {part(0), part(1), part(2)};
+    const auto part = [&](sys::Column column) { return uint8_t(NumberOr(database, column.Of(index), 0)); };
+    return {part(sys::TextRed), part(sys::TextGreen), part(sys::TextBlue)};
 }
 
 }  // namespace varn

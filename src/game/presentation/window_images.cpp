@@ -12,9 +12,9 @@ namespace varn {
 
 void LoadWindowImages(Game& game) {
     const Database& database = game.now.system;
-    const auto image = [&](int entry) { return LoadTexture(game, TextOr(database, {sys::WindowImages, entry, 0})); };
+    const auto image = [&](int entry) { return LoadTexture(game, TextOr(database, sys::WindowImage.Of(entry))); };
     const auto cursor = [&](int entry) {
-        const int frames = NumberOr(database, {sys::WindowImages, entry, 1}, 1);
+        const int frames = NumberOr(database, sys::WindowImageFrames.Of(entry), 1);
         return WindowImages::Cursor{image(entry), std::clamp(frames, 1, limits::Pixels)};
     };
     *game.windowImages = {cursor(0), image(1), cursor(2)};

@@ -45,7 +45,7 @@ int KeepOnMap(const MapAxis& axis, int display, int tileSize, int viewPixels) {
 
 void Map::TakeFile(const Database& system, MapData& file) {
     name = file.name;
-    const int loop = GetNumber(system, {sys::Maps, id, 3});
+    const int loop = GetNumber(system, sys::MapLoops.Of(id));
     x.loops = loop == 1 || loop == 3;
     y.loops = loop == 2 || loop == 3;
     x.cells = file.width;

@@ -123,12 +123,12 @@ TEST_F(Sounds, FilesTakeSpareEntries) {
     };
     EXPECT_EQ(play(Music, "1.wav\n80\n50"), 3);
     EXPECT_NEAR(Heard()[1], 200 / 255.0, .01);
-    EXPECT_EQ(varn::GetText(game.now.system, {sys::Music, 3, 0}), "1.wav");
-    EXPECT_EQ(GetNumber(game.now.system, {sys::Music, 3, 2}), 50);
+    EXPECT_EQ(varn::GetText(game.now.system, {sys::Music, 3, sys::SoundFile}), "1.wav");
+    EXPECT_EQ(GetNumber(game.now.system, {sys::Music, 3, sys::SoundTempo}), 50);
     EXPECT_EQ(play(Music, "1.wav\r\n40"), std::nullopt) << "it plays already";
     EXPECT_NEAR(Heard()[1], 100 / 255.0, .01);
     EXPECT_EQ(play(Music, "2.wav\n"), 4);
-    EXPECT_EQ(varn::GetText(game.now.system, {sys::Music, 3, 0}), "");
+    EXPECT_EQ(varn::GetText(game.now.system, {sys::Music, 3, sys::SoundFile}), "");
     EXPECT_EQ(play(Music, "2.wav\n"), std::nullopt);
     EXPECT_NEAR(Heard()[2], 250 / 255.0, .01) << "an empty line says nothing";
     EXPECT_EQ(play(Music, "3.wav\n0"), 5);
@@ -148,7 +148,7 @@ TEST_F(Sounds, FilesTakeSpareEntries) {
 TEST_F(Sounds, AreFoundByTheNameOfAText) {
     std::filesystem::create_directory(folder / "Town");
     std::filesystem::copy(folder / "2.wav", folder / "Town/Square.wav");
-    varn::Put(game.now.system, {sys::Music, 0, 0}, "Town\1\2\1Square.wav");
+    varn::Put(game.now.system, {sys::Music, 0, sys::SoundFile}, "Town\1\2\1Square.wav");
     game.sound->PlayListed(game, Music, 0);
     EXPECT_EQ(Lengths(), "2 ");
     EXPECT_TRUE(reports.empty());
@@ -201,7 +201,7 @@ TEST_F(Sounds, MidiFilesAreMusicToo) {
     using namespace std::string_literals;
     const std::string notes = "\x00\x90\x3C\x40\x60\x80\x3C\x40\x00\xFF\x2F\x00"s;  // one beat
     support::WriteText(folder / "Song.mid", "MThd\0\0\0\6\0\0\0\1\0\x60MTrk\0\0\0\f"s + notes);
-    varn::Put(game.now.system, {sys::Music, 0, 0}, "Song.mid");
+    varn::Put(game.now.system, {sys::Music, 0, sys::SoundFile}, "Song.mid");
     game.run.start.midiEnabled = true;
     game.sound->PlayListed(game, Music, 0);
     Frames(2);
@@ -217,8 +217,8 @@ TEST_F(Sounds, MidiFilesAreMusicToo) {
 TEST_F(Sounds, TellOnceWhyMidiIsSilent) {
     using namespace std::string_literals;
     support::WriteText(folder / "Song.mid", "MThd\0\0\0\6\0\0\0\1\0\x60MTrk\0\0\0\4\x60\xFF\x2F\x00"s);
-    varn::Put(game.now.system, {sys::Music, 0, 0}, "Song.mid");
-    varn::Put(game.now.system, {sys::Music, 1, 0}, "Song.mid");
+    varn::Put(game.now.system, {sys::Music, 0, sys::SoundFile}, "Song.mid");
+    varn::Put(game.now.system, {sys::Music, 1, sys::SoundFile}, "Song.mid");
     game.run.start.midiEnabled = true;
     game.run.start.soundFonts = {folder / "none.sf2"};
     game.sound->PlayListed(game, Music, 0);

@@ -17,10 +17,10 @@ void ChooseBackdrop(const Game& game, BackdropSettings& backdrop, int number) {
     if (number == -2) return;  // by the image that it names already
     backdrop.image.clear();
     if (number < 0) return;
-    backdrop.image = GetText(system, {sys::Backdrops, number, 0});
-    backdrop.x = GetNumber(system, {sys::Backdrops, number, 1});
-    backdrop.y = GetNumber(system, {sys::Backdrops, number, 2});
-    if (system[sys::Backdrops].HasField(3)) backdrop.follow = GetNumber(system, {sys::Backdrops, number, 3});
+    backdrop.image = GetText(system, sys::BackdropImage.Of(number));
+    backdrop.x = GetNumber(system, sys::BackdropX.Of(number));
+    backdrop.y = GetNumber(system, sys::BackdropY.Of(number));
+    if (HasField(system, sys::BackdropFollow)) backdrop.follow = GetNumber(system, sys::BackdropFollow.Of(number));
 }
 
 void DescribeBackdrop(BackdropSettings& backdrop, std::string_view text) {

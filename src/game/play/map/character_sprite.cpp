@@ -58,7 +58,7 @@ void CharacterSprite::LoadImages(Game& game, Character& character) {
         shadowNumber = character.shadow;
         const bool drawn = game.data.basic.settings[BasicInfo::Shadows] == 1 && !character.graphic.empty() &&
                            shadowNumber != 0xFF && game.now.system[sys::Shadows].Count() > 0;
-        shadow.Load(game, drawn ? GetText(game.now.system, {sys::Shadows, shadowNumber, 0}) : "",
+        shadow.Load(game, drawn ? GetText(game.now.system, sys::ShadowImage.Of(shadowNumber)) : "",
                     CharacterSheet::Walks);
     }
     overlays.resize(character.overlays.size());

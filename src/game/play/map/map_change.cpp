@@ -17,20 +17,19 @@ namespace varn {
 // The panorama that the map itself has; a map may leave the running one alone.
 static void ChoosePanorama(const Game& game, int map, BackdropSettings& panorama) {
     const Database& system = game.now.system;
-    constexpr int number = 4, description = 7;
-    if (!system[sys::Maps].HasField(number)) return;
-    const int chosen = GetNumber(system, {sys::Maps, map, number});
+    if (!HasField(system, sys::MapPanorama)) return;
+    const int chosen = GetNumber(system, sys::MapPanorama.Of(map));
     if (chosen >= -1) {
         ChooseBackdrop(game, panorama, chosen);
-    } else if (chosen == -3 && system[sys::Maps].HasField(description)) {
+    } else if (chosen == -3 && HasField(system, sys::MapPanoramaDescription)) {
         panorama.x = panorama.y = panorama.follow = 0;
-        DescribeBackdrop(panorama, GetText(system, {sys::Maps, map, description}));
+        DescribeBackdrop(panorama, GetText(system, sys::MapPanoramaDescription.Of(map)));
     }
 }
 
 std::optional<MapData> ReadMapFile(Game& game, int map) {
     const std::string& folder = game.run.start.dataFolder;
-    const std::string file(TextOr(game.now.system, {sys::Maps, map, 0}, {}));
+    const std::string file(TextOr(game.now.system, sys::MapFile.Of(map), {}));
     const std::string path = file.empty() ? file : DataPath(folder, file);
     platform::Result<MapData> read = platform::Fault{Say("Cannot find map file %s", folder + file)};
     if (file.empty() || !path.empty()) read = LoadMap(game.data, path);
@@ -64,12 +63,14 @@ void PlayMapSound(Game& game) {
     constexpr int fadeFrames = 5, byFile = -3;
     const Database& system = game.now.system;
     const struct {
-        int kind, entryField, fileField;
-    } sounds[] = {{SoundManager::Music, 1, 5}, {SoundManager::Ambience, 2, 6}};
-    for (const auto& [kind, entryField, fileField] : sounds) {
-        std::optional<int> entry = GetNumber(system, {sys::Maps, game.state.map.id, entryField});
-        if (entry == byFile && system[sys::Maps].HasField(fileField)) {
-            const std::string file = GetText(system, {sys::Maps, game.state.map.id, fileField});
+        int kind;
+        sys::Column listed, named;
+    } sounds[] = {{SoundManager::Music, sys::MapMusic, sys::MapMusicFile},
+                  {SoundManager::Ambience, sys::MapAmbience, sys::MapAmbienceFile}};
+    for (const auto& [kind, listed, named] : sounds) {
+        std::optional<int> entry = GetNumber(system, listed.Of(game.state.map.id));
+        if (entry == byFile && HasField(system, named)) {
+            const std::string file = GetText(system, named.Of(game.state.map.id));
             entry = game.sound->PlayFile(game, {.kind = kind, .text = file, .frames = fadeFrames});
         }
         if (entry && *entry >= -1) game.sound->PlayListed(game, kind, *entry, fadeFrames);

@@ -61,7 +61,7 @@ void StepTowardCell(Game& game, Character& c, int x, int y) { c.StepTowardCell(g
 void PlayEffect(Game& game, Character&, int entry, int) { game.sound->PlayListed(game, SoundManager::Effect, entry); }
 
 void ShowListedImage(Game& game, Character& c, int entry, int) {
-    c.graphic = GetText(game.now.system, {sys::CharacterImages, entry, 0});
+    c.graphic = GetText(game.now.system, sys::CharacterImage.Of(entry));
 }
 
 using C = Character;

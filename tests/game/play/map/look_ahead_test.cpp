@@ -74,8 +74,8 @@ TEST_F(Ahead, ReadsWhatTheDataName) {
     ASSERT_TRUE(SaveRecord(folder / "Next.map", 'M', next));
     next.events = {std::make_shared<const MapEvent>(MapEvent{.pages = {{.graphic = "Beyond.png"}}})};
     ASSERT_TRUE(SaveRecord(folder / "Beyond.map", 'M', next));
-    varn::Put(game.now.system, {sys::Maps, 2, 0}, "Next.map");
-    varn::Put(game.now.system, {sys::Maps, 0, 0}, "Beyond.map");
+    varn::Put(game.now.system, sys::MapFile.Of(2), "Next.map");
+    varn::Put(game.now.system, sys::MapFile.Of(0), "Beyond.map");
 
     EventPage page = Person();
     page.commands = List({show("Own.png"), show("<CUT/X0-2/Y0-2>Cut.png"), show("\\s[0]Value.png"), show("Missing.png"),
