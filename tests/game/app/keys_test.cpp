@@ -222,9 +222,11 @@ TEST_F(FunctionKeys, ThePlayerIsAskedOnceBeforeAGameReadsTheClipboard) {
     game.input.allowed.mouse = false;
     const int recorded = game.state.replay.pendingRun;
     const struct {
-        int key, mouseButtons;
+        Key key;
+        int mouseButtons;
         const char* text;
-    } answers[] = {{Key::Enter, 0, "the player's"}, {Key::Esc, 0, ""}, {0, 1, "the player's"}, {0, 2, ""}};
+    } answers[] = {
+        {Key::Enter, 0, "the player's"}, {Key::Escape, 0, ""}, {Key::None, 1, "the player's"}, {Key::None, 2, ""}};
     for (const auto& answer : answers) {
         SCOPED_TRACE(&answer - answers);
         game.run.clipboardConsent.reset();
@@ -232,7 +234,7 @@ TEST_F(FunctionKeys, ThePlayerIsAskedOnceBeforeAGameReadsTheClipboard) {
         game.run.devices = [&](Game&) {  // still held from the game, let go, pressed, let go
             InputDevices devices = {.active = true};
             const bool down = looks < 2 || (looks >= 4 && looks < 6);
-            if (answer.key) devices.keys[size_t(answer.key)] = down;
+            if (answer.key != Key::None) devices.keys[answer.key] = down;
             if (down) devices.mouseButtons = answer.mouseButtons;
             library::PushInputChar('z');
             ++looks;

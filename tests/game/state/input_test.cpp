@@ -149,12 +149,12 @@ TEST(Input, WhatClosesAPageIsInNoRecording) {
     const auto note = [&](const Input& input) {
         played += std::to_string(input.decide.pressed) + std::to_string(input.dir4Pressed) + ' ';
     };
-    const std::initializer_list<int> frames[] = {{Key::Right}, {Key::Enter, Key::Up}, {Key::Enter}, {}, {Key::Enter}};
+    const std::initializer_list<Key> frames[] = {{Key::Right}, {Key::Enter, Key::Up}, {Key::Enter}, {}, {Key::Enter}};
     for (const auto& keys : frames) {
         note(player.Hold(keys));
         if (&keys != frames) continue;
         InputDevices closes = {.active = true};
-        closes.keys[Key::Enter] = closes.keys[Key::Up] = 1;
+        closes.keys[Key::Enter] = closes.keys[Key::Up] = true;
         player.game.input.ResumeAfterPage(player.game, closes);
         EXPECT_EQ(player.game.input.dir4, 6) << "the frame goes on as it began";
     }

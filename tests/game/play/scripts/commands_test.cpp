@@ -457,8 +457,8 @@ TEST_F(Files, ASaveIsOneHoweverItIsCalled) {
 
 // A menu has looked into a save: whichever command changes its file, it looks again.
 TEST_F(Files, AreLookedAtAnewWhicheverCommandChangesThem) {
-    game.state.changeable.types = {DataTable{{DataTable::NumberField}, {{"", {10}}}}};
-    game.state.changeable.defs = {TableDefinition{"items", TableDefinition::OwnNames, 0, {}, {{"price", 0}}}};
+    game.state.changeable.tables = {
+        DataTable{.name = "items", .fields = PlaceFields({{"price"}}), .entries = {{"", {10}}}}};
     support::WriteText(folder / "other.txt", "other");
     const std::string save = "Save/Slot01.sav";
     const EventCommand commands[] = {
