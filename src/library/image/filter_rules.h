@@ -1,6 +1,6 @@
 // What each filter and blend makes of one pixel, in whole numbers from 0 to 255. A rule is made of its filter once: it
-// is a few numbers, and called for each pixel. A shader gets the same numbers and calculates as here, so that both give
-// the same picture.
+// is a few numbers, brought into their range, and called for each pixel. A shader gets the same numbers and calculates
+// as here, so that both give the same picture.
 //
 // `>>` rounds down, `/` cuts toward zero. No sum that counts is beyond 2^24, so that shaders may calculate in floats.
 #pragma once

@@ -55,9 +55,9 @@ struct SavedCharacter {
     bool walks = true;                     // moves its legs while it goes
     bool steps = false;                    // and while it stands
     bool topPriority = false;              // drawn over the others
-    bool hidden = false;
-    int shadow = 0;                     // entry of system database type 9, 0xFF none
-    std::vector<std::string> overlays;  // up to 5 images over its own
+    bool hidden = false;                   // isn't drawn, but is in the way as before
+    int shadow = 0;                        // entry of system database type 9, 0xFF none
+    std::vector<std::string> overlays;     // up to 5 images over its own
 
     SharedRoute route, savedRoute;
     int16_t routeIndex = 0, savedRouteIndex = 0;

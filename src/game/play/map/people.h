@@ -13,7 +13,7 @@ struct Map;
 
 struct People {
     Player hero;
-    std::vector<Event> events;      // ids ascend
+    std::vector<Event> events;      // ids ascend; an erased one stays, without an image
     Crowd crowd;                    // of the events
     bool refreshRequested = false;  // something changed that pages depend on
 

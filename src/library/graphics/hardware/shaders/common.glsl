@@ -1,4 +1,5 @@
 // Stands before every pixel program. Its constants mirror structs in C++, whose members get their names by #define.
+// What is no word of GLSL, as `result` and FLAT, is explained in platform/gpu/device.h.
 CONSTANTS0(4);                         // of the target and the textures
 #define targetCorner constants0[0].zw  // from where the target's pixels are counted
 #define unit constants0[2].z           // 1/256 in 1/255, as opacities count; 1 where they become the target's own alpha
