@@ -145,7 +145,7 @@ struct BackEnd {
     void (*setMask)(const ImageView* mask, Rect changed);
 };
 
-extern const BackEnd SoftwareBackEnd;  // software_back_end.cpp
+extern const BackEnd SoftwareBackEnd;  // software/back_end.cpp
 extern const BackEnd OpenGL3BackEnd;   // hardware/back_ends.cpp
 extern const BackEnd OpenGL2BackEnd;   // the same
 

@@ -1,0 +1,98 @@
+// Drawing without a device: textures and the screen are images in memory.
+#include <algorithm>
+#include <cstring>
+
+#include "library/graphics/software/state.h"
+#include "library/window/window.h"
+#include "platform/window.h"
+
+namespace library {
+namespace software {
+
+State state;
+
+static bool ResizeScreen() {
+    state.shown.clear();
+    return MakeEmpty(state.screen, GetScreenSize(), PixelKind::XRGB32, false);
+}
+
+static bool Open(bool /*cardOnly*/) {
+    state.target = &state.screen;
+    return ResizeScreen();
+}
+static void Close() { state = {}; }
+
+static void Show(std::optional<platform::Window::Rows> changed) {
+    state.appearance = GetAppearance();
+    if (state.appearance.hidden || state.shown.empty()) return;
+    const MemoryImage& screen = state.screen;
+    const auto& [left, top, right, bottom] = state.appearance.place;
+    GetMainWindow()->ShowPicture(reinterpret_cast<const uint32_t*>(state.shown.data()), screen.width, screen.height,
+                                 screen.data->rowBytes, {left, top, right, bottom}, state.appearance.smooth, changed);
+}
+static void ShowAgain() { Show({}); }
+
+static void ShowScreen() {
+    const size_t rowBytes = size_t(state.screen.data->rowBytes), bytes = rowBytes * size_t(state.screen.height);
+    if (state.shown.size() != bytes || state.appearance != GetAppearance()) {
+        state.shown.assign(state.screen.pixels, state.screen.pixels + bytes);
+        return ShowAgain();
+    }
+    const auto isSame = [&](int y) {
+        return !std::memcmp(&state.shown[size_t(y) * rowBytes], state.screen.At(0, y), rowBytes);
+    };
+    platform::Window::Rows changed = {0, state.screen.height};
+    while (changed.begin < changed.end && isSame(changed.begin)) ++changed.begin;
+    while (changed.begin < changed.end && isSame(changed.end - 1)) --changed.end;
+    if (changed.begin == changed.end) return;
+    std::copy_n(state.screen.At(0, changed.begin), size_t(changed.end - changed.begin) * rowBytes,
+                &state.shown[size_t(changed.begin) * rowBytes]);
+    Show(changed);
+}
+
+static void SetArea() { SetPixelClip(GetDrawSettings().area); }
+
+static void SetScreen(Texture* screen, int /*face*/, int /*level*/) {
+    state.texture = screen ? PartOf(screen->image->memory, screen->Pixels()) : MemoryImage();
+    state.target = screen ? &state.texture : &state.screen;
+}
+
+}  // namespace software
+
+const BackEnd SoftwareBackEnd = {
+    .open = software::Open,
+    .close = software::Close,
+    .resizeScreen = software::ResizeScreen,
+    .showScreen = software::ShowScreen,
+    .showAgain = software::ShowAgain,
+
+    .makePixels = software::MakePixels,
+    .preparePixels = software::PreparePixels,
+    .releasePixels = software::ReleasePixels,
+    .writePixels = software::WritePixels,
+    .readPixels = software::ReadPixels,
+    .readSurface = nullptr,
+    .copyPixels = software::CopyPixels,
+    .clear = software::Clear,
+    .fill = software::Fill,
+    .filterTexture = software::FilterTexture,
+
+    .setScreen = software::SetScreen,
+    .setArea = software::SetArea,
+    .setSecondPicture = software::SetSecondPicture,
+
+    .drawPlain = software::DrawPlain,
+    .drawPicture = software::DrawPicture,
+    .drawQuad = software::DrawQuad,
+    .drawTurned = software::DrawTurned,
+    .drawQuads = software::DrawQuads,
+    .drawLetters = software::DrawLetters,
+    .drawPageLetters = nullptr,
+    .drawTriangles = nullptr,
+    .fillAreas = software::FillSeenAreas,
+    .fillQuad = nullptr,
+
+    .setMask = software::SetMask,
+};
+
+}  // namespace library

@@ -1,0 +1,114 @@
+// Texts, from the pixels of their letters.
+#include <algorithm>
+#include <array>
+
+#include "library/graphics/software/state.h"
+
+namespace library::software {
+
+static void WriteLetters(MemoryImage& image, Rect clip, const Letters& text, Point origin) {
+    ClipRectToRect(clip, image.Bounds());
+    for (const Letter& letter : text.letters) {
+        const Point at = {origin.x + letter.place.x, origin.y + letter.place.y};
+        Rect area = AreaAt(at, letter.size);
+        ClipRectToRect(area, clip);
+        const auto write = [&](const auto* pixels, auto colorOf) {
+            for (int y = area.top; y < area.bottom; ++y) {
+                const auto* from = pixels + ptrdiff_t(y - at.y) * letter.size.width;
+                auto* to = reinterpret_cast<uint32_t*>(image.At(0, y));
+                for (int x = area.left; x < area.right; ++x)
+                    if (const uint32_t pixel = colorOf(from[x - at.x])) to[x] = pixel;
+            }
+        };
+        if (letter.pixels)
+            write(letter.pixels, [](uint32_t pixel) { return pixel >> 24 ? pixel : 0; });
+        else
+            write(letter.values, [&text](uint8_t value) { return text.colors[value]; });
+    }
+}
+
+// What the letters cover, from the top left of the text.
+static Rect FindInk(const Letters& text) {
+    if (text.letters.empty()) return {};
+    Rect ink = AreaAt(text.letters[0].place, text.letters[0].size);
+    for (const Letter& letter : text.letters) {
+        const Rect area = AreaAt(letter.place, letter.size);
+        ink = {std::min(ink.left, area.left), std::min(ink.top, area.top), std::max(ink.right, area.right),
+               std::max(ink.bottom, area.bottom)};
+    }
+    return ink;
+}
+
+// A part of the wipe image as if its outermost pixels went on beyond its sides: texts may reach over it.
+static MemoryImage CopyWipe(const MemoryImage& wipe, Rect part) {
+    MemoryImage copy;
+    if (!SetupPixels(copy, part.Width(), part.Height(), PixelKind::Byte, false)) return {};
+    for (int y = 0; y < copy.height; ++y)
+        for (int x = 0; x < copy.width; ++x)
+            *copy.At(x, y) =
+                *wipe.At(std::clamp(part.left + x, 0, wipe.width - 1), std::clamp(part.top + y, 0, wipe.height - 1));
+    return copy;
+}
+
+static bool MayBeSeen(const TextAxes& axes, const RectF& ink) {
+    const std::array corners = {axes.Place(ink.left, ink.top), axes.Place(ink.right, ink.top),
+                                axes.Place(ink.right, ink.bottom), axes.Place(ink.left, ink.bottom)};
+    const auto [lowX, highX] = std::ranges::minmax(corners, {}, &PointF::x);
+    const auto [lowY, highY] = std::ranges::minmax(corners, {}, &PointF::y);
+    constexpr float near = 2;  // pixels that rounding may move it
+    const RectF area = GetDrawSettings().area;
+    return lowX.x <= area.right + near && highX.x >= area.left - near && lowY.y <= area.bottom + near &&
+           highY.y >= area.top - near;
+}
+
+// Letters go straight into the target where that gives the same pixels, else into a picture that is then drawn.
+void DrawLetters(const Letters& text, const Turn& turn, Ink ink) {
+    const TextAxes axes(turn);
+    const Texture* second = FindSecondPicture();
+    const Rect& seen = GetDrawSettings().area;
+    const bool copies = ink.blend == Blend::Copy || (ink.blend == Blend::Mix && ink.strength == 255);
+    const bool hard = std::ranges::all_of(text.colors, [](uint32_t color) { return !color || color >> 24 == 255; }) &&
+                      std::ranges::none_of(text.letters, &Letter::pixels);
+
+    const auto drawPart = [&](MemoryImage& target, Rect part) {
+        if (!MayBeSeen(axes, part)) return;
+        const PointF first = axes.Place(float(part.left), float(part.top));
+        const PointF last = axes.Place(float(part.right), float(part.bottom));
+        const Rect area = {0, 0, part.Width(), part.Height()};
+        FillPixels(state.text, area, 0);
+        WriteLetters(state.text, area, text, {-part.left, -part.top});
+        const MemoryImage image = BorrowPart(state.text, area);
+        const Point from = ToPixel(first), to = ToPixel(last);
+        const auto draw = [&](MemoryImage& onto, const MemoryImage& pixels, Ink ink, const MemoryImage* over) {
+            if (turn.angle != 0)
+                BlitRotated(onto, pixels,
+                            {.centre = ToPixel({(first.x + last.x) / 2, (first.y + last.y) / 2}),
+                             .angle = float(turn.angle),
+                             .scaleX = turn.scale.x,
+                             .scaleY = turn.scale.y},
+                            ink, over);
+            else if (turn.scale != PointF{1, 1})
+                BlitScaled(onto, pixels, {from.x, from.y, to.x, to.y}, ink, over);
+            else
+                Blit(onto, pixels, from, ink, over);
+        };
+        if (second && JoinsPictures()) return DrawJoined(target, image, {part.left, part.top}, ink, seen, draw);
+        const MemoryImage over = second ? CopyWipe(StrengthsOf(*second), PlaceOnSecond(part)) : MemoryImage();
+        draw(target, image, ink, over.data ? &over : nullptr);
+    };
+
+    DrawMasked(ink, std::array<Point, 2>{{{seen.left, seen.top}, {seen.right, seen.bottom}}}, [&](MemoryImage& target) {
+        if (axes.AreWhole() && hard && copies && !second) return WriteLetters(target, seen, text, ToPixel(axes.origin));
+        const Size room = GetScreenSize();  // a text may be larger
+        if (state.text.width != room.width || state.text.height != room.height)
+            if (!MakeEmpty(state.text, room, PixelKind::XRGB32, true)) return;
+        const Rect all = FindInk(text);
+        for (int top = all.top, bottom; top < all.bottom; top = bottom) {
+            bottom = std::min(top + room.height, all.bottom);
+            for (int left = all.left; left < all.right; left += room.width)
+                drawPart(target, {left, top, std::min(left + room.width, all.right), bottom});
+        }
+    });
+}
+
+}  // namespace library::software

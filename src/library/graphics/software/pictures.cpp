@@ -1,0 +1,138 @@
+// Draws of pictures and shapes, and what the mask covers of them. All that a plain draw passes stands here or in
+// state.h, so that the compiler makes one function of it.
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "library/graphics/software/state.h"
+
+namespace library::software {
+
+void SetMask(const ImageView* mask, Rect /*changed*/) { state.mask = mask; }
+
+void DrawBehindMask(Rect area, const std::function<void(MemoryImage& target)>& draw) {
+    ClipRectToRect(area, GetDrawSettings().area);
+    const MemoryImage from = BorrowPart(*state.target, area);
+    if (!from.data) return;
+    MemoryImage covered = TakeWork(state.covered, {from.width, from.height});
+    if (!covered.data) return;
+    CopyRect(covered, from, from.Bounds(), {});
+    draw(*state.target);
+    ClipRectToRect(area, state.mask->Bounds());
+    for (int y = area.top; y < area.bottom; ++y) {
+        const uint8_t* mask = state.mask->Row(y) + area.left;
+        const auto* old = reinterpret_cast<const uint32_t*>(covered.At(0, y - area.top));
+        auto* row = reinterpret_cast<uint32_t*>(state.target->At(area.left, y));
+        for (int x = 0; x < area.Width(); ++x) row[x] = mask[x] ? old[x] : row[x];
+    }
+}
+
+Rect Around(std::span<const Point> reach) {
+    const auto [left, right] = std::ranges::minmax(reach, {}, &Point::x);
+    const auto [top, bottom] = std::ranges::minmax(reach, {}, &Point::y);
+    return {CutToInt(left.x - int64_t{2}), CutToInt(top.y - int64_t{2}), CutToInt(right.x + int64_t{3}),
+            CutToInt(bottom.y + int64_t{3})};
+}
+
+// The same pixels without their alpha, for one draw.
+static void TakeAsOpaque(MemoryImage& pixels) {
+    state.opaque.rowBytes = pixels.data->rowBytes;
+    pixels.data = {std::shared_ptr<void>(), &state.opaque};
+}
+
+// `draw` as above.
+template <class Draw>
+static void DrawPixels(const Texture& texture, Ink ink, const Rect& part, std::span<const Point> reach,
+                       const Draw& draw) {
+    MemoryImage pixels = BorrowPart(PixelsOf(texture), part);
+    if (!pixels.data) return;
+    if (ink.opaque && pixels.data->hasAlpha) TakeAsOpaque(pixels);
+    const Texture* second = FindSecondPicture();
+    if (!second) return DrawMasked(ink, reach, [&](MemoryImage& target) { draw(target, pixels, ink, nullptr); });
+    const bool joins = JoinsPictures();
+    const MemoryImage over = BorrowPart(joins ? PixelsOf(*second) : StrengthsOf(*second), PlaceOnSecond(part));
+    if (!over.data && !GetDrawSettings().second.onScreen) return;  // it has to cover the picture
+    DrawMasked(ink, reach, [&](MemoryImage& target) {
+        if (joins)
+            DrawJoined(target, pixels, {part.left, part.top}, ink, Around(reach), draw);
+        else
+            draw(target, pixels, ink, &over);
+    });
+}
+
+void DrawPlain(Texture& texture, Ink ink, Rect part, PointF at) {
+    const Point corner = ToPixel(at);
+    const Rect place = AreaAt(corner, SizeOf(part));
+    DrawPixels(texture, ink, part, std::array<Point, 2>{{corner, {place.right, place.bottom}}},
+               [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* wipe) {
+                   Blit(target, pixels, corner, ink, wipe);
+               });
+}
+
+void DrawPicture(Texture& texture, Ink ink, RectF part, RectF place) {
+    const std::array ends = {ToPixel({place.left, place.top}), ToPixel({place.right, place.bottom})};
+    DrawPixels(texture, ink, {int(part.left), int(part.top), int(part.right), int(part.bottom)}, ends,
+               [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* wipe) {
+                   BlitScaled(target, pixels, {ends[0].x, ends[0].y, ends[1].x, ends[1].y}, ink, wipe);
+               });
+}
+
+void DrawQuad(Texture& texture, Ink ink, const Corners& corners) {
+    std::array<Point, 4> whole;
+    std::ranges::transform(corners, whole.begin(), [](PointF corner) { return ToPixel(corner); });
+    DrawPixels(texture, ink, WholeOf(texture), whole,
+               [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* wipe) {
+                   BlitQuad(target, pixels, whole, ink, wipe);
+               });
+}
+
+void DrawTurned(Texture& texture, Ink ink, const Turn& turn) {
+    const Rotation rotation = {.centre = ToPixel(turn.at),
+                               .angle = float(turn.angle),
+                               .scaleX = turn.scale.x,
+                               .scaleY = turn.scale.y,
+                               .flip = turn.flip};
+    const auto [x, y] = rotation.centre;
+    const double length = (double(texture.size.width) + texture.size.height) * std::abs(turn.scale.x);
+    const int64_t far = int64_t(std::min(1e10, length)) + 5;
+    const std::array<Point, 2> reach = {
+        {{CutToInt(x - far), CutToInt(y - far)}, {CutToInt(x + far), CutToInt(y + far)}}};
+    DrawPixels(texture, ink, WholeOf(texture), reach,
+               [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* wipe) {
+                   BlitRotated(target, pixels, rotation, ink, wipe);
+               });
+}
+
+static Ink Colored(Ink ink, Color color) {
+    const int factors[] = {color.red, color.green, color.blue};
+    for (size_t i = 0; i < 3; ++i) ink.bright[i] = ink.bright[i] * factors[i] / 255;
+    return ink;
+}
+
+void DrawQuads(Texture& texture, Ink ink, std::span<const TextureQuad> quads) {
+    for (const TextureQuad& quad : quads) {
+        std::array<Point, 4> places;
+        std::array<TexturedPoint, 4> p;
+        for (size_t i = 0; i < 4; ++i) {
+            const Point part = ToPixel(quad.parts[i]);
+            places[i] = ToPixel(quad.places[i]);
+            p[i] = {places[i].x, places[i].y, part.x, part.y};
+        }
+        DrawPixels(texture, Colored(ink, quad.color), WholeOf(texture), places,
+                   [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* wipe) {
+                       BlitTriangle(target, pixels, {p[0], p[1], p[3]}, ink, wipe);
+                       BlitTriangle(target, pixels, {p[1], p[3], p[2]}, ink, wipe);
+                   });
+    }
+}
+
+void FillSeenAreas(std::span<const Rect> areas, Color color, Ink ink) {
+    Rect all = areas.front();
+    for (const Rect& area : areas)
+        all = {std::min(all.left, area.left), std::min(all.top, area.top), std::max(all.right, area.right),
+               std::max(all.bottom, area.bottom)};
+    DrawMasked(ink, std::array<Point, 2>{{{all.left, all.top}, {all.right, all.bottom}}},
+               [&](MemoryImage& target) { FillAreas(target, areas, ToARGB(color), ink); });
+}
+
+}  // namespace library::software

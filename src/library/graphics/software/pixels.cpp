@@ -1,0 +1,102 @@
+// The pixels of textures and of the screen, and filters.
+#include <algorithm>
+
+#include "library/graphics/software/state.h"
+
+namespace library::software {
+
+bool MakeEmpty(MemoryImage& image, Size size, PixelKind kind, bool alpha) {
+    MemoryImage made;
+    if (!SetupPixels(made, size.width, size.height, kind, alpha)) return false;
+    made.data->hasKeyColor = alpha;  // without alpha no colour is transparent
+    FillPixels(made, made.Bounds(), 0);
+    image = std::move(made);
+    return true;
+}
+
+MemoryImage TakeWork(MemoryImage& work, Size size, bool alpha) {
+    if (work.width < size.width || work.height < size.height)
+        if (!MakeEmpty(work, {std::max(work.width, size.width), std::max(work.height, size.height)}, PixelKind::XRGB32,
+                       alpha))
+            return {};
+    return BorrowPart(work, AreaAt({}, size));
+}
+
+static const Fault NoMemory = {"There is no memory for the picture"};
+
+MemoryImage PreparePixels(const ImageView& picture) {
+    const bool alpha = picture.format.HasAlpha();
+    MemoryImage made;
+    if (!SetupPixels(made, picture.width, picture.height, PixelKind::XRGB32, alpha)) return {};
+    made.data->hasKeyColor = alpha;
+    return Transfer(picture, picture.Bounds(), made, {}) ? made : MemoryImage();
+}
+Result<void> MakePixels(TextureImage& image) {
+    if (image.memory.data) return {};
+    if (image.target && image.HasAlpha()) return Fault{"Without a graphics device nothing with alpha can be drawn on"};
+    constexpr TextureFormat formats[] = {
+        TextureFormat::XRGB8, TextureFormat::R8, TextureFormat::RG8, {}, TextureFormat::ARGB8};
+    if (const int channels = CountChannels(image.format)) image.format = formats[channels];
+    const PixelKind kind = image.format == TextureFormat::R8    ? PixelKind::Byte
+                           : image.format == TextureFormat::RG8 ? PixelKind::TwoBytes
+                                                                : PixelKind::XRGB32;
+    return MakeEmpty(image.memory, image.size, kind, image.HasAlpha()) ? Result<void>() : NoMemory;
+}
+void ReleasePixels(TextureImage& image) { image.memory = {}; }
+
+static ImageView ViewPixels(const Texture* texture, Rect area) {
+    ImageView view = ViewOf(BorrowPart(texture ? PixelsOf(*texture) : state.screen, area));
+    // The renderer knows such pixels as one value for all channels.
+    if (texture && texture->image->format == TextureFormat::R8) view.format = R8;
+    if (texture && texture->image->format == TextureFormat::RG8) view.format = RG8;
+    return view;
+}
+ImageView ViewPixels(const Texture& texture) {
+    return ViewPixels(&texture, {0, 0, texture.size.width, texture.size.height});
+}
+Result<ImageView> ReadPixels(Texture* texture, Rect area) { return ViewPixels(texture, area); }
+
+Result<void> WritePixels(Texture& texture, Point at, const ImageView& image, Rect area) {
+    if (image.format.blockType) {
+        Image pixels = MakeImage(image.width, image.height, ARGB32);
+        if (!pixels || !CopyImage(image, pixels)) return NoMemory;
+        return WritePixels(texture, at, pixels, area);
+    }
+    MemoryImage target = PixelsOf(texture);
+    ImageView pixels = ViewPixels(texture);
+    const bool written = texture.image->format == TextureFormat::RG8 ? CopyArea(image, area, pixels, at)
+                                                                     : Transfer(image, area, target, at);
+    return written ? Result<void>() : Fault{"Such pixels can't be written into the texture"};
+}
+
+Result<void> CopyPixels(Texture* source, Rect area, Texture& target, Point at) {
+    const MemoryImage from = BorrowPart(source ? PixelsOf(*source) : state.screen, area);
+    MemoryImage to = PixelsOf(target);
+    // Areas of one image may overlap.
+    const bool same = from.data.get() == to.data.get();
+    const Image copy = same ? CloneImage(ViewOf(from)) : Image();
+    if (same && !copy) return NoMemory;
+    same ? Transfer(copy, copy.Bounds(), to, at) : CopyRect(to, from, from.Bounds(), at);
+    return {};
+}
+
+void Clear(Rect area) { FillPixels(*state.target, area, 0); }
+void Fill(Texture& texture, Rect area, Color color) {
+    MemoryImage image = PixelsOf(texture);
+    const bool hasColors = image.data->format->bytesPerPixel == 4;
+    FillPixels(image, area, hasColors ? ToARGB(color) : uint32_t(color.green << 8 | color.red));
+}
+
+bool FilterTexture(const FilterJob& job) {
+    const auto [x, y] = job.position;
+    const bool planes = TraitsOf(job.filter).planes;
+    if (x < 0 || y < 0 || (planes && (job.area.left || job.area.top))) return false;
+    Rect place = AreaAt(job.position, job.SizeOfResult());
+    ClipRectToRect(place, AreaAt({}, job.target ? job.target->size : GetScreenSize()));
+    const ImageView source = ViewPixels(job.source, planes ? WholeOf(*job.source) : job.area);
+    const ImageView second = job.second ? ViewPixels(job.second, job.secondArea) : ImageView();
+    ImageView target = ViewPixels(job.target, place);
+    return bool(FilterImage(source, target, job.filter, job.second ? &second : nullptr, job.multiplied));
+}
+
+}  // namespace library::software

@@ -1,0 +1,111 @@
+// A second picture over the one that is drawn: a wipe, a cross-fade or strengths.
+#include <algorithm>
+
+#include "library/graphics/software/state.h"
+
+namespace library::software {
+
+bool JoinsPictures() {
+    const SecondPicture& how = GetDrawSettings().second;
+    return how.kind != SecondPicture::Wipe || how.onScreen;
+}
+
+void SetSecondPicture() {
+    const SecondPicture& wanted = GetDrawSettings().second;
+    BuildBorderTable(wanted.border, wanted.range);
+    state.strengths = {};
+    const Texture* second = FindSecondPicture();
+    if (!second || JoinsPictures() || second->image->format == TextureFormat::R8) return;
+    const ImageView pixels = ViewPixels(*second);
+    if (!MakeEmpty(state.strengths, second->size, PixelKind::Byte, false)) return;
+    // Its alpha counts, or the red of one without.
+    const int channel = pixels.format.bytesPerPixel < 4 ? 0 : second->image->HasAlpha() ? 3 : 2;
+    for (int y = 0; y < pixels.height; ++y)
+        for (int x = 0; x < pixels.width; ++x) *state.strengths.At(x, y) = pixels.At(x, y)[channel];
+}
+
+MemoryImage StrengthsOf(const Texture& second) { return state.strengths.data ? state.strengths : PixelsOf(second); }
+
+Rect PlaceOnSecond(const Rect& part) {
+    const auto [x, y] = GetDrawSettings().second.at;
+    return AreaAt({CutToInt(int64_t{part.left} - x), CutToInt(int64_t{part.top} - y)}, SizeOf(part));
+}
+
+static uint32_t PixelAt(const MemoryImage& image, int x, int y) {  // 0xAARRGGBB
+    const uint8_t* pixel = image.At(x, y);
+    const PixelKind kind = image.data->pixelKind;
+    if (kind == PixelKind::Byte) return 0xFF000000 | pixel[0] << 16;
+    if (kind == PixelKind::TwoBytes) return 0xFF000000 | pixel[0] << 16 | pixel[1] << 8;
+    return (image.data->hasAlpha ? 0 : 0xFF000000) | *reinterpret_cast<const uint32_t*>(pixel);
+}
+
+// A pixel of the drawn picture with the one of the other that lies on it.
+class Joining {
+public:
+    explicit Joining(const Texture& texture) : other(PixelsOf(texture)) {
+        const bool isWipe = texture.image->format == TextureFormat::R8;
+        strengthShift = isWipe || (how.kind == SecondPicture::Wipe && !texture.image->HasAlpha()) ? 16 : 24;
+    }
+    // A place where the other picture lies; its outermost pixels go on beyond its sides.
+    uint32_t operator()(uint32_t pixel, int x, int y) const {
+        const Rect place = PlaceOnSecond({x, y, x, y});
+        const uint32_t second =
+            PixelAt(other, std::clamp(place.left, 0, other.width - 1), std::clamp(place.top, 0, other.height - 1));
+        const auto over255 = [](uint32_t product) { return (product + 127) / 255; };
+        if (how.kind == SecondPicture::CrossFade) {
+            const uint32_t ratio = how.ratio.value;
+            uint32_t mixed = 0;
+            for (int shift = 0; shift < 32; shift += 8)
+                mixed |= over255((pixel >> shift & 255) * (255 - ratio) + (second >> shift & 255) * ratio) << shift;
+            return mixed;
+        }
+        const uint8_t value = uint8_t(second >> strengthShift);
+        const uint32_t strength = how.kind == SecondPicture::Wipe ? GetBorderStrength(value) : value;
+        return (pixel & 0xFFFFFF) | over255((pixel >> 24) * strength) << 24;
+    }
+
+private:
+    const SecondPicture& how = GetDrawSettings().second;
+    const MemoryImage other;
+    int strengthShift;
+};
+
+void DrawJoined(MemoryImage& target, const MemoryImage& pixels, Point place, Ink ink, Rect reach,
+                const DrawOnto& draw) {
+    const Joining join(*FindSecondPicture());
+    ink.opaque = false;  // the other picture may leave nothing
+    const auto at = [](const MemoryImage& image, int x, int y) -> uint32_t& {
+        return *reinterpret_cast<uint32_t*>(image.At(x, y));
+    };
+    if (!GetDrawSettings().second.onScreen) {
+        const MemoryImage joined = TakeWork(state.joined, {pixels.width, pixels.height}, true);
+        for (int y = 0; y < joined.height; ++y)
+            for (int x = 0; x < joined.width; ++x)
+                at(joined, x, y) = join(PixelAt(pixels, x, y), place.x + x, place.y + y);
+        return draw(target, joined, ink, nullptr);
+    }
+    // On the screen it matters where each pixel comes to lie: a draw of their numbers tells it.
+    ClipRectToRect(reach, GetDrawSettings().area);
+    const Size size = SizeOf(reach);
+    const MemoryImage numbers = TakeWork(state.numbers, {pixels.width, pixels.height}),
+                      joined = TakeWork(state.joined, size, true);
+    MemoryImage seen = TakeWork(state.seen, {target.width, target.height});
+    if (!numbers.data || !joined.data || !seen.data) return;
+    for (int y = 0; y < numbers.height; ++y)
+        for (int x = 0; x < numbers.width; ++x) at(numbers, x, y) = uint32_t(y * numbers.width + x + 1);
+    FillPixels(seen, reach, 0);
+    draw(seen, numbers, {.blend = Blend::Copy, .opaque = true}, nullptr);
+    const bool replaces = ink.blend == Blend::Replace;  // also with what is invisible
+    if (replaces) ink.blend = Blend::Copy;
+    for (int y = 0; y < size.height; ++y)
+        for (int x = 0; x < size.width; ++x) {
+            const int left = reach.left + x, top = reach.top + y, number = int(at(seen, left, top)) - 1;
+            at(joined, x, y) = number < 0
+                                   ? 0
+                                   : join(PixelAt(pixels, number % pixels.width, number / pixels.width), left, top) |
+                                         (replaces ? 0xFF000000 : 0);
+        }
+    Blit(target, joined, {reach.left, reach.top}, ink);
+}
+
+}  // namespace library::software

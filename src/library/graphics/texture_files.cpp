@@ -1,0 +1,290 @@
+// Textures from files: pictures, sheets of cells, wipe images, movies.
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "library/core/limits.h"
+#include "library/core/loads.h"
+#include "library/files/streams.h"
+#include "library/graphics/texture_making.h"
+#include "library/image/image_file.h"
+
+namespace library {
+
+LoadSettings loading;
+
+void UseKeyColor(bool enabled) { loading.keyColorEnabled = enabled; }
+void SetKeyColor(Color color) { loading.keyColor = color; }
+Color GetKeyColor() { return loading.keyColor; }
+
+using Bytes = std::vector<std::byte>;
+
+// Where a load finds its file, on whatever thread, and how it is loaded.
+struct Origin {
+    std::string path;
+    std::shared_ptr<const Bytes> bytes;  // else these
+    PictureLoad load;
+    std::shared_ptr<const Bytes> alpha;  // which `load` names
+
+    Origin(std::string_view path, const PictureLoad& load) : path(path) { Keep(load); }
+    Origin(FileBytes file, const PictureLoad& load) : bytes(std::make_shared<const Bytes>(file.begin(), file.end())) {
+        Keep(load);
+    }
+    void Keep(const PictureLoad& how) {
+        load = how;
+        alpha = std::make_shared<const Bytes>(how.alphaImage.begin(), how.alphaImage.end());
+        load.alphaImage = *alpha;
+    }
+    Result<std::unique_ptr<StreamSource>> Open() const {
+        return bytes ? OpenMemoryStream(bytes) : OpenFileStream(path);
+    }
+};
+
+struct Picture {
+    Image image;
+    MemoryImage prepared;     // or this, where a new texture takes its pixels so
+    bool mayBeMovie = false;  // of a damaged image the movie decoder would make something, too: mostly black
+};
+// MP4, AVI, Ogg, Matroska, MPEG, FLV and ASF.
+static bool BeginsLikeMovie(std::span<const char> start) {
+    using namespace std::string_view_literals;
+    const std::string_view text(start.data(), start.size());
+    return text.substr(4, 4) == "ftyp" || text.substr(8) == "AVI " ||
+           std::ranges::any_of(
+               std::array{"OggS"sv, "\x1A\x45\xDF\xA3"sv, "\0\0\1\xBA"sv, "FLV"sv, "\x30\x26\xB2\x75"sv},
+               [&](std::string_view mark) { return text.starts_with(mark); });
+}
+
+static Result<Picture> ReadPicture(const Origin& origin, std::optional<Color> keyColor,
+                                   decltype(BackEnd::preparePixels) prepare = nullptr) {
+    const auto opened = origin.Open();  // once: a packed file is unpacked by that
+    if (!opened) return opened.Why();
+    StreamSource& stream = **opened;
+    std::array<char, 12> start = {};
+    stream.Read(std::as_writable_bytes(std::span(start)));
+    stream.Seek(0, 0);
+    Picture picture;
+    // Films are long, and read while they play.
+    const bool isLarge = stream.Size() > limits::WholeFile;
+    if (isLarge && BeginsLikeImage(std::as_bytes(std::span(start))))
+        return Fault{"A picture can't have more than 1 GiB"};
+    picture.mayBeMovie = isLarge || BeginsLikeMovie(start);
+    if (picture.mayBeMovie) return picture;
+    Bytes read;
+    if (!origin.bytes) {
+        read.resize(size_t(stream.Size()));
+        if (stream.Read(read) < read.size()) return Fault{"It can't be read to its end"};
+    }
+    const FileBytes file = origin.bytes ? *origin.bytes : read;
+    if (auto image = LoadImage(file, origin.load, origin.path)) {
+        Image keyed;
+        if (!image->cubeMap) ApplyKeyColor(*image, keyed, keyColor);
+        picture.image = keyed ? std::move(keyed) : *std::move(image);
+        if (prepare) picture.prepared = prepare(picture.image);
+        if (picture.prepared.data) picture.image = {};
+    } else if (BeginsLikeImage(file)) {
+        return image.Why();
+    } else {
+        picture.mayBeMovie = true;
+    }
+    return picture;
+}
+static void KeepSource(int texture, const Origin& origin, std::optional<Color> keyColor, Point corner = {}) {
+    if (!AreSourcesKept()) return;
+    KeepSource(
+        texture,
+        [=] {
+            auto picture = ReadPicture(origin, keyColor);
+            if (!picture) Report({origin.path + ": " + picture.Why().text});
+            return picture ? std::move(picture->image) : Image();
+        },
+        corner);
+}
+
+static Result<void> SetMovie(int texture, const Origin& origin) {
+    if (!graphics.movies.open || !graphics.backEnd) return NoService;
+    auto image = std::make_shared<TextureImage>();
+    const auto movie = graphics.movies.open(
+        texture, [origin] { return origin.Open(); }, image->size);
+    if (!movie) return movie.Why();
+    image->movie = *movie;
+    image->format = TextureFormat::XRGB8;
+    // The frames are converted on the device, which draws them into the texture.
+    image->rewritten = image->target = true;
+    Texture& data = *LookupHandle<Texture>(texture);
+    data.size = image->size;
+    data.image = std::move(image);
+    return graphics.backEnd->makePixels(*data.image);
+}
+
+static constexpr std::string_view NoPicture = "This is no picture, or it is damaged";
+
+// Reads the picture, now or in the background, and hands it on.
+static Result<void> LoadPicture(LoadTarget target, const Origin& origin, std::optional<Color> keyColor, auto use,
+                                decltype(BackEnd::preparePixels) prepare = nullptr) {
+    target.name = origin.path;
+    return Load(
+        std::move(target), [=] { return ReadPicture(origin, keyColor, prepare); },
+        [=](const Result<Picture>& picture) { return picture ? Result<void>(use(*picture)) : picture.Why(); });
+}
+// For pictures only.
+static auto WithImage(auto use) {
+    return [=](const Picture& picture) {
+        return picture.image ? Result<void>(use(picture.image)) : Fault{std::string(NoPicture)};
+    };
+}
+static Result<void> SetPrepared(int texture, const MemoryImage& pixels) {
+    auto image = std::make_shared<TextureImage>();
+    image->size = {pixels.width, pixels.height};
+    image->format = pixels.data->hasAlpha ? TextureFormat::ARGB8 : TextureFormat::XRGB8;
+    image->memory = pixels;
+    return SetImage(texture, std::move(image));
+}
+// Textures have the smaller copies and sides that their file brings.
+static Result<void> SetTexture(int texture, const Image& picture, int levels) {
+    const bool cube = picture.cubeMap && graphics.backEnd->readSurface;
+    auto image = NewImage({.levels = cube || picture.mipMapCount > 1 ? std::max(picture.mipMapCount, 1) : levels});
+    image->cube = cube;
+    if (auto made = SetImageFor(texture, picture, image); !made) return made;
+    return WriteWhole(image, picture);
+}
+static Result<void> SetFile(int texture, const Picture& picture, const Origin& origin, std::optional<Color> keyColor) {
+    if (!picture.image && !picture.prepared.data)
+        return picture.mayBeMovie ? SetMovie(texture, origin) : Fault{std::string(NoPicture)};
+    auto filled =
+        picture.image ? SetTexture(texture, picture.image, origin.load.levels) : SetPrepared(texture, picture.prepared);
+    if (filled) KeepSource(texture, origin, keyColor);
+    return filled;
+}
+
+static auto PrepareForTextures() { return graphics.backEnd ? graphics.backEnd->preparePixels : nullptr; }
+
+static Result<int> LoadNew(const Origin& origin) {
+    return AddTexture([&, keyColor = loading.Applied()](int texture) {
+        return LoadPicture(
+            {{texture}}, origin, keyColor,
+            [=](const Picture& picture) { return SetFile(texture, picture, origin, keyColor); }, PrepareForTextures());
+    });
+}
+Result<int> LoadTexture(std::string_view path, const PictureLoad& load) { return LoadNew({path, load}); }
+Result<int> LoadTexture(FileBytes file, const PictureLoad& load) { return LoadNew({file, load}); }
+
+static Result<int> LoadNewWipe(const Origin& origin) {
+    const auto set = [origin](int texture, const Image& image) -> Result<void> {
+        const Image values = TakeChannel(image, 2);
+        const auto wipe = NewImage({});
+        wipe->wipe = true;
+        auto filled = values ? SetPicture(texture, values, wipe) : NoMemory;
+        if (filled) KeepSource(texture, origin, {});
+        return filled;
+    };
+    return AddTexture([&](int texture) {
+        return LoadPicture({{texture}}, origin, {}, WithImage([=](const Image& image) { return set(texture, image); }));
+    });
+}
+Result<int> LoadWipe(std::string_view path, const PictureLoad& load) { return LoadNewWipe({path, load}); }
+Result<int> LoadWipe(FileBytes file, const PictureLoad& load) { return LoadNewWipe({file, load}); }
+
+static int64_t CountCells(const SheetLayout& layout) {
+    const int64_t all = int64_t{std::max(layout.columns, 0)} * std::max(layout.rows, 0);
+    return layout.count > 0 ? std::min<int64_t>(layout.count, all) : all;
+}
+// Where the cells lie in a sheet of this size, row by row. None when it has not enough. In a mirrored sheet each row
+// begins on the right.
+static std::vector<Rect> FindCells(Size sheet, const SheetLayout& layout, bool mirrored) {
+    const int64_t count = CountCells(layout);
+    Size cell = layout.cell;
+    if (cell == Size{} && count) cell = {sheet.width / layout.columns, sheet.height / layout.rows};
+    const Size step = {layout.step.width ? layout.step.width : cell.width,
+                       layout.step.height ? layout.step.height : cell.height};
+    std::vector<Rect> cells;
+    for (int64_t i = 0; i < count; ++i) {
+        const int64_t left = i % layout.columns * step.width, top = i / layout.columns * step.height;
+        if (left < 0 || top < 0 || left + cell.width > sheet.width || top + cell.height > sheet.height) return {};
+        cells.push_back(AreaAt({int(mirrored ? sheet.width - left - cell.width : left), int(top)}, cell));
+        if (cells.back().IsEmpty()) return {};
+    }
+    return cells;
+}
+static const Fault NoCells = {"The cells reach beyond the picture"};
+
+// The sheet's pixels live on in the cells.
+static Result<void> Divide(std::span<const int> textures, const SheetLayout& layout, bool mirrored, int sheet) {
+    const std::vector<Rect> cells = FindCells(LookupHandle<Texture>(sheet)->size, layout, mirrored);
+    if (cells.empty()) return NoCells;
+    for (size_t i = 0; i < cells.size(); ++i) {
+        if (!LookupHandle<Texture>(textures[i])) continue;  // deleted while it was loading
+        if (auto set = SetPart(textures[i], sheet, cells[i]); !set) return set;
+    }
+    return {};
+}
+static Result<std::vector<int>> LoadCells(const Origin& origin, const SheetLayout& layout) {
+    const int64_t count = CountCells(layout);
+    if (!count) return Fault{"A sheet without cells"};
+    std::vector<int> cells;
+    while (int64_t(cells.size()) < count) {
+        cells.push_back(AllocateHandle(HandleType::Texture));
+        if (cells.back() >= 0) continue;
+        for (const int cell : cells) DeleteHandle(cell);
+        return NoHandle;
+    }
+    const auto divide = [=, keyColor = loading.Applied()](const Picture& picture) -> Result<void> {
+        const auto sheet = AddTexture([&](int texture) { return SetFile(texture, picture, origin, keyColor); });
+        if (!sheet) return sheet.Why();
+        const auto divided = Divide(cells, layout, origin.load.mirrored, *sheet);
+        DeleteHandle(*sheet);
+        return divided;
+    };
+    const auto loaded = LoadPicture({cells}, origin, loading.Applied(), divide, PrepareForTextures());
+    if (!loaded) return loaded.Why();
+    return cells;
+}
+Result<std::vector<int>> LoadSheet(std::string_view path, const SheetLayout& layout, const PictureLoad& load) {
+    return LoadCells({path, load}, layout);
+}
+Result<std::vector<int>> LoadSheet(FileBytes file, const SheetLayout& layout, const PictureLoad& load) {
+    return LoadCells({file, load}, layout);
+}
+
+static Result<void> Reload(std::span<const int> textures, const Origin& origin, const SheetLayout& layout = {}) {
+    const std::vector<int> handles(textures.begin(), textures.end());
+    const auto keyColor = loading.Applied();
+    const auto write = [=](const ImageView& image) -> Result<void> {
+        const Size size = {image.width, image.height};
+        const std::vector<Rect> cells = FindCells(size, layout, origin.load.mirrored);
+        if (cells.empty() || cells.size() != handles.size()) return NoCells;
+        for (size_t i = 0; i < cells.size(); ++i) {
+            const Texture* texture = LookupHandle<Texture>(handles[i]);
+            if (!texture) return NoTexture;
+            if (texture->size != SizeOf(cells[i])) return Fault{"The picture has another size now"};
+        }
+        const TextureImage* kept = nullptr;  // cells of one image share its source
+        for (size_t i = 0; i < cells.size(); ++i) {
+            Texture& texture = *LookupHandle<Texture>(handles[i]);
+            if (auto written = graphics.backEnd->writePixels(texture, {}, image, cells[i]); !written) return written;
+            // The whole image has its pixels from this picture when it lies in it.
+            const Rect whole = AreaAt({cells[i].left - int(texture.corner.x), cells[i].top - int(texture.corner.y)},
+                                      texture.image->size);
+            if (std::exchange(kept, texture.image.get()) != texture.image.get() && Contains(size, whole))
+                KeepSource(handles[i], origin, keyColor, {whole.left, whole.top});
+        }
+        return {};
+    };
+    return LoadPicture({.handles = handles, .isNew = false}, origin, keyColor, WithImage(write));
+}
+Result<void> ReloadSheet(std::span<const int> textures, std::string_view path, const SheetLayout& layout,
+                         const PictureLoad& load) {
+    return Reload(textures, {path, load}, layout);
+}
+Result<void> ReloadSheet(std::span<const int> textures, FileBytes file, const SheetLayout& layout,
+                         const PictureLoad& load) {
+    return Reload(textures, {file, load}, layout);
+}
+Result<void> ReloadTexture(int texture, std::string_view path, const PictureLoad& load) {
+    return Reload({&texture, 1}, {path, load});
+}
+Result<void> ReloadTexture(int texture, FileBytes file, const PictureLoad& load) {
+    return Reload({&texture, 1}, {file, load});
+}
+
+}  // namespace library

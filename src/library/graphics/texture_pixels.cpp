@@ -1,0 +1,169 @@
+// Pixels of textures: read, written, saved; and images behind handles.
+#include <algorithm>
+
+#include "library/graphics/texture_making.h"
+#include "library/image/image_file.h"
+
+namespace library {
+
+static Rect WholeOf(Size size) { return AreaAt({}, size); }
+
+// Cuts a transfer at the edges of its source and its target; false when nothing is left.
+static bool CutTransfer(Rect& area, Size source, Point& position, Size target) {
+    const int64_t x = int64_t{area.left} - position.x, y = int64_t{area.top} - position.y;  // of the target's corner
+    area = {CutToInt(std::max<int64_t>({area.left, 0, x})), CutToInt(std::max<int64_t>({area.top, 0, y})),
+            CutToInt(std::min<int64_t>({area.right, source.width, x + target.width})),
+            CutToInt(std::min<int64_t>({area.bottom, source.height, y + target.height}))};
+    if (area.IsEmpty()) return false;
+    position = {int(area.left - x), int(area.top - y)};
+    return true;
+}
+
+Result<void> WriteTexture(int texture, Point at, const ImageView& image, std::optional<Rect> area) {
+    Texture* data = LookupHandle<Texture>(texture);
+    if (!data) return NoTexture;
+    Rect part = area.value_or(image.Bounds());
+    if (!CutTransfer(part, {image.width, image.height}, at, data->size)) return {};
+    const Settled settled(data);
+    auto written = graphics.backEnd->writePixels(*data, at, image, part);
+    if (written && SizeOf(part) == data->image->size) KeepPixels(texture, image, {part.left, part.top});
+    return Logged(std::move(written));
+}
+
+// What pixels are read from; the draw screen has no texture.
+struct Source {
+    Texture* texture;
+    Rect area;
+};
+static Result<Source> FindSource(int texture, std::optional<Rect> area) {
+    const auto size = GetTextureSize(texture);
+    if (!size || !graphics.backEnd) return NoTexture;
+    const Rect part = area.value_or(WholeOf(*size));
+    if (!Contains(*size, part)) return Fault{"The texture has no such part"};
+    return Source{LookupHandle<Texture>(texture), part};
+}
+
+Result<void> CopyTexture(int source, Rect area, int target, Point at) {
+    const auto from = FindSource(source, area);
+    if (!from) return from.Why();
+    Texture* to = LookupHandle<Texture>(target);
+    if (!to) return NoTexture;
+    if (!CutTransfer(area, *GetTextureSize(source), at, to->size)) return {};
+    const Settled first(from->texture), second(to);
+    return Logged(graphics.backEnd->copyPixels(from->texture, area, *to, at));
+}
+
+void FillTexture(int texture, Color color, std::optional<Rect> area) {
+    Texture* data = LookupHandle<Texture>(texture);
+    if (!data) return;
+    const Rect part = area.value_or(WholeOf(data->size));
+    if (!Contains(data->size, part)) return;
+    const Settled settled(data);
+    graphics.backEnd->fill(*data, part, color);
+}
+
+// The view serves until the next call.
+static Result<ImageView> TakePixels(int texture, std::optional<Rect> area) {
+    const auto source = FindSource(texture, area);
+    if (!source) return source.Why();
+    const Settled settled(source->texture);
+    return graphics.backEnd->readPixels(source->texture, source->area);
+}
+std::optional<ImageView> ViewPixels(int texture, std::optional<Rect> area) {
+    const auto pixels = TakePixels(texture, area);
+    return pixels ? std::optional(*pixels) : std::nullopt;
+}
+std::optional<Color> GetPixel(int texture, Point at) {
+    const auto pixels = TakePixels(texture, AreaAt(at, {1, 1}));
+    return pixels ? GetPixel(*pixels, {}) : std::nullopt;
+}
+
+Result<Image> ReadTexture(int texture, std::optional<Rect> area) {
+    const auto pixels = TakePixels(texture, area);
+    if (!pixels) return pixels.Why();
+    Image image = CloneImage(*pixels);
+    if (!image) return Report(NoMemory);
+    return image;
+}
+
+static Result<void> Save(const Result<ImageView>& pixels, std::string_view path, const PictureFile& file) {
+    if (!pixels) return pixels.Why();
+    switch (file.kind) {
+        case PictureFile::Bmp: return WriteBMP(path, *pixels);
+        case PictureFile::Jpeg: return WriteJPEG(path, *pixels, file.quality);
+        case PictureFile::Png: return WritePNG(path, *pixels, file.compression);
+        case PictureFile::Dds: return WriteDDS(path, CloneImage(*pixels));
+    }
+    return {};
+}
+// With its smaller copies, and all sides of a cube.
+static Result<Image> ReadSurfaces(TextureImage& image) {
+    const int faces = image.cube ? 6 : 1;
+    Image all;
+    uint8_t* next = nullptr;
+    for (int face = 0; face < faces; ++face)
+        for (int level = 0; level < image.levels; ++level) {
+            const auto surface = graphics.backEnd->readSurface(image, face, level);
+            if (!surface) return surface.Why();
+            if (!all) {
+                all = MakeImage(surface->width, surface->height, surface->format,
+                                GetDataSize(*surface, image.levels) * size_t(faces));
+                if (!all) return NoMemory;
+                all.mipMapCount = image.levels;
+                all.cubeMap = image.cube;
+                next = all.pixels;
+            }
+            const size_t rowBytes = size_t(surface->width) * surface->format.bytesPerPixel;
+            for (int y = 0; y < surface->height; ++y, next += level ? rowBytes : size_t(all.pitch))
+                std::copy_n(surface->Row(y), rowBytes, next);
+        }
+    return all;
+}
+
+Result<void> SaveTexture(int texture, std::string_view path, const PictureFile& file, std::optional<Rect> area) {
+    if (Texture* data = LookupHandle<Texture>(texture); file.kind == PictureFile::Dds && data && data->image) {
+        TextureImage& image = *data->image;
+        const bool whole = data->size == image.size && area.value_or(WholeOf(image.size)) == WholeOf(image.size);
+        if (whole && (image.levels > 1 || image.cube) && graphics.backEnd->readSurface) {
+            const Settled settled(data);
+            const auto all = ReadSurfaces(image);
+            return Logged(all ? WriteDDS(path, *all) : all.Why(), path);
+        }
+    }
+    return Logged(Save(TakePixels(texture, area), path, file), path);
+}
+
+// Images behind handles.
+
+struct ImageRecord {
+    static constexpr HandleType Type = HandleType::Image;
+    Image image;
+};
+
+void StartImages() { StartHandles<ImageRecord>(8192, "Image"); }
+
+Result<int> MakeImageHandle(Size size) {
+    Image image = MakeImage(size.width, size.height, XRGB32);
+    if (!image) return Report(NoMemory);
+    const int handle = AllocateHandle(HandleType::Image);
+    if (handle < 0) return Fault{"There are too many images in memory"};
+    LookupHandle<ImageRecord>(handle)->image = std::move(image);
+    return handle;
+}
+Result<void> CaptureToImage(int image, Rect area) {
+    ImageRecord* data = LookupHandle<ImageRecord>(image);
+    if (!data) return NoTexture;
+    const auto pixels = TakePixels(graphics.settings.screen, area);
+    if (!pixels) return pixels.Why();
+    if (!Contains({data->image.width, data->image.height}, pixels->Bounds()))
+        return Fault{"The image in memory is smaller than the area"};
+    CopyImage(*pixels, data->image);
+    return {};
+}
+Result<int> MakeTextureOfImage(int image) {
+    const ImageRecord* data = LookupHandle<ImageRecord>(image);
+    return data ? MakeTexture(data->image) : NoTexture;
+}
+void ReleaseAllImages() { DeleteHandlesOfType(HandleType::Image); }
+
+}  // namespace library
