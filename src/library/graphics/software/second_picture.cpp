@@ -70,40 +70,51 @@ private:
     int strengthShift;
 };
 
+static uint32_t& ValueAt(const MemoryImage& image, int x, int y) {
+    return *reinterpret_cast<uint32_t*>(image.At(x, y));
+}
+
+// Where each pixel of a picture comes to lie: only its draw knows, so it draws the pixels' numbers in place of their
+// colours. What this gives is as large as the target. Inside `reach` it has the number of the pixel that is seen there,
+// counted from 1 row by row, or 0 for none. Empty when memory is short.
+static MemoryImage FindPlaces(Size picture, const MemoryImage& target, Rect reach, const DrawOnto& draw) {
+    const MemoryImage numbers = TakeWork(state.numbers, picture);
+    MemoryImage places = TakeWork(state.places, {target.width, target.height});
+    if (!numbers.data || !places.data) return {};
+    for (int y = 0; y < numbers.height; ++y)
+        for (int x = 0; x < numbers.width; ++x) ValueAt(numbers, x, y) = uint32_t(y * numbers.width + x + 1);
+    FillPixels(places, reach, 0);
+    draw(places, numbers, {.blend = Blend::Copy, .opaque = true}, nullptr);
+    return places;
+}
+
 void DrawJoined(MemoryImage& target, const MemoryImage& pixels, Point place, Ink ink, Rect reach,
                 const DrawOnto& draw) {
     const Joining join(*FindSecondPicture());
     ink.opaque = false;  // the other picture may leave nothing
-    const auto at = [](const MemoryImage& image, int x, int y) -> uint32_t& {
-        return *reinterpret_cast<uint32_t*>(image.At(x, y));
-    };
     if (!GetDrawSettings().second.onScreen) {
         const MemoryImage joined = TakeWork(state.joined, {pixels.width, pixels.height}, true);
         for (int y = 0; y < joined.height; ++y)
             for (int x = 0; x < joined.width; ++x)
-                at(joined, x, y) = join(PixelAt(pixels, x, y), place.x + x, place.y + y);
+                ValueAt(joined, x, y) = join(PixelAt(pixels, x, y), place.x + x, place.y + y);
         return draw(target, joined, ink, nullptr);
     }
-    // On the screen it matters where each pixel comes to lie: a draw of their numbers tells it.
+    // On the screen it matters where each pixel comes to lie.
     ClipRectToRect(reach, GetDrawSettings().area);
     const Size size = SizeOf(reach);
-    const MemoryImage numbers = TakeWork(state.numbers, {pixels.width, pixels.height}),
-                      joined = TakeWork(state.joined, size, true);
-    MemoryImage seen = TakeWork(state.seen, {target.width, target.height});
-    if (!numbers.data || !joined.data || !seen.data) return;
-    for (int y = 0; y < numbers.height; ++y)
-        for (int x = 0; x < numbers.width; ++x) at(numbers, x, y) = uint32_t(y * numbers.width + x + 1);
-    FillPixels(seen, reach, 0);
-    draw(seen, numbers, {.blend = Blend::Copy, .opaque = true}, nullptr);
+    const MemoryImage joined = TakeWork(state.joined, size, true);
+    if (!joined.data) return;  // nothing of the picture is seen, or memory is short
+    const MemoryImage places = FindPlaces({pixels.width, pixels.height}, target, reach, draw);
+    if (!places.data) return;
     const bool replaces = ink.blend == Blend::Replace;  // also with what is invisible
     if (replaces) ink.blend = Blend::Copy;
     for (int y = 0; y < size.height; ++y)
         for (int x = 0; x < size.width; ++x) {
-            const int left = reach.left + x, top = reach.top + y, number = int(at(seen, left, top)) - 1;
-            at(joined, x, y) = number < 0
-                                   ? 0
-                                   : join(PixelAt(pixels, number % pixels.width, number / pixels.width), left, top) |
-                                         (replaces ? 0xFF000000 : 0);
+            const int left = reach.left + x, top = reach.top + y, number = int(ValueAt(places, left, top)) - 1;
+            ValueAt(joined, x, y) =
+                number < 0 ? 0
+                           : join(PixelAt(pixels, number % pixels.width, number / pixels.width), left, top) |
+                                 (replaces ? 0xFF000000 : 0);
         }
     Blit(target, joined, {reach.left, reach.top}, ink);
 }

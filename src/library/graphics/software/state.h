@@ -17,8 +17,8 @@ struct State {
     MemoryImage text;               // that is drawn as a picture
 
     MemoryImage strengths;  // the wipe image's, when it is an ordinary texture: one byte a pixel
-    // Of draws that join two pictures: the result, the numbers of the pixels, and where each is seen.
-    MemoryImage joined, numbers, seen;
+    // Of draws that join two pictures: the result, the numbers of the pixels, and where each comes to lie.
+    MemoryImage joined, numbers, places;
     MemoryPixels opaque = {.format = &XRGB32, .hasKeyColor = false};  // what a picture with alpha counts as for some
 
     const ImageView* mask = nullptr;
