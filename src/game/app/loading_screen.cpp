@@ -82,6 +82,10 @@ void LoadingScreen::Show(int progress) {
 }
 
 void LoadingScreen::Fade(std::initializer_list<int> steps) {
+    // What nobody can see takes no time.
+    const bool fadesIn = *steps.begin() < 0, hasPictures = background >= 0 || gauge >= 0;
+    if (!hasPictures || !(data.basic.settings[BasicInfo::LoadingFades] & (fadesIn ? 1 : 2)))
+        return Show(fadesIn ? 0 : 100);
     // What was loaded since the last fade has taken some of this one's time; enough of it is left to be seen.
     constexpr int most = 2 * FrameMs;
     const int64_t now = library::GetMillisecondTime();

@@ -32,7 +32,7 @@ public:
     void Close();
     // One frame. -100 to -1 fades in, 0 to 100 fills the gauge, 101 to 199 fades out.
     void Show(int progress);
-    void Fade(std::initializer_list<int> steps);  // one after the other, 16 ms each
+    void Fade(std::initializer_list<int> steps);  // one after the other, 16 ms each that is seen
 
 private:
     const GameData& data;

@@ -1,6 +1,7 @@
 #include "game/app/scene.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "game/app/debug_window.h"
 #include "game/app/frame_pacer.h"
@@ -44,19 +45,30 @@ static void Draw(Game& game, StatusDisplay& status) {
     game.now.drawTimeUs = library::GetMicrosecondTime() - start;
 }
 
+// Whether the display refreshes once or twice a frame, though never to the hair.
+static bool FollowsDisplay() {
+    const double rate = library::GetRefreshRate().value_or(0);
+    return library::DrawsOnDevice() && library::GetWaitForVSync() &&
+           (std::abs(rate - 60) <= 1 || std::abs(rate - 120) <= 1);
+}
+
+static void Show(FramePacer& pacer) {
+    const int64_t begin = platform::NowNanoseconds();
+    library::PresentFrame();
+    if (FollowsDisplay()) pacer.FollowDisplay(platform::NowNanoseconds() - begin);
+}
+
 Outcome RunFrames(Game& game, StatusDisplay& status) {
     Moment& now = game.now;
     FramePacer pacer(platform::NowNanoseconds(), game.run.start.frameStep);
     game.input.hatTrusted = game.run.devices(game).hat == -1;
-    bool presentPending = false;
-    while (library::PumpMessages()) {
-        if (!Pause(game, pacer)) return Outcome::Ends;
+    while (Pause(game, pacer)) {
         pacer.HurryTo(ReplayPeriod(game));
         const auto frame = pacer.Next(platform::NowNanoseconds(), game.state.system.DrawRate());
         platform::SleepUntil(frame.start);
-        if (std::exchange(presentPending, false)) library::PresentFrame();
+        if (!library::PumpMessages()) break;
 
-        const int64_t start = library::GetMicrosecondTime();
+        const int64_t begin = platform::NowNanoseconds(), start = library::GetMicrosecondTime();
         game.input.Poll(game);
         UpdatePointer(game, game.input);
         if (EndReplay(game)) return now.outcome = Outcome::ToTitle;
@@ -67,7 +79,10 @@ Outcome RunFrames(Game& game, StatusDisplay& status) {
         const bool draws = std::exchange(now.mustDraw, false) || frame.draws;
         if (draws && now.outcome == Outcome::GoesOn) {
             Draw(game, status);
-            presentPending = true;
+            library::SendFrame();
+            pacer.AddWork(platform::NowNanoseconds() - begin);
+            platform::SleepUntil(frame.shown);
+            Show(pacer);
         }
         if (now.outcome == Outcome::GoesOn) {
             HandleFunctionKeys(game);

@@ -1,5 +1,5 @@
-// The loop of the running game's frames. Each of them: wait for its time, show what was drawn, read the input, play,
-// draw, function keys.
+// The loop of the running game's frames. Each of them: wait until its work has to begin, read the input, play, draw,
+// show the picture at its moment, function keys.
 #pragma once
 #include "game/app/status_display.h"
 #include "game/state/game.h"

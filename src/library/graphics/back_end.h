@@ -92,6 +92,7 @@ struct BackEnd {
     bool (*open)(bool cardOnly);
     void (*close)();         // no texture is left by then
     bool (*resizeScreen)();  // GetScreenSize has changed; textures, masks and fonts stay
+    void (*sendScreen)();    // what was drawn, to the device; null without one
     void (*showScreen)();
     void (*showAgain)();  // the last picture: the window has lost it, or has another size
     // The graphics card may be reset by the system: everything on it is gone then. Null: this way has no card.

@@ -142,6 +142,9 @@ void PresentFrame() {
     RestoreGraphics();
     if (service.restore) service.restore();
 }
+void SendFrame() {
+    if (graphics.backEnd && graphics.backEnd->sendScreen && !GetLibraryEndRequest()) graphics.backEnd->sendScreen();
+}
 void RefreshWindowScreen() {
     if (!graphics.backEnd || GetLibraryEndRequest()) return;
     service.exposed = GetMainWindow()->State().exposed;

@@ -36,6 +36,7 @@ void SetSourcesKept(bool kept);
 // Shows the draw screen. A frame that equals the last one is not drawn or shown again: the call then returns at once,
 // so that it is no clock. Whoever wants an even pace waits by himself.
 void PresentFrame();
+void SendFrame();            // for whoever waits before that: the graphics card draws meanwhile
 void RefreshWindowScreen();  // the last picture once more; happens by itself when the window was covered or resized
 // A changed frame waits for the display, so that no picture is seen torn; else it is shown at once. On at first.
 void SetWaitForVSync(bool waits);

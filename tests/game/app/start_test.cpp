@@ -2,7 +2,6 @@
 
 #include "game/app/command_line.h"
 #include "game/app/data_source.h"
-#include "game/app/frame_pacer.h"
 #include "game/data/files.h"
 #include "game/data/game_data.h"
 #include "game/data/paths.h"
@@ -118,46 +117,4 @@ TEST(DataSource, AGameWhoseSettingsAreDamagedNeverStartsWithoutThem) {
         std::filesystem::remove(path);
         std::filesystem::remove(path + ".broken");
     }
-}
-
-namespace {
-
-// Runs frames that take as long as they are said to, and counts them.
-struct Play {
-    int updates = 0, drawn = 0, longestPause = 0;
-
-    Play(int seconds, int frameStep, int updateMs, int drawMs, float drawRate = 1) {
-        int64_t now = 0;
-        FramePacer pacer(now, frameStep);
-        for (int pause = 0; now < seconds * FramePacer::Second; ++updates) {
-            const auto frame = pacer.Next(now, drawRate);
-            now = std::max(now, frame.start) + updateMs * FramePacer::Millisecond;
-            pause = frame.draws ? 0 : pause + 1;
-            longestPause = std::max(longestPause, pause);
-            if (frame.draws) now += drawMs * FramePacer::Millisecond, ++drawn;
-        }
-    }
-};
-
-}  // namespace
-
-TEST(FramePacer, KeepsTheGamesClock) {
-    EXPECT_NEAR(Play(10, 1, 1, 2).updates, 600, 1);
-    EXPECT_NEAR(Play(10, 2, 1, 2).updates, 300, 1);
-    EXPECT_EQ(Play(10, 1, 1, 2).longestPause, 0);
-    const Play slowDrawing(10, 1, 1, 22);  // the game runs on time, its pictures come when they can
-    EXPECT_NEAR(slowDrawing.updates, 600, 4);
-    EXPECT_GT(slowDrawing.drawn, 350);
-    EXPECT_EQ(slowDrawing.longestPause, 1);
-    EXPECT_EQ(Play(10, 1, 25, 5).longestPause, 1);  // too slow altogether: every second frame is drawn
-}
-
-TEST(FramePacer, MakesGoodForAMomentOnly) {
-    FramePacer pacer(0, 1);
-    int64_t now = 5 * FramePacer::Second;  // a long load
-    int hurried = 0;
-    while (pacer.Next(now, 1).start < now) ++hurried;
-    EXPECT_LE(hurried, 7);
-    pacer.Delay(FramePacer::Second);
-    EXPECT_GT(pacer.Next(now, 1).start, now + FramePacer::Second);
 }

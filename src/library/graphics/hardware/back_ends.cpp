@@ -11,6 +11,7 @@ namespace hardware {
 static constexpr BackEnd Shared = {
     .close = Close,
     .resizeScreen = ResizeScreen,
+    .sendScreen = SendScreen,
     .showScreen = ShowScreen,
     .showAgain = ShowAgain,
     .tellsOfLoss = TellsOfLoss,

@@ -31,6 +31,7 @@ struct Frame {
 
 static struct {
     Frame waiting, last;
+    bool isNew = false;  // the last one was sent, and isn't shown yet
     std::vector<std::shared_ptr<const void>> kept;
     int64_t keptPixels = 0;
     std::vector<const gpu::Texture*> outdated;  // their levels
@@ -199,12 +200,12 @@ static bool IsRepeatable(const Frame& frame) {
 }
 
 static void Present(gpu::Texture& picture, const Appearance& appearance) {
-    if (appearance.hidden) return GetDevice()->Flush();
+    if (appearance.hidden) return;
     const gpu::Filter filter = appearance.smooth ? gpu::Filter::Linear : gpu::Filter::Point;
     GetDevice()->Present(picture, appearance.place, filter, GetWaitForVSync());
 }
 
-void ShowFrame(gpu::Texture& picture, const Appearance& appearance) {
+void SendFrame(const Appearance& appearance) {
     Frame& frame = state.waiting;
     frame.places = CountPlaces();
     frame.quadCount = CountQuads();
@@ -212,9 +213,15 @@ void ShowFrame(gpu::Texture& picture, const Appearance& appearance) {
     const bool untouched = frame.commands.empty() && !frame.interrupted && appearance == state.last.appearance;
     if (untouched || (!frame.interrupted && AreEqual(frame, state.last) && IsRepeatable(frame))) return Restart(frame);
     RunCommands(frame);
-    Present(picture, appearance);
+    GetDevice()->Flush();
     std::swap(state.waiting, state.last);
     Restart(state.waiting);
+    state.isNew = true;
+}
+
+void ShowFrame(gpu::Texture& picture, const Appearance& appearance) {
+    SendFrame(appearance);
+    if (std::exchange(state.isNew, false)) Present(picture, appearance);
 }
 
 void ShowAgain(gpu::Texture& picture, const Appearance& appearance) {

@@ -67,7 +67,9 @@ void MarkDrawn(const gpu::Surface& target);  // by who borrows the device; other
 // is drawn, so that they don't fill the memory.
 void KeepUntilDrawn(std::shared_ptr<const void> picture, Size size);
 
-// Draws what waits and shows the picture in the window; does neither when the last frame looked the same.
+// Draws what waits, and then shows the picture in the window; neither happens when the last frame looked the same. Who
+// has time between both calls the first one by itself.
+void SendFrame(const Appearance& appearance);
 void ShowFrame(gpu::Texture& picture, const Appearance& appearance);
 void ShowAgain(gpu::Texture& picture, const Appearance& appearance);  // only the second; what waits goes on waiting
 

@@ -1,0 +1,122 @@
+// The game's clock on displays of all kinds.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <deque>
+#include <random>
+
+#include "game/app/frame_pacer.h"
+
+namespace varn {
+namespace {
+
+constexpr double Second = FramePacer::Second, Millisecond = FramePacer::Millisecond;
+
+// Runs frames that take as long as they are said to, and counts them.
+struct Play {
+    int updates = 0, drawn = 0, longestPause = 0;
+
+    Play(int seconds, int frameStep, int updateMs, int drawMs, float drawRate = 1) {
+        int64_t now = 0;
+        FramePacer pacer(now, frameStep);
+        for (int pause = 0; now < seconds * FramePacer::Second; ++updates) {
+            const auto frame = pacer.Next(now, drawRate);
+            now = std::max(now, frame.start) + updateMs * FramePacer::Millisecond;
+            pause = frame.draws ? 0 : pause + 1;
+            longestPause = std::max(longestPause, pause);
+            if (frame.draws) now += drawMs * FramePacer::Millisecond, ++drawn;
+        }
+    }
+};
+
+TEST(FramePacer, KeepsTheGamesClock) {
+    EXPECT_NEAR(Play(10, 1, 1, 2).updates, 600, 1);
+    EXPECT_NEAR(Play(10, 2, 1, 2).updates, 300, 1);
+    EXPECT_EQ(Play(10, 1, 1, 2).longestPause, 0);
+    const Play slowDrawing(10, 1, 1, 22);  // the game runs on time, its pictures come when they can
+    EXPECT_NEAR(slowDrawing.updates, 600, 4);
+    EXPECT_GT(slowDrawing.drawn, 350);
+    EXPECT_EQ(slowDrawing.longestPause, 1);
+    EXPECT_EQ(Play(10, 1, 25, 5).longestPause, 1);  // too slow altogether: every second frame is drawn
+}
+
+TEST(FramePacer, MakesGoodForAMomentOnly) {
+    FramePacer pacer(0, 1);
+    int64_t now = 5 * FramePacer::Second;  // a long load
+    int hurried = 0;
+    while (pacer.Next(now, 1).start < now) ++hurried;
+    EXPECT_LE(hurried, 7);
+    pacer.Delay(FramePacer::Second);
+    EXPECT_GT(pacer.Next(now, 1).start, now + FramePacer::Second);
+}
+
+// Ten minutes of play whose frames take 2 ms, now and then 8.
+struct Show {
+    double steps = 0;     // a second
+    int lost = 0;         // pictures that nobody saw, and refreshes without a new one, once everything has settled
+    double answered = 0;  // milliseconds from a key to its picture, on average
+
+    // `queue`: so many pictures wait for the display before it lets the program wait.
+    Show(double rate, int queue, bool follows) {
+        constexpr double length = 600 * Second, settled = 20 * Second;
+        const double refresh = Second / rate, phase = .37 * refresh;
+        const auto timeOf = [&](int64_t number) { return double(number) * refresh + phase; };
+        const int usual = int(std::ceil(rate / 60 - .01));  // refreshes that a picture stands
+        std::mt19937 random(5);
+        std::lognormal_distribution<double> work(std::log(2 * Millisecond), .3);
+        std::uniform_int_distribution<int> chance(0, 299);
+        std::deque<int64_t> waiting;  // the refreshes that will show them
+        FramePacer pacer(0, 1);
+        double now = 0, lastRead = 0, sum = 0;
+        int64_t last = 0;
+        int frames = 0;
+        for (; now < length; ++frames) {
+            const auto frame = pacer.Next(int64_t(now), 1);
+            const double read = now = std::max(now, double(frame.start));
+            now += work(random) + (chance(random) ? 0 : 6 * Millisecond);
+            lost += !frame.draws && read > settled;
+            if (!frame.draws) continue;
+            pacer.AddWork(int64_t(now - read));
+            const double begin = now = std::max(now, double(frame.shown));
+            const int64_t number = std::max(int64_t(std::floor((now - phase) / refresh)) + 1, last + 1);
+            waiting.push_back(number);
+            std::erase_if(waiting, [&](int64_t one) { return timeOf(one) <= now; });
+            for (; int(waiting.size()) > queue; waiting.pop_front()) now = timeOf(waiting.front());
+            if (follows) pacer.FollowDisplay(int64_t(now - begin));
+            if (read > settled) lost += std::max(int(number - last) - usual, 0);
+            sum += timeOf(number) - (lastRead + read) / 2;
+            lastRead = read;
+            last = number;
+        }
+        steps = frames / (now / Second);
+        answered = sum / frames / Millisecond;
+    }
+};
+
+TEST(FramePacer, GivesEachRefreshItsPicture) {
+    const struct {
+        double rate;
+        int queue;
+        double steps, answered;
+    } cases[] = {
+        {59.94, 0, 59.94, 21}, {60, 0, 60, 21},       {60.06, 0, 60.06, 21}, {119.88, 0, 59.94, 21},
+        {120.2, 0, 60.1, 21},  {59.94, 1, 59.94, 38}, {60.06, 1, 60, 38},    {59.94, 2, 59.94, 54},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.rate << " Hz, " << c.queue << " wait");
+        const Show show(c.rate, c.queue, true);
+        EXPECT_EQ(show.lost, 0);
+        EXPECT_NEAR(show.steps, c.steps, .1);
+        EXPECT_LT(show.answered, c.answered);
+    }
+    EXPECT_GT(Show(59.94, 0, false).lost, 30);  // one in 17 seconds
+}
+
+TEST(FramePacer, KeepsItsPaceOnAllOtherDisplays) {
+    for (const double rate : {30., 50., 75., 100., 144.})
+        for (const int queue : {0, 1, 2}) EXPECT_NEAR(Show(rate, queue, false).steps, 60, .1) << rate;
+}
+
+}  // namespace
+}  // namespace varn
