@@ -33,8 +33,8 @@ struct Screen {
     bool filters = false;                      // this frame goes through the screen's filters
     Part<PictureImages> images;
     Part<ScreenMaskLayer> mask;
-    bool masksObjects = false;      // each character, picture and the map say whether the mask cuts them
-    Part<MapView> map;              // what the map is drawn from; another map has another one
+    bool masksObjects = false;  // each character, picture and the map say whether the mask cuts them
+    Part<MapView> map;          // what the map is drawn from; another map has another one
 };
 
 }  // namespace varn
