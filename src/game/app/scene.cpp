@@ -68,19 +68,19 @@ Outcome RunFrames(Game& game, StatusDisplay& status) {
         platform::SleepUntil(frame.start);
         if (!library::PumpMessages()) break;
 
-        const int64_t begin = platform::NowNanoseconds(), start = library::GetMicrosecondTime();
+        const int64_t start = platform::NowNanoseconds();
         game.input.Poll(game);
         UpdatePointer(game, game.input);
         if (EndReplay(game)) return now.outcome = Outcome::ToTitle;
         PlayFrame(game);
         std::ranges::rotate(now.frameTimesUs, now.frameTimesUs.end() - 1);
-        now.frameTimesUs[0] = library::GetMicrosecondTime() - start;
+        now.frameTimesUs[0] = (platform::NowNanoseconds() - start) / 1000;
 
         const bool draws = std::exchange(now.mustDraw, false) || frame.draws;
         if (draws && now.outcome == Outcome::GoesOn) {
             Draw(game, status);
             library::SendFrame();
-            pacer.AddWork(platform::NowNanoseconds() - begin);
+            pacer.AddWork(platform::NowNanoseconds() - start);
             platform::SleepUntil(frame.shown);
             Show(pacer);
         }
