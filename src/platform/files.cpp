@@ -275,6 +275,8 @@ std::string ResolvePath(std::string_view asked) {
     return found;
 }
 
+bool EnterFolder(std::string_view path) { return chdir(ResolvePath(path).c_str()) == 0; }
+
 std::string_view CutPathEnd(std::string_view path) { return path.substr(0, path.find_last_not_of(" .") + 1); }
 
 std::optional<FolderEntry> FindEntry(std::string_view path) {

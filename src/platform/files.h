@@ -21,6 +21,8 @@ namespace platform {
 // them as it leaves others.
 std::string ResolvePath(std::string_view path);
 
+bool EnterFolder(std::string_view path);  // the process's current folder; false when there is none
+
 // What all spellings of a name or path have in common. "\\" is left as it is.
 std::u32string FoldName(std::string_view name);
 

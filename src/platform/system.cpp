@@ -93,6 +93,7 @@ int64_t FreeMemory() { return ReadKilobytes("/proc/meminfo", "MemAvailable:"); }
 int64_t UsedMemory() { return ReadKilobytes("/proc/self/status", "VmRSS:"); }
 
 std::string ProgramPath() { return StartedAs(); }
+std::string ProgramFolder() { return StartedAs().substr(0, StartedAs().rfind('/') + 1); }
 
 void SetProgramPath(std::string_view argument0) {
     if (argument0.find('/') == argument0.npos) return;

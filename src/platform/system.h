@@ -24,6 +24,7 @@ bool IsCardAssumed();
 // The program's place has two meanings. A game's own files lie beside the path that it was started by, links not
 // resolved: a link in a game's folder plays that game. The program's own modules lie beside the file that runs.
 std::string ProgramPath();                        // as it was started; absolute
+std::string ProgramFolder();                      // that this path lies in, with "/" at its end
 void SetProgramPath(std::string_view argument0);  // a bare name was found in PATH and changes nothing
 std::string ProgramFile();
 

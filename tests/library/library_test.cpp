@@ -8,9 +8,12 @@
 #include <optional>
 
 #include "library/core/background.h"
+#include "library/core/clock.h"
 #include "library/core/log.h"
 #include "library/core/state.h"
 #include "library/files/archive.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/frames.h"
 #include "library/graphics/masks.h"
 #include "library/graphics/screens.h"
 #include "library/graphics/textures.h"
@@ -35,6 +38,44 @@ TEST(Library, StartsAndEndsAsOftenAsItIsAsked) {
         EXPECT_FALSE(IsLibraryStarted());
         EXPECT_EQ(GetMainWindow(), nullptr);
     }
+    platform::UseHiddenDisplay(false);
+}
+
+TEST(Library, KeepsThePaceWhetherAnythingMovesOrNot) {
+    platform::UseHiddenDisplay();
+    ASSERT_TRUE(StartLibrary());
+    for (const bool moves : {false, true}) {
+        const int64_t begun = GetMillisecondTime();
+        for (int i = 0; i < 40; ++i) {
+            EXPECT_TRUE(NextFrame(100));
+            if (moves) DrawBox({i, i, 100, 100}, {255, 0, 0});
+        }
+        EXPECT_GE(GetMillisecondTime() - begun, 300);  // it may make good for some
+    }
+    RequestLibraryEnd();
+    EXPECT_FALSE(NextFrame());
+    EndLibrary();
+    platform::UseHiddenDisplay(false);
+}
+
+TEST(Library, TellsWhatFailsUnlessThereIsALog) {
+    const support::TemporaryFolder folder;
+    const auto load = [&] {
+        testing::internal::CaptureStderr();
+        EXPECT_FALSE(LoadSound(folder / "none.ogg"));
+        return testing::internal::GetCapturedStderr();
+    };
+    platform::UseHiddenDisplay();
+    ASSERT_TRUE(StartLibrary());
+    EXPECT_EQ(load(), folder / "none.ogg: There is no such file\n");
+    SetLogFilePath(folder / "Log.txt");
+    SetLogFileOutput(true);
+    EXPECT_EQ(load(), "");
+    SetLogFileOutput(false);
+    SetFaultOutput(false);
+    EXPECT_EQ(load(), "");
+    SetFaultOutput(true);
+    EndLibrary();
     platform::UseHiddenDisplay(false);
 }
 

@@ -176,6 +176,7 @@ bool ReadBasicData(GameData& data, const std::string& keyFile) {
 // False when there is none, which the player has been told.
 bool OpenWindow() {
     library::SetWindowFrame(library::WindowFrame::Framed);
+    library::SetSingleCopy(true);
     if (library::StartLibrary()) return true;
     const library::LibraryError fault = library::GetLastLibraryError();
     if (fault.code == library::AlreadyRunning)
@@ -234,6 +235,7 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
         return 1;
     }
     library::SetLogFileOutput(line.testPlay);
+    library::SetFaultOutput(false);
     library::LogFormat("varn %s, for games up to version %.2f", VARN_VERSION, BasicInfo::RuntimeVersion / 100.0);
     SetKeepDamagedFiles(line.testPlay);
 

@@ -1,19 +1,19 @@
 #include "game/app/scene.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "game/app/debug_window.h"
-#include "game/app/frame_pacer.h"
 #include "game/app/function_keys.h"
 #include "game/play/frame.h"
 #include "game/presentation/window_mode.h"
 #include "library/core/clock.h"
-#include "library/graphics/screens.h"
+#include "library/graphics/frames.h"
 #include "library/window/window.h"
 #include "platform/clock.h"
 
 namespace varn {
+
+using library::FramePacer;
 
 // A recording plays faster while the player holds decide, and as fast as it can with sub.
 static int64_t ReplayPeriod(const Game& game) {
@@ -45,22 +45,9 @@ static void Draw(Game& game, StatusDisplay& status) {
     game.now.drawTimeUs = library::GetMicrosecondTime() - start;
 }
 
-// Whether the display refreshes once or twice a frame, though never to the hair.
-static bool FollowsDisplay() {
-    const double rate = library::GetRefreshRate().value_or(0);
-    return library::DrawsOnDevice() && library::GetWaitForVSync() &&
-           (std::abs(rate - 60) <= 1 || std::abs(rate - 120) <= 1);
-}
-
-static void Show(FramePacer& pacer) {
-    const int64_t begin = platform::NowNanoseconds();
-    library::PresentFrame();
-    if (FollowsDisplay()) pacer.FollowDisplay(platform::NowNanoseconds() - begin);
-}
-
 Outcome RunFrames(Game& game, StatusDisplay& status) {
     Moment& now = game.now;
-    FramePacer pacer(platform::NowNanoseconds(), game.run.start.frameStep);
+    FramePacer pacer(platform::NowNanoseconds(), 60. / game.run.start.frameStep);
     game.input.hatTrusted = game.run.devices(game).hat == -1;
     while (Pause(game, pacer)) {
         pacer.HurryTo(ReplayPeriod(game));
@@ -79,10 +66,7 @@ Outcome RunFrames(Game& game, StatusDisplay& status) {
         const bool draws = std::exchange(now.mustDraw, false) || frame.draws;
         if (draws && now.outcome == Outcome::GoesOn) {
             Draw(game, status);
-            library::SendFrame();
-            pacer.AddWork(platform::NowNanoseconds() - start);
-            platform::SleepUntil(frame.shown);
-            Show(pacer);
+            library::PresentFrame(pacer, frame, start);
         }
         if (now.outcome == Outcome::GoesOn) {
             HandleFunctionKeys(game);

@@ -17,10 +17,7 @@ namespace varn {
 
 namespace fs = std::filesystem;
 
-std::string GamePath() {
-    const std::string program = platform::ProgramPath();
-    return program.substr(0, program.rfind('/') + 1);
-}
+std::string GamePath() { return platform::ProgramFolder(); }
 
 platform::Folder GameFolder() { return platform::Folder(GamePath()); }
 

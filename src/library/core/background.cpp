@@ -104,11 +104,18 @@ private:
     }
 };
 
+struct FailedLoad {
+    std::vector<int> handles;
+    std::string why;
+};
+constexpr size_t FailuresKept = 100;
+
 // All of it belongs to the game's thread.
 struct {
     int depth = 0;                           // of InBackground
     int count = 0;                           // of loads
     std::unordered_map<int, PendingPtr> of;  // each handle that loads
+    std::deque<FailedLoad> failed;           // the last ones, the newest first
     Pool pool;
 } loads;
 
@@ -120,7 +127,9 @@ void Finish(const PendingPtr& load) {
     }
     --loads.count;
     const int depth = std::exchange(loads.depth, 0);  // what it loads itself belongs to it
-    (void)detail::EndLoad(load->target, load->finish());
+    if (const auto ended = detail::EndLoad(load->target, load->finish()); !ended)
+        loads.failed.push_front({std::move(load->target.handles), ended.Why().text});
+    if (loads.failed.size() > FailuresKept) loads.failed.pop_back();
     loads.depth = depth;
 }
 
@@ -134,6 +143,12 @@ int CountLoads() { return loads.count; }
 LoadState GetLoadState(int handle) {
     if (loads.of.contains(handle)) return LoadState::Loading;
     return detail::FindRecord(handle) ? LoadState::Ready : LoadState::Failed;
+}
+
+std::string GetLoadFault(int handle) {
+    for (const auto& [handles, why] : loads.failed)
+        if (std::ranges::find(handles, handle) != handles.end()) return why;
+    return {};
 }
 
 bool detail::AreLoadsInBackground() { return loads.depth > 0; }
@@ -158,7 +173,7 @@ void detail::BeginLoad(LoadTarget target, std::function<void()> read, std::funct
 
 Result<void> detail::EndLoad(const LoadTarget& target, Result<void> result) {
     if (result) return result;
-    LogFormat("%s%s%s", target.name, target.name.empty() ? "" : ": ", result.Why().text);
+    (void)Report({target.name + (target.name.empty() ? "" : ": ") + result.Why().text});
     if (target.isNew)
         for (const int handle : target.handles) DeleteHandle(handle);
     return result;

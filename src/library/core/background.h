@@ -7,12 +7,13 @@
 //         const InBackground here;
 //         for (const auto& path : paths) pictures.push_back(LoadTexture(path).Or(-1));
 //     }
-//     while (CountLoads() && PumpMessages()) DrawLoadingScreen(CountLoads());
+//     while (CountLoads() && NextFrame()) DrawLoadingScreen(CountLoads());
 //
 // The result of such a load only tells that there is a handle, and bytes that it is given are copied. A handle that is
 // still loading can be deleted, but not loaded anew. Parts of a texture that is loaded anew show its old picture until
 // it is ready.
 #pragma once
+#include <string>
 
 namespace library {
 
@@ -25,6 +26,7 @@ public:
 
 int CountLoads();  // that are not ready; the cells of a sheet are one
 enum class LoadState { Ready, Loading, Failed };
-LoadState GetLoadState(int handle);  // Failed: the log has told why, and the handle names nothing any more
+LoadState GetLoadState(int handle);    // Failed: the handle names nothing any more
+std::string GetLoadFault(int handle);  // why, for people; of the last 100 loads that failed
 
 }  // namespace library

@@ -17,7 +17,7 @@ namespace {
 
 struct Log {
     std::mutex mutex;
-    bool on = false;
+    bool on = false, tellsFaults = true;
     std::string path;
     std::FILE* file = nullptr;
     std::set<std::string> begun;  // the paths of all files so far: each goes on when it is opened again
@@ -35,10 +35,7 @@ struct Log {
     }
     bool Open() {
         if (file) return true;
-        if (path.empty()) {
-            path = platform::ProgramPath();
-            path = path.substr(0, path.rfind('/') + 1) + "Log.txt";
-        }
+        if (path.empty()) path = platform::ProgramFolder() + "Log.txt";
         file = std::fopen(platform::ResolvePath(path).c_str(), begun.contains(path) ? "ab" : "wb");
         if (file && begun.insert(path).second) std::fputs("\xEF\xBB\xBF", file);
         return file != nullptr;
@@ -58,6 +55,12 @@ void SetLogFileOutput(bool on) {
     log.on = on;
     platform::SetReportHook(on ? +[](std::string_view line) { LogFormat("%s", line); } : nullptr);
     if (!on) log.Close();
+}
+
+void SetFaultOutput(bool on) {
+    Log& log = TheLog();
+    const std::lock_guard lock(log.mutex);
+    log.tellsFaults = on;
 }
 
 void SetLogFilePath(std::string_view path) {
@@ -97,15 +100,19 @@ std::vector<std::string> GetLastLogLines(size_t count) {
 
 Fault Report(Fault fault) {
     LogFormat("%s", fault.text);
+    Log& log = TheLog();
+    const std::lock_guard lock(log.mutex);
+    if (!log.on && log.tellsFaults) std::fprintf(stderr, "%s\n", fault.text.c_str());
     return fault;
 }
 
 Fault Report(LibraryError error) {
-    LogFormat("%s", error.text);
     Log& log = TheLog();
-    const std::lock_guard lock(log.mutex);
-    log.lastError = std::move(error);
-    return {log.lastError.text};
+    {
+        const std::lock_guard lock(log.mutex);
+        log.lastError = error;
+    }
+    return Report(Fault{std::move(error.text)});
 }
 
 LibraryError GetLastLibraryError() {

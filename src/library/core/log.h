@@ -12,6 +12,7 @@ namespace library {
 
 void SetLogFileOutput(bool on);              // off at first
 void SetLogFilePath(std::string_view path);  // another place; the first line there starts the file anew
+void SetFaultOutput(bool on);  // what fails also goes to the error output, unless the log is on; on at first
 
 std::vector<std::string> GetLastLogLines(size_t count);  // the newest last; only what was written while it was on
 

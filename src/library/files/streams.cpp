@@ -7,6 +7,7 @@
 #include "library/core/log.h"
 #include "library/files/archive.h"
 #include "platform/files.h"
+#include "platform/system.h"
 
 namespace library {
 namespace {
@@ -137,6 +138,9 @@ struct {
 } theKey;
 
 }  // namespace
+
+bool SetFolder(std::string_view path) { return platform::EnterFolder(path); }
+std::string ProgramFolder() { return platform::ProgramFolder(); }
 
 bool IsKeyFile(const platform::File& file) {
     const std::lock_guard lock(theKey.mutex);

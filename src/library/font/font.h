@@ -22,6 +22,7 @@
 #include <vector>
 
 #include "library/core/geometry.h"
+#include "library/core/handles.h"
 #include "library/core/ink.h"
 #include "library/core/result.h"
 #include "library/core/text.h"

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "library/core/geometry.h"
+#include "library/core/handles.h"
 #include "library/core/result.h"
 #include "library/image/image_file.h"
 

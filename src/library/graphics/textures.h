@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "library/core/geometry.h"
+#include "library/core/handles.h"
 #include "library/core/result.h"
 #include "library/image/image_file.h"
 

@@ -13,6 +13,7 @@
 #include <string_view>
 #include <vector>
 
+#include "library/core/handles.h"
 #include "library/core/result.h"
 
 namespace library {

@@ -34,6 +34,7 @@ struct MainWindow {
     bool resizable = false, fitToScreen = true;
     std::optional<Size> dragged;  // the player's own size; only where it needn't fit to the screen
     int display = -1;
+    bool singleCopy = false;
     bool runsInBackground = false;
     std::vector<void (*)()> pumpSteps;
     std::vector<void (*)(bool)> activationHooks;
@@ -138,8 +139,8 @@ void TellActivity() {
 Result<void> StartWindow() {
     if (own.window) return {};
     own.endRequested = false;
-    own.name = platform::ClaimName(own.title);
-    if (!own.name) {
+    if (own.singleCopy) own.name = platform::ClaimName(own.title);
+    if (own.singleCopy && !own.name) {
         own.endRequested = true;
         return Report({AlreadyRunning, "Another copy of the program runs already"});
     }
@@ -179,6 +180,8 @@ void EndWindow() {
     own.displays.clear();
     detail::resting = false;
 }
+
+void SetSingleCopy(bool single) { own.singleCopy = single; }
 
 platform::Window* GetMainWindow() { return own.window.get(); }
 

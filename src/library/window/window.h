@@ -23,9 +23,10 @@ struct Display;
 
 namespace library {
 
-// Fails when there is no display or a copy of this game runs already: the last error has the code AlreadyRunning then.
+// Fails when there is no display, or a second copy that isn't wanted: the last error has the code AlreadyRunning then.
 Result<void> StartWindow();
 constexpr int AlreadyRunning = 0x01010002;
+void SetSingleCopy(bool single);  // for the start: refused while another program of this window's title runs
 void EndWindow();
 platform::Window* GetMainWindow();  // for what draws into it; null before the start
 

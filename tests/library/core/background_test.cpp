@@ -85,6 +85,7 @@ TEST_F(Loads, ComeWhileTheProgramGoesOn) {
     for (int i = 0; i < 100; ++i) {
         const bool fails = i % 10 == 3;
         EXPECT_EQ(GetLoadState(lamps[size_t(i)]), fails ? LoadState::Failed : LoadState::Ready);
+        EXPECT_EQ(GetLoadFault(lamps[size_t(i)]), fails ? "no lamp" : "");
         EXPECT_EQ(Brightness(lamps[size_t(i)]), fails ? -1 : i);
     }
     SetLogFileOutput(false);

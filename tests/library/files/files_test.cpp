@@ -36,6 +36,18 @@ struct PackedGame : testing::Test {
 
 }  // namespace
 
+TEST(Files, BeginInTheFolderThatTheProgramSays) {
+    const support::TemporaryFolder folder;
+    support::WriteText(folder / "Data/hero.txt", "Ulf");
+    const std::string before = std::filesystem::current_path();
+    EXPECT_TRUE(SetFolder(folder / "data"));
+    EXPECT_EQ(AsText(LoadWholeFile("hero.txt")), "Ulf");
+    EXPECT_FALSE(SetFolder("none"));
+    EXPECT_EQ(AsText(LoadWholeFile("Hero.txt")), "Ulf");
+    EXPECT_TRUE(SetFolder(before));
+    EXPECT_TRUE(platform::FileExists(ProgramFolder() + "library_files_test"));
+}
+
 TEST_F(PackedGame, ReadsLikeItsFolder) {
     ASSERT_TRUE(platform::RenameNoReplace(folder / "Data", folder / "Away"));
     for (const char* path : {"Data/BasicData/Game.dat", "DATA\\basicdata\\game.DAT",

@@ -86,6 +86,7 @@ protected:
         SetWindowScreenSize({320, 240});
         SetWindowScaleRate(1, -1);
         SetRunsInBackground(false);
+        SetSingleCopy(true);
         ASSERT_TRUE(StartWindow());
         ASSERT_TRUE(Until([] { return Inside() == Size{320, 240}; }));
     }

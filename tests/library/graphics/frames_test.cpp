@@ -6,9 +6,9 @@
 #include <deque>
 #include <random>
 
-#include "game/app/frame_pacer.h"
+#include "library/graphics/frames.h"
 
-namespace varn {
+namespace library {
 namespace {
 
 constexpr double Second = FramePacer::Second, Millisecond = FramePacer::Millisecond;
@@ -19,7 +19,7 @@ struct Play {
 
     Play(int seconds, int frameStep, int updateMs, int drawMs, float drawRate = 1) {
         int64_t now = 0;
-        FramePacer pacer(now, frameStep);
+        FramePacer pacer(now, 60. / frameStep);
         for (int pause = 0; now < seconds * FramePacer::Second; ++updates) {
             const auto frame = pacer.Next(now, drawRate);
             now = std::max(now, frame.start) + updateMs * FramePacer::Millisecond;
@@ -42,7 +42,7 @@ TEST(FramePacer, KeepsTheGamesClock) {
 }
 
 TEST(FramePacer, MakesGoodForAMomentOnly) {
-    FramePacer pacer(0, 1);
+    FramePacer pacer(0, 60);
     int64_t now = 5 * FramePacer::Second;  // a long load
     int hurried = 0;
     while (pacer.Next(now, 1).start < now) ++hurried;
@@ -67,7 +67,7 @@ struct Show {
         std::lognormal_distribution<double> work(std::log(2 * Millisecond), .3);
         std::uniform_int_distribution<int> chance(0, 299);
         std::deque<int64_t> waiting;  // the refreshes that will show them
-        FramePacer pacer(0, 1);
+        FramePacer pacer(0, 60);
         double now = 0, lastRead = 0, sum = 0;
         int64_t last = 0;
         int frames = 0;
@@ -83,7 +83,7 @@ struct Show {
             waiting.push_back(number);
             std::erase_if(waiting, [&](int64_t one) { return timeOf(one) <= now; });
             for (; int(waiting.size()) > queue; waiting.pop_front()) now = timeOf(waiting.front());
-            if (follows) pacer.FollowDisplay(int64_t(now - begin));
+            if (follows) pacer.FollowDisplay(rate, int64_t(now - begin));
             if (read > settled) lost += std::max(int(number - last) - usual, 0);
             sum += timeOf(number) - (lastRead + read) / 2;
             lastRead = read;
@@ -115,8 +115,8 @@ TEST(FramePacer, GivesEachRefreshItsPicture) {
 
 TEST(FramePacer, KeepsItsPaceOnAllOtherDisplays) {
     for (const double rate : {30., 50., 75., 100., 144.})
-        for (const int queue : {0, 1, 2}) EXPECT_NEAR(Show(rate, queue, false).steps, 60, .1) << rate;
+        for (const int queue : {0, 1, 2}) EXPECT_NEAR(Show(rate, queue, true).steps, 60, .1) << rate;
 }
 
 }  // namespace
-}  // namespace varn
+}  // namespace library

@@ -1,0 +1,63 @@
+#include "library/graphics/frames.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "library/graphics/screens.h"
+#include "library/window/window.h"
+#include "platform/clock.h"
+
+namespace library {
+
+FramePacer::Frame FramePacer::Next(int64_t now, float drawRate) {
+    next = std::max(next + (hurried ? std::exchange(hurried, 0) : period), now - MostBehind * period);
+    credit += std::min(drawRate, 0.5f);
+    const bool draws = now < next + period || credit >= 1;
+    if (draws) credit = 0;
+    return {next - ExpectedWork(), next, draws};
+}
+
+int64_t FramePacer::ExpectedWork() const {
+    constexpr int64_t most = 12 * Millisecond;  // who needs longer is behind, and hurries anyway
+    return std::min(*std::ranges::max_element(work) * 5 / 4 + Millisecond / 2, most);
+}
+
+void FramePacer::FollowDisplay(double refreshRate, int64_t waited) {
+    constexpr int64_t margin = 7 * Millisecond;  // before the refresh: drawing may take longer once
+    constexpr int64_t step = Millisecond / 10;
+    const double perSecond = double(Second) / double(period);
+    const double refreshes = std::round(refreshRate / perSecond);  // that each picture should stand
+    if (refreshes < 1 || std::abs(refreshRate - refreshes * perSecond) > 1) return;
+    if (refreshRate * double(margin) > double(Second)) return;
+    if (waited > step / 2) next += std::clamp(waited - margin, -step, step);
+}
+
+void PresentFrame(FramePacer& pacer, const FramePacer::Frame& frame, int64_t begun) {
+    SendFrame();
+    pacer.AddWork(platform::NowNanoseconds() - begun);
+    platform::SleepUntil(frame.shown);
+    const int64_t before = platform::NowNanoseconds();
+    PresentFrame();
+    if (DrawsOnDevice() && GetWaitForVSync())
+        pacer.FollowDisplay(GetRefreshRate().value_or(0), platform::NowNanoseconds() - before);
+}
+
+bool NextFrame(int perSecond) {
+    static struct {
+        int perSecond = 0;
+        FramePacer pacer{0, 60};
+        FramePacer::Frame frame;
+        int64_t begun = 0;
+    } loop;
+    if (const int64_t now = platform::NowNanoseconds(); std::exchange(loop.perSecond, perSecond) != perSecond)
+        loop = {perSecond, FramePacer(now, std::max(perSecond, 1)), {}, now};
+    PresentFrame(loop.pacer, loop.frame, loop.begun);
+    loop.frame = loop.pacer.Next(platform::NowNanoseconds(), 1);
+    platform::SleepUntil(loop.frame.start);
+    const bool goesOn = PumpMessages();
+    loop.begun = platform::NowNanoseconds();
+    return goesOn;
+}
+
+}  // namespace library
