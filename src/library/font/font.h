@@ -38,10 +38,10 @@ enum class FontCharSet : uint8_t { Default, ShiftJis, Hangul, Big5, Gb2312, West
 // Hard pixels, or greys from ever finer shapes: 1, 4, 8 and 16 steps a pixel.
 enum class Smoothing : uint8_t { Hard, Plain, Fine, Finer, Finest };
 
-struct FontSettings {   // a negative number means its default
-    std::string face;   // empty: the default face
-    int size = 16;      // height of a character in pixels, up to 4096
-    int thickness = 6;  // 0 to 9; bold from 7 on
+struct FontSettings {       // a negative number means its default
+    std::string face = {};  // empty: the default face
+    int size = 16;          // height of a character in pixels, up to 4096
+    int thickness = 6;      // 0 to 9; bold from 7 on
     Smoothing smoothing = {};
     int edge = 0;  // pixels around each glyph, up to 256; 0: none
     bool italic = false;
@@ -59,9 +59,9 @@ void DeleteAllFonts();                                            // deletes eve
 void ForgetGlyphs();                                              // their glyphs are made again
 
 struct FontState {
-    FontSettings settings;
-    std::string face;    // the one that serves: another name when the machine lacks the wanted one
-    int lineHeight = 0;  // from one line to the next, pixels
+    FontSettings settings = {};
+    std::string face = {};  // the one that serves: another name when the machine lacks the wanted one
+    int lineHeight = 0;     // from one line to the next, pixels
 };
 std::optional<FontState> GetFontState(int font);
 bool IsFontTextureCached(int font);  // its glyphs fit the texture; false in software drawing, which needs none
@@ -69,7 +69,7 @@ bool IsFontTextureCached(int font);  // its glyphs fit the texture; false in sof
 // What is installed. A face counts as installed when one that looks like it is.
 bool IsFontInstalled(std::string_view face, FontCharSet charSet = {});
 struct FontSearch {  // what is empty doesn't count
-    std::string face;
+    std::string face = {};
     FontCharSet charSet = {};
     bool japanese = false;
 };

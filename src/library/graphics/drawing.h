@@ -23,8 +23,8 @@ void DrawPart(int texture, Rect part, PointF at, Ink ink = {}, Flip flip = {});
 void DrawPartStretched(int texture, Rect part, RectF place, Ink ink = {});
 
 struct TexturePart {  // for many at once: tiles
-    Rect part;
-    PointF at;
+    Rect part = {};
+    PointF at = {};
 };
 void DrawParts(int texture, std::span<const TexturePart> parts, Ink ink = {});
 
@@ -33,32 +33,32 @@ using Corners = std::array<PointF, 4>;
 void DrawQuad(int texture, const Corners& corners, Ink ink = {});
 
 struct Turn {
-    PointF at;  // where the pivot comes to lie
+    PointF at = {};  // where the pivot comes to lie
     double angle = 0;
     PointF scale = {1, 1};
-    std::optional<PointF> pivot;  // of the texture; empty: its middle
-    Flip flip;
+    std::optional<PointF> pivot = {};  // of the texture; empty: its middle
+    Flip flip = {};
     bool fast = false;  // sine from a table; pixels needn't fall on the screen's
 };
 void DrawTurned(int texture, const Turn& turn, Ink ink = {});
 
 struct Tiling {  // one copy lies in the middle of the area, moved by the offset; the others join it
-    Point offset;
+    Point offset = {};
     double scale = 1, angle = 0;
 };
 void DrawTiled(int texture, Rect area, const Tiling& tiling = {}, Ink ink = {});
 
-struct TextureQuad {                // for many at once: text
-    Corners places, parts;          // on the screen; the same corners in the texture, in pixels
-    Color color = {255, 255, 255};  // times the ink's brightness
-    PointF toSecond;                // from a pixel of the texture to the one of the second picture that lies on it
+struct TextureQuad {                  // for many at once: text
+    Corners places = {}, parts = {};  // on the screen; the same corners in the texture, in pixels
+    Color color = {255, 255, 255};    // times the ink's brightness
+    PointF toSecond = {};             // from a pixel of the texture to the one of the second picture that lies on it
 };
 void DrawQuads(int texture, std::span<const TextureQuad> quads, Ink ink = {});
 
 // Lists of corners, for shapes of any kind. The texture's pixels times the colours; texture 0: only these. Nothing in
 // software drawing.
 struct ScreenVertex {
-    PointF at, part;                // on the screen; in the texture, in pixels
+    PointF at = {}, part = {};      // on the screen; in the texture, in pixels
     Color color = {255, 255, 255};  // runs from corner to corner, also its alpha
 };
 enum class PrimitiveType : uint8_t { Points = 1, Lines, LineStrip, Triangles, TriangleStrip, TriangleFan };
@@ -74,8 +74,8 @@ void DrawLine(Point from, Point to, Color color, Ink ink = {}, int thickness = 1
 void DrawTriangle(const std::array<Point, 3>& corners, Color color, Ink ink = {});
 void DrawTriangleFrame(const std::array<Point, 3>& corners, Color color, Ink ink = {});
 struct Round {
-    Point centre;
-    Size radii;                                  // both 0: one pixel; one of them: nothing
+    Point centre = {};
+    Size radii = {};                             // both 0: one pixel; one of them: nothing
     bool evenWidth = false, evenHeight = false;  // one column less on the right, one row less below
 };
 void DrawDisc(const Round& round, Color color, Ink ink = {});

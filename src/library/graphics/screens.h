@@ -48,15 +48,15 @@ constexpr int BackScreen = -2, FrontScreen = -4;  // both name the one screen; d
 
 // Another picture that takes part in each draw: a transition from one to the other, or a shape that is cut out.
 struct SecondPicture {
-    int texture = 0;     // 0: none
-    Byte border, range;  // Wipe: how far the transition is, how soft its edge
+    int texture = 0;               // 0: none
+    Byte border = {}, range = {};  // Wipe: how far the transition is, how soft its edge
     enum Kind : uint8_t {
         CrossFade,
         Wipe,     // what is bright in a wipe image, or has much alpha, is seen first
         Stencil,  // the picture's alpha times that of the other
     } kind = Wipe;
-    Byte ratio;             // CrossFade: so much of the other picture is seen, colours and alpha
-    Point at;               // its corner, on the picture that is drawn ...
+    Byte ratio = {};        // CrossFade: so much of the other picture is seen, colours and alpha
+    Point at = {};          // its corner, on the picture that is drawn ...
     bool onScreen = false;  // ... or on the screen
     bool operator==(const SecondPicture&) const = default;
 };
@@ -67,14 +67,14 @@ struct Scene;  // space.h
 struct DrawSettings {
     int screen = BackScreen;  // or a texture that can be drawn on
     int face = 0, level = 0;  // which side of a cube, which smaller copy of the texture (BindRenderTarget)
-    Rect area;                // nothing is drawn outside
-    SecondPicture second;
+    Rect area = {};           // nothing is drawn outside
+    SecondPicture second = {};
     bool masked = false;                        // the full-screen mask counts for every draw
     std::array<int16_t, 3> added = {};          // to red, green and blue of each draw, after its brightness ...
     Comparison alphaTest = Comparison::Always;  // ... of which those pixels are drawn whose alpha compares so ...
-    Byte alphaReference;                        // ... with this; none of it counts in software drawing
-    std::optional<float> depth;                 // where pictures stand among what is drawn in space (SetDepth)
-    std::shared_ptr<const Scene> scene;         // what draws in space obey; null: as it is at first
+    Byte alphaReference = {};                   // ... with this; none of it counts in software drawing
+    std::optional<float> depth = {};            // where pictures stand among what is drawn in space (SetDepth)
+    std::shared_ptr<const Scene> scene = {};    // what draws in space obey; null: as it is at first
     bool operator==(const DrawSettings&) const = default;
 };
 const DrawSettings& GetDrawSettings();

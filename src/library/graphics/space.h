@@ -25,14 +25,14 @@ struct Projection {
     double height = 1;                        // Orthographic: what is seen between these edges
     double nearest = 10, farthest = 10000;
     double dotAspect = 1;  // stretches the picture to the sides
-    Matrix4D matrix;       // Direct
+    Matrix4D matrix = {};  // Direct
 };
 
 // A point comes to its pixel through world, view, projection and viewport.
 struct Camera {
-    Matrix4D world;  // of vertex lists; models have their own
-    Matrix4D view, viewport;
-    Projection projection;
+    Matrix4D world = {};  // of vertex lists; models have their own
+    Matrix4D view = {}, viewport = {};
+    Projection projection = {};
 };
 
 // A new draw screen gets a camera before which the point (x, y, 0) lies on the pixel x, height - y.
@@ -81,14 +81,14 @@ void SetFog(const Fog& fog);
 // What draws in space obey beside the lights: all that the calls of this file and BindRenderTarget set. The
 // DrawSettings have it, so that a DrawOn begins with the scene of before, but for the camera, and leaves it as it was.
 struct Scene {
-    std::optional<Camera> camera;  // none: the one that a new screen gets
-    Fog fog;
+    std::optional<Camera> camera = {};  // none: the one that a new screen gets
+    Fog fog = {};
     bool lighting = true;
     std::array<int, 3> shadowMaps = {};  // BindShadowMap; 0 or less: none
     struct FurtherScreen {
         int screen = 0, face = 0, level = 0;
     };
-    std::array<FurtherScreen, 7> furtherScreens;  // of slot 1 and up
+    std::array<FurtherScreen, 7> furtherScreens = {};  // of slot 1 and up
 };
 
 enum class Join : uint8_t { Over, Add, Multiply, MultiplyTwice };  // how a picture joins the colours below it
@@ -112,12 +112,12 @@ struct Surface {
     enum Kind : uint8_t { Plain, Toon, ToonSphere, Unlit } kind = Plain;
     ColorF diffuse = {1, 1, 1, 1}, specular = {}, ambient = {}, emissive = {};  // the first two times the vertices'
     float power = 20;                                                           // the higher, the smaller the highlight
-    SurfaceTexture texture, layer, normals, shine, toon, toonShine, sphere;
+    SurfaceTexture texture = {}, layer = {}, normals = {}, shine = {}, toon = {}, toonShine = {}, sphere = {};
 
     bool multiplied = false;                    // the screen holds colours multiplied by their alpha
     std::array<int16_t, 3> added = {};          // to red, green, blue of the result
     Comparison alphaTest = Comparison::Always;  // pixels are drawn whose alpha compares so ...
-    Byte alphaReference;                        // ... with this
+    Byte alphaReference = {};                   // ... with this
     enum Cull : uint8_t { None, Back, Front } cull = Back;
     bool depthTest = true, depthWrite = true, wireframe = false;
     Comparison depthComparison = Comparison::LessEqual;
@@ -136,20 +136,20 @@ struct Surface {
 
 struct Vertex3D {
     Vector position, normal = {0, 0, -1};  // towards the first camera
-    Vector tangent, binormal;
+    Vector tangent = {}, binormal = {};
     uint32_t diffuse = 0xFFFFFFFF, specular = 0xFFFFFFFF;  // 0xAARRGGBB, as the device reads them: ToARGB
-    PointF place, layerPlace;                              // in the pictures, from 0 to 1
+    PointF place = {}, layerPlace = {};                    // in the pictures, from 0 to 1
     ColorF own = {};                                       // for shaders of the program
 };
 
 struct VertexList3D {
-    std::span<const Vertex3D> vertices;  // or a buffer
-    std::span<const uint32_t> indices;   // or a buffer; neither: the vertices in their order
+    std::span<const Vertex3D> vertices = {};  // or a buffer
+    std::span<const uint32_t> indices = {};   // or a buffer; neither: the vertices in their order
     int vertexBuffer = 0, indexBuffer = 0;
     int first = 0, count = -1;  // of the indices, else of the vertices; -1: the rest
     PrimitiveType primitive = PrimitiveType::Triangles;
-    bool pixels = false;   // positions are pixels of the screen, y down: no camera, no light, no fog
-    Matrix4 texturePlace;  // what places in the first picture go through, as u, v, 1, 1
+    bool pixels = false;        // positions are pixels of the screen, y down: no camera, no light, no fog
+    Matrix4 texturePlace = {};  // what places in the first picture go through, as u, v, 1, 1
 };
 // Nothing for a list that names a vertex or a buffer which isn't there.
 void DrawVertices3D(const VertexList3D& list, const Surface& surface = {});
@@ -164,11 +164,11 @@ Result<void> WriteIndices(int buffer, int first, std::span<const uint32_t> indic
 // one of three slots, it darkens the lights that name the slot. LookupHandle<ShadowMap> gives the record.
 struct ShadowMap {
     static constexpr HandleType Type = HandleType::ShadowMap;
-    Size size;
+    Size size = {};
     VectorD direction = {0, -1, 0};
-    VectorD lowest, highest;            // corners of the area
+    VectorD lowest = {}, highest = {};  // corners of the area
     float bias = .002f, edge = .0007f;  // darkness begins so far behind the first surface and grows over so much depth
-    std::shared_ptr<struct ShadowTexture> texture;
+    std::shared_ptr<struct ShadowTexture> texture = {};
 };
 Result<int> MakeShadowMap(Size size);
 void BindShadowMap(int slot, int map);  // 0 or less: none

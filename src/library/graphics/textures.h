@@ -58,9 +58,9 @@ struct TextureOptions {
 
 struct SheetLayout {
     int columns = 1, rows = 1;
-    Size cell;      // 0 x 0: the image divided evenly
-    int count = 0;  // so many cells from the first are wanted; 0: all
-    Size step;      // from one cell to the next; 0: as far as a cell is wide or high
+    Size cell = {};  // 0 x 0: the image divided evenly
+    int count = 0;   // so many cells from the first are wanted; 0: all
+    Size step = {};  // from one cell to the next; 0: as far as a cell is wide or high
 };
 
 // A movie gives a movie texture. Textures keep their floats, smaller copies and, on a graphics device, sides of a cube.

@@ -43,8 +43,8 @@ struct DownScale {    // averages; columns and rows that fill no block are left 
 };
 struct BrightClip {  // changes what is darker than the threshold, or brighter
     bool above = false;
-    int threshold = 0;          // 0 to 255
-    std::optional<Color> fill;  // empty: there the target stays as it is
+    int threshold = 0;               // 0 to 255
+    std::optional<Color> fill = {};  // empty: there the target stays as it is
 };
 struct BrightnessScale {  // these brightnesses become 0 and 255
     int low = 0, high = 255;
@@ -63,13 +63,13 @@ struct Level {  // steps of the channels, 0 to 255
 };
 struct TwoColor {  // by brightness
     int threshold = 128;
-    Color dark, bright;
+    Color dark = {}, bright = {};
 };
 struct GradientMap {  // 2: brightness picks a colour from its first row, which is never multiplied by its alpha
     bool reverse = false;
 };
 struct Replacement {  // of exactly this colour and alpha
-    Color find, replacement;
+    Color find = {}, replacement = {};
 };
 struct PremultipliedAlpha {};  // colours times alpha / 256: white becomes 254. PremultiplyAlpha is exact
 struct InterpolatedAlpha {};   // takes it back
@@ -79,10 +79,10 @@ struct YuvToRgb {  // 2: u and v, as large as the source, a half or a quarter a 
     bool bt709 = false;       // colours are coded as in HD films, in place of BT.601
 };
 struct Bicubic {  // scales to this size; soft
-    Size size;
+    Size size = {};
 };
 struct Lanczos3 {  // the same; sharper
-    Size size;
+    Size size = {};
 };
 struct FloatColorScale {  // each channel times `scale`, plus `offset`; 1 is the whole
     ColorF scale = {1, 1, 1, 1}, offset;

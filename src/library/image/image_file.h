@@ -11,10 +11,10 @@ namespace library {
 // How a picture is loaded, also as a texture or a mask. With a separate alpha it becomes ARGB32, unless it has an alpha
 // of its own, which then counts. What changes the pixels leaves out smaller levels and further faces.
 struct PictureLoad {
-    bool alphaFile = false;                 // "Ship_a.png" beside "Ship.png": its red is the alpha. Missing: no error
-    std::span<const std::byte> alphaImage;  // the same from memory
-    bool mirrored = false;                  // left and right change places
-    bool multiplied = false;                // colours are multiplied by their alpha
+    bool alphaFile = false;  // "Ship_a.png" beside "Ship.png": its red is the alpha. Missing: no error
+    std::span<const std::byte> alphaImage = {};  // the same from memory
+    bool mirrored = false;                       // left and right change places
+    bool multiplied = false;                     // colours are multiplied by their alpha
     int levels = 1;  // for textures whose file brings none: as in TextureOptions (graphics/textures.h)
 };
 

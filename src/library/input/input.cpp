@@ -12,7 +12,6 @@ namespace library {
 namespace {
 
 constexpr int MaximumPads = 16;
-constexpr int AddKeyboard = 0x1000;  // to a pad's number
 
 constexpr int DefaultDeadZone = 0.35 * 0x10000;
 std::array<int, MaximumPads> deadZones = [] {

@@ -27,7 +27,9 @@ struct Pad {
 };
 std::optional<Pad> GetPad(int pad);  // empty when there is none of that number
 
-// 1 down, 2 left, 4 right, 8 up, buttons from 0x10. Pad + 0x1000 adds the keyboard.
+// What a game asks of a pad, as bits. From PadButton1 on each button is twice the last one.
+enum PadBits : int { PadDown = 1, PadLeft = 2, PadRight = 4, PadUp = 8, PadButton1 = 0x10, PadButton2 = 0x20 };
+constexpr int AddKeyboard = 0x1000;  // to a pad's number: cursor keys count, too, and Z, X, C, A, S, D as buttons
 int GetPadButtons(int pad);
 
 struct Gamepad {

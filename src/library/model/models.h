@@ -22,11 +22,11 @@ struct ModelLook {  // times what it stands on: a mesh's its frame's, a frame's 
 
 struct ModelFrameBase {
     int parent = -1;  // a frame before this one; -1: the model itself
-    Matrix4D place;
+    Matrix4D place = {};
 };
 struct ModelBone {
     int frame = 0;
-    Matrix4D toFrame;  // from the mesh at rest to the frame at rest
+    Matrix4D toFrame = {};  // from the mesh at rest to the frame at rest
 };
 struct ModelWeight {
     int bone = 0;  // of the mesh
@@ -34,51 +34,51 @@ struct ModelWeight {
 };
 struct ModelMeshBase {
     int frame = 0, material = 0;
-    std::vector<Vertex3D> vertices;
-    std::vector<uint32_t> indices;  // triangles
+    std::vector<Vertex3D> vertices = {};
+    std::vector<uint32_t> indices = {};  // triangles
     // With weights the frames of these move it, not its own. Every vertex has equally many.
-    std::vector<ModelBone> bones;
-    std::vector<ModelWeight> weights;
+    std::vector<ModelBone> bones = {};
+    std::vector<ModelWeight> weights = {};
     bool translucentVertices = false;
     bool drawnLast = false;  // after all others that let something through
 };
 struct ModelShapeBase {  // bends meshes: each vertex moves by its offset, as far as the model's rate says
     struct Offset {
         int mesh = 0, vertex = 0;
-        Vector offset;
+        Vector offset = {};
     };
-    std::vector<Offset> offsets;
+    std::vector<Offset> offsets = {};
 };
 struct ModelBase {
-    std::vector<ModelFrameBase> frames;
-    std::vector<Surface> materials;
-    std::vector<ModelMeshBase> meshes;
-    std::vector<ModelShapeBase> shapes;
-    std::vector<int> textures;   // deleted when the last model of this base has gone
-    bool materialOrder = false;  // drawn by material; else opaque meshes first
+    std::vector<ModelFrameBase> frames = {};
+    std::vector<Surface> materials = {};
+    std::vector<ModelMeshBase> meshes = {};
+    std::vector<ModelShapeBase> shapes = {};
+    std::vector<int> textures = {};  // deleted when the last model of this base has gone
+    bool materialOrder = false;      // drawn by material; else opaque meshes first
 };
 
 struct ModelFrame {
-    Matrix4D place;
-    ModelLook look;
-    Matrix4 texturePlace;  // what the places in its meshes' first pictures go through
+    Matrix4D place = {};
+    ModelLook look = {};
+    Matrix4 texturePlace = {};  // what the places in its meshes' first pictures go through
 };
 struct ModelMesh {
-    ModelLook look;
-    std::optional<Ink> ink;  // in place of the material's
+    ModelLook look = {};
+    std::optional<Ink> ink = {};  // in place of the material's
 };
 struct Model {
     static constexpr HandleType Type = HandleType::Model;
-    Matrix4D place;
-    ModelLook look;
-    std::vector<ModelFrame> frames;  // these four keep the sizes of the base's, else nothing is drawn
-    std::vector<ModelMesh> meshes;
-    std::vector<Surface> materials;
-    std::vector<float> shapeRates;
+    Matrix4D place = {};
+    ModelLook look = {};
+    std::vector<ModelFrame> frames = {};  // these four keep the sizes of the base's, else nothing is drawn
+    std::vector<ModelMesh> meshes = {};
+    std::vector<Surface> materials = {};
+    std::vector<float> shapeRates = {};
     // To show it many times: the world places of all frames, one set after the other. The next draw forgets them.
-    std::vector<Matrix4D> copies;
-    std::shared_ptr<void> companion;               // whatever goes with the model: its physics
-    std::shared_ptr<struct ModelDrawing> drawing;  // the library's
+    std::vector<Matrix4D> copies = {};
+    std::shared_ptr<void> companion = {};               // whatever goes with the model: its physics
+    std::shared_ptr<struct ModelDrawing> drawing = {};  // the library's
 };
 
 enum class ModelPart : uint8_t { All, Translucent, Opaque };

@@ -32,14 +32,14 @@ struct LoopArea {
 
 struct SoundLoad {
     enum Keep : uint8_t { Decoded, Compressed, OnDisk };
-    Keep keep = Decoded;                  // long sounds and those with a loop stay compressed
-    int voices = 1;                       // how often it can play at once, at most 10; only decoded ones
-    bool readsLoop = true;                // the loop that the file or the text beside it names
-    LoopArea loop;                        // wins over that
-    double pitch = 1, length = 1;         // 2: an octave higher; twice as long. Such a sound is kept decoded
-    bool stays = false;                   // DeleteAllSounds spares it
-    std::vector<std::string> soundFonts;  // for a MIDI song, the best first; none: the system's
-    std::string name;                     // for the log, of a file that comes as its bytes
+    Keep keep = Decoded;                       // long sounds and those with a loop stay compressed
+    int voices = 1;                            // how often it can play at once, at most 10; only decoded ones
+    bool readsLoop = true;                     // the loop that the file or the text beside it names
+    LoopArea loop = {};                        // wins over that
+    double pitch = 1, length = 1;              // 2: an octave higher; twice as long. Such a sound is kept decoded
+    bool stays = false;                        // DeleteAllSounds spares it
+    std::vector<std::string> soundFonts = {};  // for a MIDI song, the best first; none: the system's
+    std::string name = {};                     // for the log, of a file that comes as its bytes
 };
 
 // One song plays at a time: another one ends it.
@@ -51,9 +51,9 @@ Result<int> LoadSound(std::span<const std::byte> file, const SoundLoad& load = {
 // All have the same rate and channels. Played over and over, it begins with the first again. The length is that of all
 // parts once. Places and loops can't be set in it.
 struct SoundPart {
-    std::string path;
-    std::span<const std::byte> file;  // in place of a path
-    int repeats = 0;                  // further times; -1: without end
+    std::string path = {};
+    std::span<const std::byte> file = {};  // in place of a path
+    int repeats = 0;                       // further times; -1: without end
 };
 Result<int> LoadSound(std::span<const SoundPart> parts, const SoundLoad& load = {});
 
@@ -76,7 +76,7 @@ bool IsSoundPlaying(int sound);
 struct SoundState {
     int rate = 0, channels = 0, frequency = 0, level = 0, pan = 0;
     int64_t length = 0, position = 0;  // frames; those of a song at its written tempo
-    LoopArea loop;
+    LoopArea loop = {};
     bool isSong = false;  // MIDI
     int64_t ToMs(int64_t frames) const;
     int64_t ToFrames(int64_t ms) const;

@@ -135,7 +135,7 @@ TEST(Input, FindsTheGamesPixelInAScaledWindow) {
 
     screen.Do("keydown Right");
     EXPECT_TRUE(Until([] { return IsKeyDown(Key::Right); }));
-    EXPECT_EQ(GetPadButtons(0x1001), 4);
+    EXPECT_EQ(GetPadButtons(1 + AddKeyboard), PadRight);
     EXPECT_EQ(CheckAnyInputDown(1), Key::Right);
     EXPECT_FALSE(CheckAnyInputDown(4));
     screen.Do("keyup Right");

@@ -1,0 +1,92 @@
+// A small game: light as many lanterns as you can in half a minute. Cursor keys or a pad move the hero.
+#include <algorithm>
+#include <cstdlib>
+#include <fstream>
+#include <random>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "library/core/background.h"
+#include "library/core/clock.h"
+#include "library/files/streams.h"
+#include "library/font/font.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/frames.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
+#include "library/input/input.h"
+#include "library/library.h"
+#include "library/sound/sound.h"
+#include "library/window/window.h"
+
+using namespace library;
+
+constexpr Size Screen = {320, 240}, Cell = {32, 40};
+constexpr int GameTime = 30'000;  // milliseconds
+
+struct Files {
+    std::vector<int> hero, things;  // the cells of two sheets, row by row
+    int bell = -1;
+
+    Files() {
+        const InBackground here;
+        hero = LoadSheet("hero.png", {.columns = 3, .rows = 4}).Or({});
+        things = LoadSheet("things.png", {.columns = 3, .rows = 4}).Or({});
+        bell = LoadSound("bell.wav").Or(-1);
+    }
+};
+
+struct Hero {
+    Point at = {144, 100};
+    int row = 0, steps = 0;  // rows of the sheet: down, left, right, up
+
+    void Walk(int pad) {
+        const int dx = (pad & PadRight ? 2 : 0) - (pad & PadLeft ? 2 : 0);
+        const int dy = (pad & PadDown ? 2 : 0) - (pad & PadUp ? 2 : 0);
+        at.x = std::clamp(at.x + dx, 0, Screen.width - Cell.width);
+        at.y = std::clamp(at.y + dy, 0, Screen.height - Cell.height);
+        if (dx || dy) row = dx < 0 ? 1 : dx > 0 ? 2 : dy > 0 ? 0 : 3;
+        steps = dx || dy ? steps + 1 : 0;
+    }
+    int Picture() const { return row * 3 + (steps ? steps / 8 % 2 * 2 : 1); }
+    bool Reaches(Point thing) const { return std::abs(at.x - thing.x) < 20 && std::abs(at.y - thing.y) < 20; }
+};
+
+static Point AnyPlace() {
+    static std::mt19937 random(std::random_device{}());
+    return {int(random() % (Screen.width - Cell.width)), int(random() % (Screen.height - Cell.height))};
+}
+
+static void Play(const Files& files) {
+    size_t best = 0;
+    std::ifstream("best.txt") >> best;
+    Hero hero;
+    Point dark = AnyPlace();
+    std::vector<Point> lit;
+    for (const int64_t end = GetMillisecondTime() + GameTime; NextFrame();) {
+        const int64_t left = std::max<int64_t>(end - GetMillisecondTime(), 0);
+        if (left) hero.Walk(GetPadButtons(1 + AddKeyboard));
+        if (left && hero.Reaches(dark)) {
+            PlaySound(files.bell);
+            lit.push_back(std::exchange(dark, AnyPlace()));
+            if (lit.size() > best) std::ofstream("best.txt") << (best = lit.size());
+        }
+        DrawBox({0, 0, Screen.width, Screen.height}, {40, 70, 80});
+        DrawTexture(files.things[6], dark);
+        for (const Point& lantern : lit) DrawTexture(files.things[7], lantern);
+        DrawTexture(files.hero[size_t(hero.Picture())], hero.at);
+        DrawText(FormatText("%d s   %d lit, at best %d", (left + 999) / 1000, lit.size(), best), {8, 6});
+    }
+}
+
+int main() {
+    SetFolder(ProgramFolder() + "data");
+    SetMainWindowTitle("Lanterns");
+    SetWindowScaleRate(3, 3);
+    if (!ChangeScreenMode(Screen) || !StartLibrary()) return 1;  // the error output has told why
+    const Files files;
+    for (const int all = CountLoads(); CountLoads() && NextFrame();)
+        DrawBox({60, 116, 60 + 200 * (all - CountLoads()) / all, 124}, {255, 200, 80});
+    if (!files.hero.empty() && !files.things.empty()) Play(files);
+}
