@@ -1,0 +1,99 @@
+// What docs/library.md shows is code that runs: pieces of the examples, or of this file.
+#include <cmath>
+#include <filesystem>
+#include <sstream>
+
+#include "library/core/background.h"
+#include "library/core/log.h"
+#include "library/files/streams.h"
+#include "library/font/font.h"
+#include "library/graphics/drawing.h"
+#include "library/graphics/filters.h"
+#include "library/graphics/frames.h"
+#include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
+#include "library/input/input.h"
+#include "library/library.h"
+#include "library/movie/movie.h"
+#include "library/sound/sound.h"
+#include "platform/window.h"
+#include "tests/support/support.h"
+
+using namespace library;
+
+namespace {
+
+void Jump() {}
+void Aim(Point) {}
+
+void Play() {
+    const int hero = LoadTexture("hero.png").Or(-1);
+    EXPECT_TRUE(GetTextureSize(hero));
+    DrawTurned(hero, {.at = {160, 120}, .angle = 0.5, .scale = {2, 2}});
+    DrawTexture(hero, {20, 20}, {.blend = Blend::Add, .strength = 128});
+    (void)FilterTexture(BackScreen, Gauss{.pixelWidth = 16, .strength = 400});
+
+    const int large = MakeFont({.size = 40, .smoothing = Smoothing::Finest, .edge = 2}).Or(DefaultFont);
+    DrawText("Lantern Bay", {40, 20}, {.font = large, .color = {255, 220, 120}, .edge = {60, 30, 0}});
+    EXPECT_TRUE(GetFontState(large));
+
+    const int pad = GetPadButtons(1 + AddKeyboard);  // the first one, or cursor keys and Z, X, C
+    if (pad & PadButton1 || IsKeyDown(Key::Space)) Jump();
+    if (GetMouseButtons() & 1) Aim(GetMousePosition());
+
+    const int music = LoadSound("theme.ogg", {.keep = SoundLoad::Compressed}).Or(-1);
+    SetSoundVolume(music, 160);
+    PlaySound(music, PlayType::Looping);
+
+    const int film = LoadTexture("opening.mp4").Or(-1);
+    PlayMovie(film);
+    while (NextFrame() && GetMovieState(film).value_or(MovieState()).isPlaying) DrawTexture(film, {0, 0});
+}
+
+// The lines without their indentation, "\n" around each.
+std::string Lines(const std::string& text) {
+    std::istringstream stream(text);
+    std::string lines = "\n";
+    for (std::string line; std::getline(stream, line);)
+        if (const size_t begin = line.find_first_not_of(' '); begin != line.npos) lines += line.substr(begin) + '\n';
+    return lines;
+}
+
+const std::string Root = ROOT "/";
+
+}  // namespace
+
+TEST(Page, ShowsCodeThatRuns) {
+    const std::string before = std::filesystem::current_path();
+    platform::UseHiddenDisplay();
+    ASSERT_TRUE(SetFolder(Root + "examples/data") && StartLibrary());
+    SetFaultOutput(false);  // there is no such music, and no such film
+    Play();
+    SetFaultOutput(true);
+    EndLibrary();
+    SetFolder(before);
+    platform::UseHiddenDisplay(false);
+}
+
+TEST(Page, ShowsPiecesOfTheExamplesAndNamesHeadersThatExist) {
+    std::string code = Lines(support::ReadText(Root + "tests/library/page_test.cpp"));
+    for (const auto& file : std::filesystem::directory_iterator(Root + "examples"))
+        if (file.path().extension() == ".cpp") code += Lines(support::ReadText(file.path()));
+
+    const std::string page = support::ReadText(Root + "docs/library.md"), begin = "\n```cpp\n";
+    int shown = 0;
+    for (size_t at = page.find(begin); at != page.npos; at = page.find(begin, at), ++shown) {
+        at += begin.size();
+        const std::string block = page.substr(at, page.find("\n```", at) - at);
+        EXPECT_NE(code.find(Lines(block)), code.npos) << block;
+    }
+    EXPECT_GT(shown, 10);
+
+    std::istringstream text(page);
+    for (std::string words, name; std::getline(text, words, '`') && std::getline(text, name, '`');) {
+        if (!name.ends_with(".h") || name.find(' ') != name.npos) continue;
+        const bool exists =
+            std::filesystem::exists(Root + "src/library/" + name) || std::filesystem::exists(Root + "src/" + name);
+        EXPECT_TRUE(exists) << name;
+    }
+}
