@@ -47,7 +47,7 @@ template <>
 template <class Words>
 void Load(Words& words, const uint32_t* pixels) {
     std::memcpy(&words, pixels, sizeof words);
-#ifndef __clang__
+#if !defined __NO_INLINE__ && !defined __clang__
     asm("" : "+v"(words));  // else the compiler reads memory again for each use
 #endif
 }
