@@ -193,10 +193,11 @@ EditKey FindEditKey(const SDL_Keysym& key) {
     return EditKey::None;
 }
 
-constexpr struct {
+struct GamepadRow {
     SDL_GameControllerButton button;
     GamepadButton bit;
-} GamepadButtons[] = {
+};
+constexpr GamepadRow GamepadButtons[] = {
     {SDL_CONTROLLER_BUTTON_DPAD_UP, GamepadUp},
     {SDL_CONTROLLER_BUTTON_DPAD_DOWN, GamepadDown},
     {SDL_CONTROLLER_BUTTON_DPAD_LEFT, GamepadLeft},
@@ -213,17 +214,34 @@ constexpr struct {
     {SDL_CONTROLLER_BUTTON_Y, GamepadNorth},
 };
 
+// Of one device's buttons, or of one key.
+struct Presses {
+    uint32_t struck = 0;  // went down since the last recall
+    uint32_t seen = 0;    // were down there
+
+    uint32_t Recall(uint32_t down) {
+        // What was let go and is pressed again is up first, or it would seem to be held.
+        down = (down & ~struck) | (struck & ~seen);
+        struck &= seen;
+        return seen = down;
+    }
+};
+
 // What stands behind a pad's number. It stays when the pad goes away, so that it gets the number again.
 struct PadDevice {
     SDL_JoystickID id = -1;
     SDL_Joystick* joystick = nullptr;
     SDL_GameController* controller = nullptr;
     std::string identity;
+    uint32_t struck = 0;  // since the last pump
+    Presses presses;
 };
 
 struct {
     KeyTable keys = {};
+    std::array<Presses, 256> keyPresses;  // by Key
     Mouse mouse;
+    Presses mousePresses;
     int wheel = 0;
     std::vector<Touch> touches;
     std::vector<Typed> typed;
@@ -277,8 +295,9 @@ void RemovePad(SDL_JoystickID id) {
     input.pads[size_t(device - input.devices.begin())] = {};
 }
 
-void ReadPad(const PadDevice& device, Pad& pad) {
-    pad.buttons = 0;
+void ReadPad(PadDevice& device, Pad& pad) {
+    pad.buttons = std::exchange(device.struck, 0);
+    device.presses.struck |= pad.buttons;
     if (device.controller) {
         for (int i = 0; i < SDL_CONTROLLER_AXIS_MAX; ++i)
             pad.axes[size_t(i)] = SDL_GameControllerGetAxis(device.controller, SDL_GameControllerAxis(i));
@@ -290,6 +309,17 @@ void ReadPad(const PadDevice& device, Pad& pad) {
     for (int i = 0; i < std::min(32, SDL_JoystickNumButtons(device.joystick)); ++i)
         if (SDL_JoystickGetButton(device.joystick, i)) pad.buttons |= 1u << i;
     for (size_t i = 0; i < pad.hats.size(); ++i) pad.hats[i] = SDL_JoystickGetHat(device.joystick, int(i));
+}
+
+// A gamepad also tells its buttons as those of any pad: each pad is heard in its own way.
+void StrikePad(SDL_JoystickID id, bool gamepad, uint32_t button) {
+    const auto device = std::ranges::find(input.devices, id, &PadDevice::id);
+    if (device != input.devices.end() && (device->controller != nullptr) == gamepad) device->struck |= button;
+}
+
+uint32_t ButtonBit(SDL_GameControllerButton button) {
+    const auto row = std::ranges::find(GamepadButtons, button, &GamepadRow::button);
+    return row == std::end(GamepadButtons) ? 0 : uint32_t(row->bit);
 }
 
 void UpdatePads(std::vector<int> arrived) {
@@ -322,13 +352,20 @@ double PixelsPerPoint(SDL_Window* window) {
     return double(pixels) / std::max(1, points);
 }
 
+unsigned MouseButtons(unsigned buttons) {  // as SDL has them
+    constexpr int Order[] = {SDL_BUTTON_LEFT, SDL_BUTTON_RIGHT, SDL_BUTTON_MIDDLE, SDL_BUTTON_X1, SDL_BUTTON_X2};
+    unsigned bits = 0;
+    for (size_t i = 0; i < std::size(Order); ++i)
+        if (buttons & unsigned(SDL_BUTTON(Order[i]))) bits |= 1u << i;
+    return bits;
+}
+
 void ReadMouse(const Window& window, unsigned clicked) {
     int x = 0, y = 0;
     unsigned buttons = SDL_GetMouseState(&x, &y);
     double scale = 1;
     SDL_Window* focus = SDL_GetMouseFocus();
     if (focus && focus != window.Handle()) buttons = 0;  // over another window of the program
-    buttons |= clicked;
     if (focus == window.Handle()) {
         scale = PixelsPerPoint(focus);
     } else if (std::string_view(SDL_GetCurrentVideoDriver()) == "x11") {  // elsewhere nobody tells
@@ -339,10 +376,8 @@ void ReadMouse(const Window& window, unsigned clicked) {
         x = input.mouse.x;
         y = input.mouse.y;
     }
-    input.mouse = {int(x * scale), int(y * scale), 0};
-    constexpr int Order[] = {SDL_BUTTON_LEFT, SDL_BUTTON_RIGHT, SDL_BUTTON_MIDDLE, SDL_BUTTON_X1, SDL_BUTTON_X2};
-    for (size_t i = 0; i < std::size(Order); ++i)
-        if (buttons & unsigned(SDL_BUTTON(Order[i]))) input.mouse.buttons |= 1u << i;
+    input.mouse = {int(x * scale), int(y * scale), MouseButtons(buttons | clicked)};
+    input.mousePresses.struck |= MouseButtons(clicked);
 }
 
 }  // namespace
@@ -383,17 +418,34 @@ void UpdateInput(const Window& window) {
             case SDL_FINGERDOWN:
             case SDL_FINGERMOTION:
             case SDL_FINGERUP: MoveTouch(event.tfinger, window.State().inside); break;
+            case SDL_CONTROLLERBUTTONDOWN:
+                StrikePad(event.cbutton.which, true, ButtonBit(SDL_GameControllerButton(event.cbutton.button)));
+                break;
+            case SDL_JOYBUTTONDOWN:
+                if (event.jbutton.button < 32) StrikePad(event.jbutton.which, false, 1u << event.jbutton.button);
+                break;
             case SDL_JOYDEVICEADDED: arrivedPads.push_back(event.jdevice.which); break;
             case SDL_JOYDEVICEREMOVED: RemovePad(event.jdevice.which); break;
         }
     }
     const uint8_t* held = SDL_GetKeyboardState(nullptr);
     input.keys = {};
-    for (const KeyRow& row : Keys)
-        if (held[row.position] || struck[row.position]) input.keys[KeyAt(row)] = true;
+    for (const KeyRow& row : Keys) {
+        if (!held[row.position] && !struck[row.position]) continue;
+        const Key key = KeyAt(row);
+        input.keys[key] = true;
+        if (struck[row.position]) input.keyPresses[size_t(key)].struck = 1;
+    }
     ReadMouse(window, clicked);
     if (!window.State().active) input.touches.clear();
     if (input.padsStarted) UpdatePads(std::move(arrivedPads));
+}
+
+void RecallPresses() {
+    for (size_t i = 0; i < input.keys.size(); ++i) input.keys[i] = input.keyPresses[i].Recall(input.keys[i]);
+    input.mouse.buttons = input.mousePresses.Recall(input.mouse.buttons);
+    for (size_t i = 0; i < input.pads.size(); ++i)
+        input.pads[i].buttons = input.devices[i].presses.Recall(input.pads[i].buttons);
 }
 
 const KeyTable& KeysDown() { return input.keys; }

@@ -1,8 +1,9 @@
 // Keyboard, mouse, touch and pads as plain state, as of the last Window::PumpEvents.
 //
 // - Keys count by their position, typed text by the layout. Of a Japanese keyboard the five signs right of the letters
-//   count by what they write: Circumflex, At, LeftBracket, Colon, RightBracket. What goes down and up again between two
-//   pumps is down for one of them. What is held when the focus or a pad goes away is released.
+//   count by what they write: Circumflex, At, LeftBracket, Colon, RightBracket.
+// - What goes down and up again between two pumps is down for one of them; whoever looks less often recalls it. What is
+//   held when the focus or a pad goes away is released.
 // - Typed text, its composition and the wheel are kept until somebody asks.
 // - Mouse and touch positions are real pixels of the window's inside.
 #pragma once
@@ -101,6 +102,9 @@ struct Pad {
     std::array<uint8_t, 4> hats = {};  // 1 up, 2 right, 4 down, 8 left
 };
 std::span<const Pad> Pads();
+
+// Until the next pump all that went down since the last call is down, even if it is up again.
+void RecallPresses();
 
 void UpdateInput(const Window& window);  // the window's pump calls this
 

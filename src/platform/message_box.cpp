@@ -91,6 +91,7 @@ bool ShowBox(const std::string& title, const std::string& text) {
     // Keys that were down before mean nothing, and what closes the box is let go before the game sees it.
     for (bool released = false, closed = false, held = true; !closed || held;) {
         window->PumpEvents();
+        RecallPresses();
         const WindowState& state = window->State();
         if (state.closeRequested) break;
         const Rect inside = {0, 0, state.inside.Width(), state.inside.Height()};

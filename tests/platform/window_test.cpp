@@ -231,6 +231,8 @@ TEST_P(Desktop, ShowsMessagesUntilTheyAreRead) {
         });
         ShowMessageBox("確認", "起動に失敗しました。\nもう一度、試しますか？本当に試しますか？");
         EXPECT_GT(player.get(), 100);
+        RecallPresses();
+        EXPECT_EQ(std::ranges::count(KeysDown(), true), 0) << "what closed it means nothing to the game";
     }
 }
 

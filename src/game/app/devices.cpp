@@ -10,6 +10,7 @@ InputDevices ReadInputDevices() {
     library::SetPadDeadZone(Pad, 0.15);
     InputDevices devices;
     devices.active = library::IsMainWindowActive();
+    library::RecallPresses();
     devices.keys = library::ReadKeyboardTable();
     if (const auto pad = library::GetPad(Pad)) {
         devices.padButtons = uint32_t(library::GetPadButtons(Pad));

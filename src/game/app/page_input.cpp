@@ -5,6 +5,7 @@
 #include "game/play/scripts/scripts.h"
 #include "game/presentation/window_mode.h"
 #include "game/state/game.h"
+#include "library/input/input.h"
 #include "library/text_input/text_input.h"
 #include "library/window/window.h"
 #include "platform/clock.h"
@@ -19,6 +20,7 @@ static bool Acts(const InputButton& button) {
 PageInput::PageInput(Game& game) : input(game.input), game(game) {
     input.allowed = {};
     input.simulated = {};
+    library::RecallPresses();  // the page answers none from before it came
     const int field = game.now.scripts->lastTextField;
     if (library::GetTextInputState(field) != library::TextInputState::Editing) return;
     textField = field;
@@ -32,7 +34,6 @@ PageInput::~PageInput() {
 bool PageInput::Next() {
     constexpr int64_t pause = 16'000'000;
     platform::SleepFor(pause);
-    // One pump for each look: a short tap is down for no longer.
     if (!library::PumpMessages()) game.now.outcome = Outcome::Ends;
     if (game.now.outcome == Outcome::Ends) return false;
     input.PollLive(game, game.run.devices(game));

@@ -117,6 +117,11 @@ bool IsMouseUsed() {
 
 void StartInput() { deadZones.fill(DefaultDeadZone); }
 
+void RecallPresses() {
+    WaitWhileInactive();
+    platform::RecallPresses();
+}
+
 bool IsKeyDown(Key key) {
     WaitWhileInactive();
     return platform::KeysDown()[key];

@@ -2,6 +2,7 @@
 //
 // - Pads count from 1 to 16.
 // - Keys, buttons and pads are read only while the game may run: the calls wait for that, as drawing does.
+// - A short press is down for one pump. Whoever looks less often than the program pumps recalls it first.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -15,6 +16,9 @@ namespace library {
 using platform::Key, platform::KeyTable;
 
 void StartInput();
+
+// Until the next pump all keys and buttons that went down since the last call are down, even if they are up again.
+void RecallPresses();
 
 bool IsKeyDown(Key key);
 KeyTable ReadKeyboardTable();  // which ones are down

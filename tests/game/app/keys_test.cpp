@@ -2,6 +2,7 @@
 #include <limits>
 
 #include "game/app/debug_window.h"
+#include "game/app/devices.h"
 #include "game/app/function_keys.h"
 #include "game/app/loading_screen.h"
 #include "game/app/notice.h"
@@ -28,6 +29,7 @@
 #include "platform/window.h"
 #include "tests/game/play/failing_files.h"
 #include "tests/game/play/sample_world.h"
+#include "tests/support/devices.h"
 #include "tests/support/screen.h"
 
 using namespace varn;
@@ -116,6 +118,21 @@ TEST_F(FunctionKeys, PagesTurnAtOnceAndAgainWhileAKeyIsHeld) {
         EXPECT_EQ(keys.GoesUp(), looks == 7);
     }
     EXPECT_EQ(turns, "3 16 29 ");
+}
+
+TEST_F(FunctionKeys, AShortPressClosesANoticeAndNothingElse) {
+    game.run.devices = [looks = 0](Game&) mutable {
+        if (++looks == 3) support::Strike('\r');
+        InputDevices devices = ReadInputDevices();
+        devices.active = true;
+        return devices;
+    };
+    ShowNotice(game, "");
+    for (int frame = 0; frame < 3; ++frame) {
+        library::PumpMessages();
+        game.input.Poll(game);
+        EXPECT_FALSE(game.input.decide.held || game.input.KeyDown(Key::Enter));
+    }
 }
 
 TEST_F(FunctionKeys, PagesShowShapesAndFirstLines) {

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <random>
 
+#include "game/app/devices.h"
 #include "game/app/run_game.h"
 #include "game/data/files.h"
 #include "game/data/mix.h"
@@ -13,6 +14,7 @@
 #include "platform/clock.h"
 #include "platform/window.h"
 #include "tests/game/data/reports.h"
+#include "tests/support/devices.h"
 
 using namespace varn;
 
@@ -47,6 +49,19 @@ protected:
 };
 
 }  // namespace
+
+TEST_F(Runs, AKeyStruckWhileAScriptPausesIsPressedOnceBehindIt) {
+    std::string enter;
+    Play(25, [&, frame = 0](Game& game, InputDevices& devices) mutable {
+        devices = ReadInputDevices();
+        devices.active = true;
+        enter += devices.keys[Key::Enter] ? '1' : '0';
+        if (++frame != 20) return;
+        support::Strike('\r');
+        game.now.pauseMs = 50;
+    });
+    EXPECT_EQ(enter, std::string(20, '0') + "10000");
+}
 
 TEST_F(Runs, OnlyOnceInAFolder) {
     const platform::Folder other(reports.home.path);

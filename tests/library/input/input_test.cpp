@@ -114,6 +114,44 @@ TEST_F(PadsAtHand, OtherPadsTellWhatTheyHave) {
     EXPECT_FALSE(GetPad(9));
 }
 
+TEST_F(PadsAtHand, NoPressIsLostToWhoeverLooksSeldom) {
+    VirtualPad gamepad(VirtualPad::Gamepad), joystick(VirtualPad::Joystick);
+    ASSERT_TRUE(Until([] { return GetPad(1) && GetPad(2); }));
+    const auto tapPad = [](VirtualPad& pad, int button) {
+        pad.Press(button);
+        PumpMessages();
+        pad.Press(button, false);
+    };
+    const struct {
+        std::function<void()> tap;
+        std::function<bool()> isDown;
+    } devices[] = {
+        {[] { support::Strike('z'); }, [] { return IsKeyDown(Key::Z); }},
+        {[&] { tapPad(gamepad, 0); }, [] { return GetPadButtons(1) == 0x10; }},
+        {[&] { tapPad(joystick, 3); }, [] { return GetPadButtons(2) == 0x80; }},
+    };
+    for (const auto& device : devices) {
+        SCOPED_TRACE(&device - devices);
+        std::string looks;
+        const auto look = [&](int pumps) {
+            while (pumps-- > 0) PumpMessages();
+            RecallPresses();
+            looks += device.isDown() ? '1' : '0';
+        };
+        look(1);
+        device.tap();
+        look(3);
+        device.tap();  // not held since then, but pressed again
+        for (const int pumps : {3, 3, 1}) look(pumps);
+        EXPECT_EQ(looks, "01010");
+        device.tap();
+        PumpMessages();
+        PumpMessages();
+        EXPECT_FALSE(device.isDown()) << "until somebody recalls it";
+        RecallPresses();
+    }
+}
+
 TEST(Input, FindsTheGamesPixelInAScaledWindow) {
     VirtualScreen screen;
     ASSERT_TRUE(screen.Works());
@@ -132,6 +170,9 @@ TEST(Input, FindsTheGamesPixelInAScaledWindow) {
     ASSERT_TRUE(Until([] { return TakeMouseWheelRotation(false) == 1; })) << "turning back counts from anew";
     EXPECT_EQ(TakeMouseWheelRotation(true), 1);
     EXPECT_EQ(TakeMouseWheelRotation(true), 0);
+    ASSERT_TRUE(Until([] { return GetMouseButtons() == 0; }));
+    RecallPresses();
+    EXPECT_EQ(GetMouseButtons(), 2);
 
     screen.Do("keydown Right");
     EXPECT_TRUE(Until([] { return IsKeyDown(Key::Right); }));
