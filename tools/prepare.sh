@@ -12,8 +12,17 @@ fail() {
     exit 1
 }
 
-# install_packages FILE: what the file lists, one package a line
+# install_packages FILE: what the file lists, one package a line. To look for them all takes as long as everything else
+# before a game. So build/ keeps a copy of the list for which none was missing, with the time of the system's own record
+# of its packages: they are looked for again when either has changed.
 install_packages() {
+    local mark=build/installed-${1%/*} record=/var/lib/dpkg/status
+    [ -f "$mark" ] && [ ! "$mark" -ot $record ] && [ ! "$mark" -nt $record ] && [ "$(<"$mark")" = "$(<"$1")" ] && return
+    install_missing_packages "$1"
+    mkdir -p build && cp "$1" "$mark" && touch -r $record "$mark"
+}
+
+install_missing_packages() {
     local missing root=()
     missing=$(comm -23 <(sort "$1") <(dpkg-query -W -f '${db:Status-Abbrev}${Package}\n' | sed -n 's/^ii //p' | sort -u))
     [ -n "$missing" ] || return 0
