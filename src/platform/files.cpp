@@ -117,6 +117,13 @@ bool WriteAll(int file, std::span<const std::byte> bytes) {
     return true;
 }
 
+// Some disks take bytes for which they have no room, and tell it only when they are asked to keep them.
+bool MakeRoom(int file, size_t size) {
+    const int fault = size ? posix_fallocate(file, 0, off_t(size)) : 0;
+    errno = fault;
+    return fault != ENOSPC && fault != EDQUOT;  // with any other the disk can't say: writing will show
+}
+
 // A link keeps pointing to the file that it names.
 std::string FollowLinks(const std::string& path) {
     char* real = realpath(path.c_str(), nullptr);
@@ -169,6 +176,14 @@ struct Place {
     std::string name;
 };
 
+// The name as it was asked for when there is none like it.
+std::string FindStoredName(int folder, const std::string& asked) {
+    struct stat status;
+    if (fstatat(folder, asked.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0) return asked;
+    const std::string stored = folderNames.Find(folder, asked);
+    return stored.empty() ? asked : stored;
+}
+
 Result<Place> Reach(int start, std::string_view path, bool makesFolders) {
     if (path.starts_with('/') || path.starts_with('\\') || path.find('\0') != path.npos)
         return Fault{std::string(path) + " is no path within the folder"};
@@ -188,11 +203,7 @@ Result<Place> Reach(int start, std::string_view path, bool makesFolders) {
             if (!next) return SystemFault(name);
             place.folder = std::move(next);
         }
-        struct stat status;
-        place.name = asked;
-        if (fstatat(place.folder.Get(), asked.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0)
-            if (std::string real = folderNames.Find(place.folder.Get(), asked); !real.empty())
-                place.name = std::move(real);
+        place.name = FindStoredName(place.folder.Get(), asked);
     }
     return place;
 }
@@ -378,25 +389,49 @@ std::vector<FolderEntry> Folder::List(std::string_view path) const {
     return ListEntries(folder.Get(), AT_SYMLINK_NOFOLLOW);
 }
 
-Result<void> Folder::Write(std::string_view path, std::span<const std::byte> bytes) const {
-    const auto place = Reach(descriptor, path, true);
+struct UnfinishedFile::Parts {
+    std::string path;  // as it was asked for
+    Place place;
+    std::string unfinished;  // its name until then
+    Handle file;
+};
+
+UnfinishedFile::UnfinishedFile(std::unique_ptr<Parts> parts) : parts(std::move(parts)) {}
+UnfinishedFile::UnfinishedFile(UnfinishedFile&&) noexcept = default;
+UnfinishedFile::~UnfinishedFile() {
+    if (parts) unlinkat(parts->place.folder.Get(), parts->unfinished.c_str(), 0);
+}
+
+Result<void> UnfinishedFile::Finish() {
+    if (fsync(parts->file.Get()) != 0 || !parts->file.Close()) return SystemFault(parts->path);
+    const int folder = parts->place.folder.Get();
+    const std::string name = FindStoredName(folder, parts->place.name);  // a first file may have come meanwhile
+    if (renameat(folder, parts->unfinished.c_str(), folder, name.c_str()) != 0) return SystemFault(parts->path);
+    fsync(folder);
+    parts = nullptr;
+    return {};
+}
+
+Result<UnfinishedFile> Folder::BeginWrite(std::string_view path, std::span<const std::byte> bytes) const {
+    auto place = Reach(descriptor, path, true);
     if (!place) return place.Why();
     const int folder = place->folder.Get();
-    const char* name = place->name.c_str();
     struct stat old;
-    if (fstatat(folder, name, &old, AT_SYMLINK_NOFOLLOW) == 0 && !S_ISREG(old.st_mode))
+    if (fstatat(folder, place->name.c_str(), &old, AT_SYMLINK_NOFOLLOW) == 0 && !S_ISREG(old.st_mode))
         return Fault{std::string(path) + " is a folder or a link"};
     const std::string unfinished = NameUnfinished();
     Handle file(openat(folder, unfinished.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
     if (!file) return SystemFault(path);
-    if (!WriteAll(file.Get(), bytes) || fsync(file.Get()) != 0 || !file.Close() ||
-        renameat(folder, unfinished.c_str(), folder, name) != 0) {
-        const Fault fault = SystemFault(path);
-        unlinkat(folder, unfinished.c_str(), 0);
-        return fault;
-    }
-    fsync(folder);
-    return {};
+    UnfinishedFile begun(
+        std::make_unique<UnfinishedFile::Parts>(std::string(path), *std::move(place), unfinished, std::move(file)));
+    const int written = begun.parts->file.Get();
+    if (!MakeRoom(written, bytes.size()) || !WriteAll(written, bytes)) return SystemFault(path);
+    return begun;
+}
+
+Result<void> Folder::Write(std::string_view path, std::span<const std::byte> bytes) const {
+    auto begun = BeginWrite(path, bytes);
+    return begun ? begun->Finish() : begun.Why();
 }
 
 Result<void> Folder::Append(std::string_view path, std::span<const std::byte> bytes) const {

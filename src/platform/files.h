@@ -69,6 +69,21 @@ private:
     int64_t size;
 };
 
+// A new file in two halves: its bytes are written, and the old file stands until `Finish`, which any thread may call.
+// Without it nothing is left of the new one.
+class UnfinishedFile {
+public:
+    UnfinishedFile(UnfinishedFile&&) noexcept;
+    ~UnfinishedFile();
+    Result<void> Finish();  // waits for the disk; once
+
+private:
+    friend class Folder;
+    struct Parts;
+    explicit UnfinishedFile(std::unique_ptr<Parts> parts);
+    std::unique_ptr<Parts> parts;  // null once nothing is to be cleared away
+};
+
 // A folder that nothing leads out of: each step of a path is opened in the one before, links are not followed and count
 // as nothing, and ".." is refused. The folder itself may be reached through links. Names are found as everywhere here,
 // whatever their letter case. One that can't be opened holds nothing, and each write to it fails.
@@ -87,6 +102,8 @@ public:
     // Writing makes the folders on its way. A file is written whole or not at all: a reader finds the old one or the
     // new one, whoever else writes it at that moment, and whenever the program or the machine ends.
     Result<void> Write(std::string_view path, std::span<const std::byte> bytes) const;
+    // Only the first half of it, which doesn't wait for the disk; but what finds no room there fails here.
+    Result<UnfinishedFile> BeginWrite(std::string_view path, std::span<const std::byte> bytes) const;
     Result<void> Append(std::string_view path, std::span<const std::byte> bytes) const;
     Result<void> Rename(std::string_view from, std::string_view to) const;  // fails when the new name exists
     Result<void> Delete(std::string_view path) const;                       // a file, or a link itself

@@ -179,6 +179,23 @@ TEST(Folders, KeepTheOldFileWhenTheDiskIsFull) {
     }
 }
 
+TEST(Folders, KeepTheOldFileUntilTheNewOneIsFinished) {
+    TemporaryFolder folder;
+    const Folder game(folder.path);
+    {
+        auto first = game.BeginWrite("a.sav", support::Bytes("first")),
+             second = game.BeginWrite("A.SAV", support::Bytes("second"));
+        const auto never = game.BeginWrite("a.sav", support::Bytes("never"));
+        ASSERT_TRUE(first && second && never);
+        EXPECT_TRUE(game.List().empty());
+        EXPECT_TRUE(first->Finish());
+        EXPECT_EQ(support::ReadText(folder / "a.sav"), "first");
+        EXPECT_TRUE(second->Finish());
+    }
+    EXPECT_EQ(support::ReadText(folder / "a.sav"), "second");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path), {}), 1);
+}
+
 TEST(Folders, SweepAwayWhatACrashLeftBehind) {
     TemporaryFolder folder;
     const Folder game(folder.path);

@@ -115,7 +115,8 @@ std::vector<platform::FolderEntry> JoinArchived(const std::string& path, std::ve
     return found;
 }
 
-Result<void> Logged(Result<void> written) {
+template <class T>
+Result<T> Logged(Result<T> written) {
     if (!written) LogFormat("Not written: %s", written.Why().text);
     return written;
 }
@@ -232,6 +233,12 @@ std::vector<platform::FolderEntry> ListFolder(const platform::Folder& folder, st
 Result<void> WriteWholeFile(const platform::Folder& folder, std::string_view path, std::span<const std::byte> bytes) {
     const auto allowed = MayWrite(folder, path);
     return Logged(allowed ? folder.Write(path, bytes) : allowed);
+}
+
+Result<platform::UnfinishedFile> BeginWholeFile(const platform::Folder& folder, std::string_view path,
+                                                std::span<const std::byte> bytes) {
+    const auto allowed = MayWrite(folder, path);
+    return Logged(allowed ? folder.BeginWrite(path, bytes) : allowed.Why());
 }
 
 Result<void> AppendToFile(const platform::Folder& folder, std::string_view path, std::span<const std::byte> bytes) {

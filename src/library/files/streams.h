@@ -57,6 +57,9 @@ std::vector<platform::FolderEntry> ListFolder(const platform::Folder& folder, st
 Result<void> WriteWholeFile(const platform::Folder& folder, std::string_view path, std::span<const std::byte> bytes);
 Result<void> AppendToFile(const platform::Folder& folder, std::string_view path, std::span<const std::byte> bytes);
 Result<void> WriteWholeFile(std::string_view path, std::span<const std::byte> bytes);  // anywhere
+// The first half of WriteWholeFile, as Folder::BeginWrite; library/files/write_behind.h does the second.
+Result<platform::UnfinishedFile> BeginWholeFile(const platform::Folder& folder, std::string_view path,
+                                                std::span<const std::byte> bytes);
 
 // The text in a file, line ends at its end left out: the key of archives. From then on no path from outside reads or
 // writes that file, by whatever name.

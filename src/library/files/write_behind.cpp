@@ -1,0 +1,106 @@
+#include "library/files/write_behind.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <list>
+#include <mutex>
+#include <ranges>
+#include <thread>
+#include <utility>
+
+#include "library/core/log.h"
+#include "library/files/streams.h"
+
+namespace library {
+namespace {
+
+struct Write {
+    std::string path, key;  // FileKey of it
+    std::shared_ptr<const std::vector<std::byte>> bytes;
+    platform::UnfinishedFile file;
+};
+
+class WritesBehind {
+public:
+    void Add(Write write) {
+        const std::lock_guard lock(mutex);
+        std::erase_if(queue, [&](const Write& other) { return &other != &queue.front() && other.key == write.key; });
+        queue.push_back(std::move(write));
+        if (queue.size() == 1) thread = std::jthread([this] { Work(); });  // the last one ended with its writes
+    }
+
+    std::shared_ptr<const std::vector<std::byte>> Find(const std::string& key) {
+        const std::lock_guard lock(mutex);
+        const auto newest = std::ranges::find(queue.rbegin(), queue.rend(), key, &Write::key);
+        return newest == queue.rend() ? nullptr : newest->bytes;
+    }
+
+    void Await(const std::string& key) {
+        const auto concerns = [&, inside = key + '/'](const Write& write) {
+            return write.key == key || write.key.starts_with(inside);
+        };
+        std::unique_lock lock(mutex);
+        ended.wait(lock, [&] { return std::ranges::none_of(queue, concerns); });
+    }
+
+    void AwaitAll() {
+        std::unique_lock lock(mutex);
+        ended.wait(lock, [&] { return queue.empty(); });
+        if (thread.joinable()) thread.join();
+    }
+
+    std::vector<FailedWrite> TakeFailed() {
+        const std::lock_guard lock(mutex);
+        return std::exchange(failed, {});
+    }
+
+private:
+    std::mutex mutex;
+    std::condition_variable ended;
+    std::list<Write> queue;  // the first one is in the hands of the thread
+    std::vector<FailedWrite> failed;
+    std::jthread thread;  // while there are writes; its end comes first, and so waits for them
+
+    void Work() {
+        for (std::unique_lock lock(mutex); !queue.empty(); ended.notify_all()) {
+            Write& write = queue.front();
+            lock.unlock();
+            const Result<void> written = write.file.Finish();
+            lock.lock();
+            if (!written) failed.push_back({write.path, write.bytes->size(), written.Why()});
+            queue.pop_front();
+        }
+    }
+};
+
+// Made at its first use, and so gone before what its thread needs.
+WritesBehind& TheWrites() {
+    static WritesBehind writes;
+    return writes;
+}
+
+}  // namespace
+
+Result<void> WriteBehind(const platform::Folder& folder, std::string_view path, std::span<const std::byte> bytes) {
+    auto begun = BeginWholeFile(folder, path, bytes);
+    if (!begun) return begun.Why();
+    std::string whole = folder.Path() + std::string(path), key = FileKey(whole);
+    TheWrites().Add({std::move(whole), std::move(key),
+                     std::make_shared<const std::vector<std::byte>>(bytes.begin(), bytes.end()), *std::move(begun)});
+    return {};
+}
+
+std::shared_ptr<const std::vector<std::byte>> FindUnfinished(std::string_view path) {
+    return TheWrites().Find(FileKey(path));
+}
+
+void AwaitWrites(std::string_view path) { TheWrites().Await(FileKey(path)); }
+void AwaitWrites() { TheWrites().AwaitAll(); }
+
+std::vector<FailedWrite> TakeFailedWrites() {
+    auto failed = TheWrites().TakeFailed();
+    for (const FailedWrite& write : failed) LogFormat("Not written: %s", write.why.text);
+    return failed;
+}
+
+}  // namespace library
