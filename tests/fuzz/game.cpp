@@ -202,6 +202,7 @@ static int Play(unsigned seed, const std::string& home) {
             game.now.scripts->main.Start(game, damage.Script(), game.state.map.id, damage.UpTo(5));
         if (frame % 500 == 200) WriteSaveFile(game, 0, "Save/Fuzz");
         if (frame % 500 == 300 || frame % 500 == 400) {
+            FinishSaves(game);
             damage.Save(home + "/Save/Fuzz");
             game.now.load = {0, "Save/Fuzz", false};
         }

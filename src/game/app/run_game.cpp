@@ -19,6 +19,7 @@
 #include "game/data/paths.h"
 #include "game/data/text.h"
 #include "game/play/download.h"
+#include "game/play/saves.h"
 #include "game/play/scripts/interpreter.h"
 #include "game/presentation/window_mode.h"
 #include "game/state/game.h"
@@ -262,6 +263,7 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     LogSoundFonts(game->run.start);
     WriteStartMarker(*game, true);  // found at the next start, this one did not end
     const bool played = Play(*game, reports, line.debugWindow);
+    FinishSaves(*game);
     WriteStartMarker(*game, false);
     return played && !reports.programEnds ? 0 : 1;
 }

@@ -15,6 +15,7 @@
 #include "library/core/clock.h"
 #include "library/core/log.h"
 #include "library/files/streams.h"
+#include "library/files/write_behind.h"
 #include "platform/http.h"
 #include "platform/zip.h"
 
@@ -95,6 +96,7 @@ bool Download::Store(const std::string& target, std::span<const std::byte> bytes
         report = {OutsideText(), target};
         return false;
     }
+    library::AwaitWrites(GamePath() + target);  // no older save takes its place
     if (library::WriteWholeFile(GameFolder(), target, bytes)) {
         written.push_back(target);
         return true;

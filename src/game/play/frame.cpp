@@ -37,6 +37,7 @@ bool RunScripts(Game& game) {
     game.now.scripts->main.RunFrame(game);
     auto& parallel = game.now.scripts->parallel;
     for (size_t i = 0; i < parallel.size() && game.now.outcome == Outcome::GoesOn; ++i) parallel[i].RunFrame(game);
+    UpdateSaves(game);
     const auto load = std::exchange(game.now.load, {});
     if (game.now.outcome != Outcome::GoesOn) return false;
     return !load || !LoadSaveFile(game, load->slot, load->name, load->replay ? LoadMode::Replay : LoadMode::Play);

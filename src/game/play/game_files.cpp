@@ -3,30 +3,40 @@
 #include <string>
 
 #include "game/data/paths.h"
+#include "game/play/saves.h"
 #include "game/presentation/pictures.h"
 #include "library/files/streams.h"
+#include "library/files/write_behind.h"
 
 namespace varn {
 
-static platform::Result<> Told(Game& game, std::string_view name, platform::Result<> done) {
+// Calls what changes the file, and tells it.
+static platform::Result<> Change(Game& game, std::string_view name, auto change) {
+    AwaitGameFile(game, name);
+    const platform::Result<> done = change();
     if (done) FilesHaveChanged(game, {std::string(name)});
     return done;
 }
 
 platform::Result<> WriteGameFile(Game& game, std::string_view name, std::span<const std::byte> bytes) {
-    return Told(game, name, library::WriteWholeFile(GameFolder(), name, bytes));
+    return Change(game, name, [&] { return library::WriteWholeFile(GameFolder(), name, bytes); });
 }
 
 platform::Result<> WriteGameText(Game& game, std::string_view name, std::string_view text) {
-    return Told(game, name, WriteTextFile(name, text));
+    return Change(game, name, [&] { return WriteTextFile(name, text); });
 }
 
 platform::Result<> AppendToGameFile(Game& game, std::string_view name, std::span<const std::byte> bytes) {
-    return Told(game, name, library::AppendToFile(GameFolder(), name, bytes));
+    return Change(game, name, [&] { return library::AppendToFile(GameFolder(), name, bytes); });
 }
 
 platform::Result<> DeleteGameFile(Game& game, std::string_view name) {
-    return Told(game, name, GameFolder().Delete(name));
+    return Change(game, name, [&] { return GameFolder().Delete(name); });
+}
+
+void AwaitGameFile(Game& game, std::string_view name) {
+    UpdateSaves(game);
+    library::AwaitWrites(GamePath() + std::string(name));
 }
 
 }  // namespace varn

@@ -1,5 +1,6 @@
-// The one door through which scripts and saves change files of the game's folder, named as scripts name them. What was
-// written, added or deleted is told to whoever shows it or remembers something of it.
+// The one door through which scripts change files of the game's folder, named as scripts name them. What was written,
+// added or deleted is told to whoever shows it or remembers something of it. Saved games, which may still be on their
+// way to the disk, have a door of their own, saves.h.
 #pragma once
 #include <cstddef>
 #include <span>
@@ -15,5 +16,8 @@ platform::Result<> WriteGameFile(Game& game, std::string_view name, std::span<co
 platform::Result<> WriteGameText(Game& game, std::string_view name, std::string_view text);  // as WriteTextFile does
 platform::Result<> AppendToGameFile(Game& game, std::string_view name, std::span<const std::byte> bytes);
 platform::Result<> DeleteGameFile(Game& game, std::string_view name);
+
+// Before a script reads a file, or looks for one or for all in a folder: what it has saved there is there.
+void AwaitGameFile(Game& game, std::string_view name);
 
 }  // namespace varn

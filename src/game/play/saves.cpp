@@ -12,7 +12,6 @@
 #include "game/data/mix.h"
 #include "game/data/paths.h"
 #include "game/play/begin.h"
-#include "game/play/game_files.h"
 #include "game/play/map/map_change.h"
 #include "game/play/map/people.h"
 #include "game/play/scripts/system_variables.h"
@@ -20,6 +19,7 @@
 #include "game/state/game.h"
 #include "game/state/report.h"
 #include "library/files/streams.h"
+#include "library/files/write_behind.h"
 #include "platform/files.h"
 
 namespace varn {
@@ -113,9 +113,14 @@ ReadSave Unpack(Game& game, std::span<std::byte> file) {
     return read;
 }
 
+std::optional<std::vector<std::byte>> LoadBytes(const std::string& path) {
+    if (const auto unfinished = library::FindUnfinished(path)) return *unfinished;
+    return library::LoadFileIfAny(path);
+}
+
 ReadSave ReadSaveFile(Game& game, const std::string& file) {
     const std::string path = PathOf(file);
-    if (auto bytes = library::LoadFileIfAny(path)) return Unpack(game, *bytes);
+    if (auto bytes = LoadBytes(path)) return Unpack(game, *bytes);
     return {platform::FileExists(path) ? ReadSave::Unreadable : ReadSave::Missing};
 }
 
@@ -123,6 +128,7 @@ ReadSave ReadSaveFile(Game& game, const std::string& file) {
 std::string SetAside(const std::string& file, std::string_view ending) {
     constexpr int tries = 100;
     const platform::Folder folder = GameFolder();
+    library::AwaitWrites(PathOf(file));
     std::string name = file + std::string(ending);
     for (int i = 0; i < tries; ++i, name += 'x')
         if (folder.Rename(file, name)) return name;
@@ -176,19 +182,20 @@ bool MaySave(const Game& game, const std::string& file) {
     return false;
 }
 
-bool WriteSnapshot(Game& game, int slot, const std::string& file, const SavedGame& saved) {
+void TellUnwritten(const platform::Fault& why, size_t size) {
+    if (const std::string full = DescribeFullDisk(size); !full.empty()) return ShowErrorBox(full);
+    ShowErrorBox(Say("Error: The save data could not be written. Please check the access permissions of the file."),
+                 why.text);
+}
+
+bool WriteSnapshot(Game& game, const std::string& file, const SavedGame& saved) {
     const std::vector<uint8_t> bytes = Pack(game, saved);
-    if (const auto written = WriteGameFile(game, file, std::as_bytes(std::span(bytes))); !written) {
-        if (const std::string full = DescribeFullDisk(bytes.size()); !full.empty())
-            ShowErrorBox(full);
-        else
-            ShowErrorBox(
-                Say("Error: The save data could not be written. Please check the access permissions of the file."),
-                written.Why().text);
-        return false;
-    }
-    game.state.system.saveSlot = slot;
-    return true;
+    const auto written = library::WriteBehind(GameFolder(), file, std::as_bytes(std::span(bytes)));
+    if (written)
+        FilesHaveChanged(game, {file});
+    else
+        TellUnwritten(written.Why(), bytes.size());
+    return bool(written);
 }
 
 }  // namespace
@@ -198,15 +205,19 @@ bool WriteSaveFile(Game& game, int slot, std::string_view name) {
     if (game.state.replay.playing) return true;
     const std::string file = FileName(slot, name);
     if (!MaySave(game, file)) return false;
+    UpdateSaves(game);  // what is older goes first
     if (const ReadSave old = ReadSaveFile(game, file); old.IsUseless()) Refuse(old, file);
     game.state.map.tilesSaved = game.state.map.id != -1 && !game.state.system.saveWithoutTiles;
-    return WriteSnapshot(game, slot, file, game.state);
+    if (!WriteSnapshot(game, file, game.state)) return false;
+    game.state.system.saveSlot = slot;
+    return true;
 }
 
 bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode) {
     if (slot < 0) return false;
     // As the author has just saved them: what is new in them gets its place in the changeable database.
     if (mode == LoadMode::Play && game.run.start.testPlay) ReadOrReport(LoadDatabases(game.data));
+    UpdateSaves(game);
     const std::string file = FileName(slot, name);
     const ReadSave read = ReadSaveFile(game, file);
     const auto& saved = read.saved;
@@ -266,8 +277,28 @@ void ChangeSave(Game& game, int slot, std::string_view name, const std::function
     }
     saved->system.holdsSave = true;
     change(*saved);
+    game.now.saves[key] = std::move(saved);
+    if (game.state.replay.playing) return;
+    game.now.changedSaves[key] = file;
+    game.state.system.saveSlot = slot;
+}
+
+void UpdateSaves(Game& game) {
     // What can't be written is forgotten: the file counts.
-    if (game.state.replay.playing || WriteSnapshot(game, slot, file, *saved)) game.now.saves[key] = std::move(saved);
+    for (const auto& [key, file] : std::exchange(game.now.changedSaves, {})) {
+        auto changed = game.now.saves.extract(key);
+        if (changed && WriteSnapshot(game, file, *changed.mapped())) game.now.saves.insert(std::move(changed));
+    }
+    for (const auto& failed : library::TakeFailedWrites()) {
+        game.now.saves.erase(library::FileKey(failed.path));
+        TellUnwritten(failed.why, failed.size);
+    }
+}
+
+void FinishSaves(Game& game) {
+    UpdateSaves(game);
+    library::AwaitWrites();
+    UpdateSaves(game);
 }
 
 }  // namespace varn

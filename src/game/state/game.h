@@ -114,8 +114,9 @@ struct Moment {
     Outcome outcome = Outcome::GoesOn;
     bool mustDraw = false;  // this frame, however late it is: a script waits for its picture
     int pauseMs = 0;        // the whole game stands still so long
-    // Those that scripts look into.
-    std::map<std::string, std::shared_ptr<SavedGame>> saves;  // by library::FileKey; null: none
+    // Those that scripts look into, by library::FileKey.
+    std::map<std::string, std::shared_ptr<SavedGame>> saves;  // null: none
+    std::map<std::string, std::string> changedSaves;          // the files' names; written behind the frame's scripts
 
     struct Reports {
         int count = 0;                               // in all

@@ -5,6 +5,7 @@
 
 #include "game/data/error_report.h"
 #include "game/messages/messages.h"
+#include "library/files/write_behind.h"
 #include "platform/system.h"
 #include "tests/support/support.h"
 
@@ -22,6 +23,7 @@ struct Reports {
         SetErrorPresenter([this](const ErrorReport& report) { all.push_back(report); });
     }
     ~Reports() {
+        library::AwaitWrites();
         platform::SetProgramPath(program);
         SetErrorPresenter({});
         ChooseLanguage(Language::English);

@@ -64,6 +64,7 @@ TEST_F(Downloading, FilesAndTextsArrive) {
 
 TEST_F(Downloading, FilesAreSeenAtOnce) {
     ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Sent"));
+    FinishSaves(game);
     pages["/saves.zip"] = support::MakeZip({{"Sent01.sav", Read("Save/Sent01.sav")}});
     std::filesystem::remove(reports.home / "Save/Sent01.sav");
     EXPECT_FALSE(FindSave(game, 1, "Save/Sent"));

@@ -14,6 +14,7 @@
 static std::atomic<int> left = 0;
 static std::atomic<bool> failed = false;
 static std::atomic<bool> isFull = false;
+static std::atomic<bool> isHeld = false;
 
 bool FailFileStep(int number) {
     left = number;
@@ -21,6 +22,11 @@ bool FailFileStep(int number) {
 }
 
 void FillDisk(bool full) { isFull = full; }
+
+void HoldDisk(bool held) {
+    isHeld = held;
+    isHeld.notify_all();
+}
 
 static bool Fails() {
     if (left == 0 || --left > 0) return false;
@@ -77,6 +83,7 @@ ssize_t pread(int file, void* bytes, size_t size, off_t position) noexcept(noexc
 }
 int fsync(int file) {
     static const auto real = Real(fsync, "fsync");
+    isHeld.wait(true);
     return Fails(file) ? -1 : real(file);
 }
 int close(int file) {

@@ -5,3 +5,4 @@
 bool FailFileStep(int number);
 
 void FillDisk(bool full);  // until it has room again, nothing can be written
+void HoldDisk(bool held);  // until it goes on, whoever waits for it to keep a file stands still

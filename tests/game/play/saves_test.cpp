@@ -15,6 +15,7 @@
 #include "game/play/scripts/scripts.h"
 #include "game/play/scripts/variables.h"
 #include "game/state/settings.h"
+#include "library/files/write_behind.h"
 #include "library/image/image_file.h"
 #include "platform/files.h"
 #include "tests/game/play/failing_files.h"
@@ -31,13 +32,22 @@ protected:
     void Set(int value) { Variables(game).Put(First, value); }
     int Get() { return Variables(game).Number(First); }
     bool Load(int slot) { return LoadSaveFile(game, slot, "Save/Data", LoadMode::Play); }
+    bool Save(int slot) {  // and waits for the disk
+        const bool saved = WriteSaveFile(game, slot, "Save/Data");
+        FinishSaves(game);
+        return saved;
+    }
     // As scripts read and write single variables of a save.
     int ReadSaved(int slot, VariableId id) {
         SavedGame* save = FindSave(game, slot, "Save/Data");
         return save ? Variables(game, *save).Number(id) : 0;
     }
-    void WriteSaved(int slot, VariableId id, int value) {
+    void Change(int slot, VariableId id, int value) {
         ChangeSave(game, slot, "Save/Data", [&](SavedGame& save) { Variables(game, save).Put(id, value); });
+    }
+    void WriteSaved(int slot, VariableId id, int value) {
+        Change(slot, id, value);
+        FinishSaves(game);
     }
     std::string Path(int slot) { return reports.home / "Save/Data0" + std::to_string(slot) + ".sav"; }
 };
@@ -49,7 +59,7 @@ TEST_F(Saves, BringAGameBack) {
     Variables(game).Put(TextIds, "灯台");
     Put(game.state.changeable, {0, 0, 0}, 5);
     const int x = game.state.people->hero.x;
-    EXPECT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
+    EXPECT_TRUE(Save(1));
     EXPECT_EQ(game.state.system.saveSlot, 1);
     Set(78);
     game.state.people->hero.x = 0;
@@ -67,6 +77,82 @@ TEST_F(Saves, BringAGameBack) {
     EXPECT_FALSE(Load(2));  // there is none
     EXPECT_EQ(Get(), 77);
     EXPECT_EQ(reports.Take(), "");
+}
+
+// The disk may take its time: the game goes on with the new save, and whatever happens to the program, the old file is
+// there until the new one is.
+TEST_F(Saves, NeverStopTheGame) {
+    Set(1);
+    ASSERT_TRUE(Save(1));
+    const std::string old = support::ReadText(Path(1));
+    const auto countFiles = [&] {  // with those that aren't finished
+        return std::distance(std::filesystem::directory_iterator(reports.home / "Save"), {});
+    };
+    HoldDisk(true);
+    Set(2);
+    EXPECT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
+    EXPECT_EQ(countFiles(), 2);
+    EXPECT_EQ(ReadSaved(1, First), 2);
+    for (int i = 1; i <= 10; ++i) Change(1, First + i, i);
+    EXPECT_EQ(countFiles(), 2);
+    UpdateSaves(game);
+    EXPECT_EQ(countFiles(), 3);  // ten variables, one file
+    for (int i = 1; i <= 10; ++i) Change(1, First + i, 10 * i);
+    UpdateSaves(game);
+    EXPECT_EQ(countFiles(), 3);  // and the newest is enough
+    EXPECT_EQ(support::ReadText(Path(1)), old);
+    Set(3);
+    EXPECT_TRUE(Load(1));
+    EXPECT_EQ(Get(), 2);
+
+    HoldDisk(false);
+    FinishSaves(game);
+    EXPECT_EQ(countFiles(), 1);
+    EXPECT_NE(support::ReadText(Path(1)), old);
+    game.now.saves.clear();
+    EXPECT_EQ(ReadSaved(1, First), 2);
+    EXPECT_EQ(ReadSaved(1, First + 10), 100);
+    EXPECT_EQ(reports.Take(), "");
+}
+
+TEST_F(Saves, ThatTheDiskRefusesLaterAreToldAndForgotten) {
+    Set(1);
+    ASSERT_TRUE(Save(1));
+    const std::string old = support::ReadText(Path(1));
+    const std::function<void()> writes[] = {
+        [&] { EXPECT_TRUE(WriteSaveFile(game, 1, "Save/Data")); },
+        [&] { Change(1, First, 2); },
+    };
+    for (const auto& write : writes) {
+        HoldDisk(true);
+        Set(2);
+        write();
+        UpdateSaves(game);
+        EXPECT_EQ(ReadSaved(1, First), 2);
+        EXPECT_EQ(reports.Take(), "");
+        FailFileStep(1);
+        HoldDisk(false);
+        library::AwaitWrites();
+        EXPECT_TRUE(FailFileStep(0));
+        UpdateSaves(game);
+        EXPECT_NE(reports.Take().find("保存できませんでした"), std::string::npos);
+        EXPECT_EQ(ReadSaved(1, First), 1);
+        EXPECT_EQ(support::ReadText(Path(1)), old);
+    }
+}
+
+// By whatever way the program ends.
+TEST_F(Saves, AreOnTheDiskWhenTheProgramHasEnded) {
+    Set(1);
+    ASSERT_TRUE(Save(1));
+    const pid_t program = fork();
+    if (program == 0) {
+        Set(2);
+        WriteSaveFile(game, 1, "Save/Data");
+        std::exit(0);
+    }
+    waitpid(program, nullptr, 0);
+    EXPECT_EQ(ReadSaved(1, First), 2);
 }
 
 TEST_F(Saves, GiveAndTakeSingleVariables) {
@@ -92,7 +178,7 @@ TEST_F(Saves, ThatOnlyHoldVariablesAreNoGame) {
 }
 
 TEST_F(Saves, HaveNoSlotBelowZero) {  // as a menu gives it when nothing was chosen
-    EXPECT_FALSE(WriteSaveFile(game, -1, "Save/Data"));
+    EXPECT_FALSE(Save(-1));
     WriteSaved(-1, First, 42);
     EXPECT_FALSE(Load(-1));
     EXPECT_TRUE(platform::ListFolder(reports.home / "Save").empty());
@@ -100,7 +186,7 @@ TEST_F(Saves, HaveNoSlotBelowZero) {  // as a menu gives it when nothing was cho
 
 TEST_F(Saves, KeepAllElseWhenAVariableIsWritten) {
     Set(77);
-    ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
+    ASSERT_TRUE(Save(1));
     Set(78);
     WriteSaved(1, First + 1, 5);
     const VariableId ofLastEvent = CommonSelfIds + 100 * (int(data.commonEvents.size()) - 1);
@@ -138,7 +224,7 @@ TEST_F(Saves, KeepAllElseWhenAVariableIsWritten) {
 
 TEST_F(Saves, ThatCantBeUsedLeaveTheGameAlone) {
     Set(1);
-    ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
+    ASSERT_TRUE(Save(1));
     const std::string sound = support::ReadText(Path(1));
     const auto clear = [&] {  // as a file without scrambling, which has no check sum
         std::string bytes = sound;
@@ -188,13 +274,13 @@ TEST_F(Saves, ThatCantBeUsedLeaveTheGameAlone) {
 
 // A menu that shows all saves looks into each of them.
 TEST_F(Saves, OfOthersKeepTheirNameUntilTheirPlaceIsNeeded) {
-    ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
+    ASSERT_TRUE(Save(1));
     const std::string sound = support::ReadText(Path(1));
     std::string damaged = sound;
     damaged[100] ^= 1;
     std::string& title = data.basic.strings[BasicInfo::Title];
     const std::string ours = std::exchange(title, "Another");
-    ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));  // over one that is none of its own
+    ASSERT_TRUE(Save(1));  // over one that is none of its own
     const std::string foreign = support::ReadText(Path(1));
     EXPECT_EQ(support::ReadText(Path(1) + ".anotherGame"), sound);
     std::filesystem::remove(Path(1) + ".anotherGame");
@@ -244,7 +330,7 @@ TEST_F(Saves, FitTheGameThatLoadsThem) {
     CompileCommonEvents(game);
     const VariableId own = CommonSelfIds + 100 * event;
     Variables(game).Put(own, 7);
-    ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
+    ASSERT_TRUE(Save(1));
     EXPECT_EQ(Variables(game).Number(own), 7);
 
     Database changed = *data.databases[Database::Changeable];
@@ -271,7 +357,7 @@ TEST_F(Saves, AndOtherFilesSurviveFailures) {
         std::string path;
         std::function<bool()> write;
     } files[] = {
-        {"save", Path(1), [&] { return WriteSaveFile(game, 1, "Save/Data"); }},
+        {"save", Path(1), [&] { return Save(1) && reports.all.empty(); }},
         {"settings", reports.home / "Game.ini", [&] { return game.run.settingsFile.Write(game.run.settings); }},
         {"picture", reports.home / "Shot.png",
          [&] { return bool(library::WritePNG(reports.home / "Shot.png", picture, 6)); }},
@@ -298,20 +384,20 @@ TEST_F(Saves, AndOtherFilesSurviveFailures) {
 TEST_F(Saves, AndSettingsTellThatTheDiskIsFull) {
     const auto saysFull = [&] { return reports.Take().find("容量が足りません") != std::string::npos; };
     FillDisk(true);
-    EXPECT_FALSE(WriteSaveFile(game, 1, "Save/Data"));
+    EXPECT_FALSE(Save(1));
     EXPECT_TRUE(saysFull());
     EXPECT_FALSE(game.run.settingsFile.Write(game.run.settings));
     EXPECT_TRUE(saysFull());
     FillDisk(false);
     std::filesystem::remove_all(reports.home.path);  // it lay on a stick that is gone
-    EXPECT_FALSE(WriteSaveFile(game, 1, "Save/Data"));
+    EXPECT_FALSE(Save(1));
     EXPECT_EQ(reports.all.size(), 1u);
     EXPECT_FALSE(saysFull());
 }
 
 TEST_F(Saves, ThatCantBeReadStayAsTheyAre) {
     Set(1);
-    ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
+    ASSERT_TRUE(Save(1));
     const std::string saved = support::ReadText(Path(1));
     int failures = 0;
     for (int step = 1; step < 50; ++step) {
@@ -343,13 +429,24 @@ TEST_F(Saves, NeverTakeThePlaceOfADataFile) {
 // Two programs write the same save, past the lock, and are killed at any moment: a whole one is there, old or new.
 TEST_F(Saves, SurviveTheEndOfTheProgram) {
     const VariableId last = CommonSelfIds + 100 * (int(data.commonEvents.size()) - 1);
-    const auto set = [&](int value) {
-        Set(value);
-        Variables(game).Put(last, value);
-        Variables(game).Put(TextIds, std::string(size_t(value) * 100, 'x'));
+    const auto set = [&](SavedGame& state, int value) {
+        const Variables variables(game, state);
+        variables.Put(First, value);
+        variables.Put(last, value);
+        variables.Put(TextIds, std::string(size_t(value) * 100, 'x'));
     };
-    set(1);
-    ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
+    const std::function<void(int)> writes[] = {
+        [&](int value) {  // the whole game
+            set(game.state, value);
+            WriteSaveFile(game, 1, "Save/Data");
+        },
+        [&](int value) {  // some variables
+            ChangeSave(game, 1, "Save/Data", [&](SavedGame& save) { set(save, value); });
+            UpdateSaves(game);
+        },
+    };
+    set(game.state, 1);
+    ASSERT_TRUE(Save(1));
     const char* const wish = std::getenv("KILLS");  // for longer searches
     std::mt19937 random(std::random_device{}());
     int newer = 0;
@@ -358,8 +455,8 @@ TEST_F(Saves, SurviveTheEndOfTheProgram) {
         for (int i = 0; i < 2; ++i) {
             writers[i] = fork();
             for (int value = 2 + i; writers[i] == 0; value += 2) {
-                set(value);
-                WriteSaveFile(game, 1, "Save/Data");
+                writes[i](value);
+                if (value % 3 == 0) FinishSaves(game);
             }
         }
         for (const pid_t writer : writers) {

@@ -6,6 +6,7 @@
 
 #include "game/data/error_report.h"
 #include "game/state/game.h"
+#include "library/files/write_behind.h"
 #include "platform/system.h"
 #include "tests/support/support.h"
 
@@ -17,7 +18,10 @@ struct ProgramFolder : support::TemporaryFolder {
         support::WriteText(*this / "varn", "");
         platform::SetProgramPath(*this / "varn");
     }
-    ~ProgramFolder() { platform::SetProgramPath(before); }
+    ~ProgramFolder() {
+        library::AwaitWrites();
+        platform::SetProgramPath(before);
+    }
     const std::string before;
 };
 

@@ -136,6 +136,7 @@ std::vector<EventCommand> MuchToDo() {
 void BusySave::Make(Game& game) {
     constexpr const char* file = "Save/Busy";
     WriteSaveFile(game, 0, file);
+    FinishSaves(game);
     bytes = support::ReadText(GamePath() + file);
     constexpr size_t header = 20, seeds[] = {0, 3, 9};
     ScrambleFileBuffer(std::as_writable_bytes(std::span(bytes)).subspan(header),

@@ -115,6 +115,7 @@ platform::Result<void> SaveScreen(Game& game, const library::Rect& area, std::st
 static void ReadFile(CommandRun& run) {
     const auto [to, form, ok] = run.Ints<3>();
     const std::string file = run.Text(0);
+    AwaitGameFile(run.game, file);
     const auto text = MayUseFile(run.game, file, false) ? ReadForm(run.game, file, form) : std::nullopt;
     const bool readable = text && IsUtf8(*text);
     if (text && !readable)
@@ -158,6 +159,7 @@ static void ListFiles(CommandRun& run) {
     const size_t end = path.find_last_of("/\\") + 1;  // 0 without one
     const std::string folder = path.substr(0, end);
     const std::string pattern = end < path.size() ? path.substr(end) : "*";
+    AwaitGameFile(run.game, folder);
     if (const auto entry = library::FindEntry(GameFolder(), folder); !entry || !entry->isFolder) {
         ReportLines(run.game, Say("[String] The specified folder does not exist."),
                     Say("The folder may not exist, or access to it may be restricted"));
@@ -176,6 +178,7 @@ static void ListFiles(CommandRun& run) {
 
 static void CopyFile(CommandRun& run) {
     const std::string from = run.Text(0), to = run.Text(1);
+    AwaitGameFile(run.game, from);
     const bool outOfReach = IsInDataFolder(run.game, from) || IsInDataFolder(run.game, to) ||
                             FindWriteFault(from) == WriteFault::Outside || FindWriteFault(to) == WriteFault::Outside;
     const auto copy = [&] {
@@ -210,6 +213,7 @@ static void FileInfo(CommandRun& run) {
         run.Store(to, what == Exists ? 0 : -1);  // as of a missing file
         return;
     }
+    AwaitGameFile(run.game, file);
     const auto entry = library::FindEntry(GameFolder(), file);
     const bool isFile = entry && !entry->isFolder;
     int64_t answer = isFile;

@@ -455,6 +455,26 @@ TEST_F(Files, ASaveIsOneHoweverItIsCalled) {
     EXPECT_TRUE(reports.empty());
 }
 
+// In the same frame, before it is written and while it is on its way to the disk.
+TEST_F(Files, ASaveIsThereForEveryCommand) {
+    data.databases[Database::Changeable] = std::make_shared<const Database>();
+    const std::string save = "Save/Slot01.sav";
+    const EventCommand commands[] = {
+        Line(0, Code::ReadFile, {S + 1, 2, V + 1}, {save}),   Line(0, Code::ListFiles, {S + 1, 0, V + 1}, {"Save/*"}),
+        Line(0, Code::CopyFile, {V + 1}, {save, "Copy.sav"}), Line(0, Code::FileInfo, {V + 1}, {save}),
+        Line(0, Code::DeleteFile, {V + 1}, {save}),
+    };
+    const EventCommand saves[] = {Line(0, Code::Save, {1}, {"Save/Slot"}),
+                                  Line(0, Code::WriteSave, {1, V + 2, 5}, {"Save/Slot"})};
+    for (const EventCommand& saved : saves)
+        for (const EventCommand& command : commands) {
+            SCOPED_TRACE(command.Arg(0));
+            Run({Line(0, Code::DeleteFile, {}, {save}), Line(0, Code::Set, {V + 1, 0}), saved, command});
+            EXPECT_EQ(Get(V + 1), 1);
+        }
+    EXPECT_TRUE(reports.empty());
+}
+
 // A menu has looked into a save: whichever command changes its file, it looks again.
 TEST_F(Files, AreLookedAtAnewWhicheverCommandChangesThem) {
     game.state.changeable.tables = {
