@@ -12,9 +12,10 @@ namespace library {
 struct MovieHooks {
     // Opens the movie's file: pictures and sound are read through a stream each, for as long as the movie lives.
     using OpenFile = std::function<platform::Result<std::unique_ptr<StreamSource>>()>;
-    // A Movie handle whose picture the texture shows, with the picture's size. The texture's pixels are made after the
-    // call; deleting the texture deletes the movie.
-    platform::Result<int> (*open)(int texture, const OpenFile& openFile, Size& size) = nullptr;
+    // Makes a Movie handle whose picture the texture shows, with the picture's size. The texture's pixels are made
+    // after the call; deleting the texture deletes the movie.
+    using Show = std::function<platform::Result<int>(int texture, Size& size)>;
+    platform::Result<Show> (*open)(const OpenFile& openFile) = nullptr;  // on any thread; what it gives is called once
     void (*update)(int movie) = nullptr;  // brings the picture to the frame due now; comes before every draw of it
 };
 void SetMovieHooks(const MovieHooks& hooks);

@@ -40,10 +40,20 @@ struct Origin {
     }
 };
 
+// What a new texture takes beside images.
+struct ForTextures {
+    decltype(BackEnd::preparePixels) prepare = nullptr;  // an image's pixels as the back end keeps them
+    decltype(MovieHooks::open) openMovie = nullptr;
+};
+static ForTextures TakenByTextures() {
+    return {graphics.backEnd ? graphics.backEnd->preparePixels : nullptr, graphics.movies.open};
+}
+
+// One of them.
 struct Picture {
     Image image;
-    MemoryImage prepared;     // or this, where a new texture takes its pixels so
-    bool mayBeMovie = false;  // of a damaged image the movie decoder would make something, too: mostly black
+    MemoryImage prepared;
+    MovieHooks::Show movie;
 };
 // MP4, AVI, Ogg, Matroska, MPEG, FLV and ASF.
 static bool BeginsLikeMovie(std::span<const char> start) {
@@ -55,38 +65,44 @@ static bool BeginsLikeMovie(std::span<const char> start) {
                [&](std::string_view mark) { return text.starts_with(mark); });
 }
 
-static Result<Picture> ReadPicture(const Origin& origin, std::optional<Color> keyColor,
-                                   decltype(BackEnd::preparePixels) prepare = nullptr) {
+static constexpr std::string_view NoPicture = "This is no picture, or it is damaged";
+
+static Result<Picture> ReadMovie(const Origin& origin, decltype(MovieHooks::open) open) {
+    if (!open) return Fault{std::string(NoPicture)};
+    auto movie = open([origin] { return origin.Open(); });
+    if (!movie) return movie.Why();
+    return Picture{.movie = *std::move(movie)};
+}
+
+static Result<Picture> ReadPicture(const Origin& origin, std::optional<Color> keyColor, const ForTextures& taken = {}) {
     const auto opened = origin.Open();  // once: a packed file is unpacked by that
     if (!opened) return opened.Why();
     StreamSource& stream = **opened;
     std::array<char, 12> start = {};
     stream.Read(std::as_writable_bytes(std::span(start)));
     stream.Seek(0, 0);
-    Picture picture;
     // Films are long, and read while they play.
     const bool isLarge = stream.Size() > limits::WholeFile;
     if (isLarge && BeginsLikeImage(std::as_bytes(std::span(start))))
         return Fault{"A picture can't have more than 1 GiB"};
-    picture.mayBeMovie = isLarge || BeginsLikeMovie(start);
-    if (picture.mayBeMovie) return picture;
+    if (isLarge || BeginsLikeMovie(start)) return ReadMovie(origin, taken.openMovie);
     Bytes read;
     if (!origin.bytes) {
         read.resize(size_t(stream.Size()));
         if (stream.Read(read) < read.size()) return Fault{"It can't be read to its end"};
     }
     const FileBytes file = origin.bytes ? *origin.bytes : read;
-    if (auto image = LoadImage(file, origin.load, origin.path)) {
-        Image keyed;
-        if (!image->cubeMap) ApplyKeyColor(*image, keyed, keyColor);
-        picture.image = keyed ? std::move(keyed) : *std::move(image);
-        if (prepare) picture.prepared = prepare(picture.image);
-        if (picture.prepared.data) picture.image = {};
-    } else if (BeginsLikeImage(file)) {
-        return image.Why();
-    } else {
-        picture.mayBeMovie = true;
+    auto image = LoadImage(file, origin.load, origin.path);
+    if (!image) {
+        // Of a damaged image the movie decoder would make something, too: mostly black.
+        if (BeginsLikeImage(file)) return image.Why();
+        return ReadMovie(origin, taken.openMovie);
     }
+    Image keyed;
+    if (!image->cubeMap) ApplyKeyColor(*image, keyed, keyColor);
+    Picture picture = {.image = keyed ? std::move(keyed) : *std::move(image)};
+    if (taken.prepare) picture.prepared = taken.prepare(picture.image);
+    if (picture.prepared.data) picture.image = {};
     return picture;
 }
 static void KeepSource(int texture, const Origin& origin, std::optional<Color> keyColor, Point corner = {}) {
@@ -101,11 +117,10 @@ static void KeepSource(int texture, const Origin& origin, std::optional<Color> k
         corner);
 }
 
-static Result<void> SetMovie(int texture, const Origin& origin) {
-    if (!graphics.movies.open || !graphics.backEnd) return NoService;
+static Result<void> SetMovie(int texture, const MovieHooks::Show& show) {
+    if (!graphics.backEnd) return NoService;
     auto image = std::make_shared<TextureImage>();
-    const auto movie = graphics.movies.open(
-        texture, [origin] { return origin.Open(); }, image->size);
+    const auto movie = show(texture, image->size);
     if (!movie) return movie.Why();
     image->movie = *movie;
     image->format = TextureFormat::XRGB8;
@@ -117,21 +132,17 @@ static Result<void> SetMovie(int texture, const Origin& origin) {
     return graphics.backEnd->makePixels(*data.image);
 }
 
-static constexpr std::string_view NoPicture = "This is no picture, or it is damaged";
-
 // Reads the picture, now or in the background, and hands it on.
 static Result<void> LoadPicture(LoadTarget target, const Origin& origin, std::optional<Color> keyColor, auto use,
-                                decltype(BackEnd::preparePixels) prepare = nullptr) {
+                                const ForTextures& taken = {}) {
     target.name = origin.path;
     return Load(
-        std::move(target), [=] { return ReadPicture(origin, keyColor, prepare); },
+        std::move(target), [=] { return ReadPicture(origin, keyColor, taken); },
         [=](const Result<Picture>& picture) { return picture ? Result<void>(use(*picture)) : picture.Why(); });
 }
-// For pictures only.
+// For those who take images only.
 static auto WithImage(auto use) {
-    return [=](const Picture& picture) {
-        return picture.image ? Result<void>(use(picture.image)) : Fault{std::string(NoPicture)};
-    };
+    return [=](const Picture& picture) { return use(picture.image); };
 }
 static Result<void> SetPrepared(int texture, const MemoryImage& pixels) {
     auto image = std::make_shared<TextureImage>();
@@ -149,21 +160,18 @@ static Result<void> SetTexture(int texture, const Image& picture, int levels) {
     return WriteWhole(image, picture);
 }
 static Result<void> SetFile(int texture, const Picture& picture, const Origin& origin, std::optional<Color> keyColor) {
-    if (!picture.image && !picture.prepared.data)
-        return picture.mayBeMovie ? SetMovie(texture, origin) : Fault{std::string(NoPicture)};
+    if (picture.movie) return SetMovie(texture, picture.movie);
     auto filled =
         picture.image ? SetTexture(texture, picture.image, origin.load.levels) : SetPrepared(texture, picture.prepared);
     if (filled) KeepSource(texture, origin, keyColor);
     return filled;
 }
 
-static auto PrepareForTextures() { return graphics.backEnd ? graphics.backEnd->preparePixels : nullptr; }
-
 static Result<int> LoadNew(const Origin& origin) {
     return AddTexture([&, keyColor = loading.Applied()](int texture) {
         return LoadPicture(
             {{texture}}, origin, keyColor,
-            [=](const Picture& picture) { return SetFile(texture, picture, origin, keyColor); }, PrepareForTextures());
+            [=](const Picture& picture) { return SetFile(texture, picture, origin, keyColor); }, TakenByTextures());
     });
 }
 Result<int> LoadTexture(std::string_view path, const PictureLoad& load) { return LoadNew({path, load}); }
@@ -235,7 +243,7 @@ static Result<std::vector<int>> LoadCells(const Origin& origin, const SheetLayou
         DeleteHandle(*sheet);
         return divided;
     };
-    const auto loaded = LoadPicture({cells}, origin, loading.Applied(), divide, PrepareForTextures());
+    const auto loaded = LoadPicture({cells}, origin, loading.Applied(), divide, TakenByTextures());
     if (!loaded) return loaded.Why();
     return cells;
 }

@@ -6,16 +6,14 @@ namespace library {
 
 constexpr size_t Ahead = 8;  // pictures
 
-std::unique_ptr<FrameSource> FrameSource::Open(std::unique_ptr<StreamSource> stream) {
+std::optional<MovieFile> MovieFile::Open(std::unique_ptr<StreamSource> stream) {
     auto decoder = platform::MovieDecoder::Open(*stream);
-    if (!decoder) return nullptr;
-    auto source = std::make_unique<FrameSource>();
-    source->stream = std::move(stream);
-    source->decoder = std::move(decoder);
-    source->spare.resize(Ahead);
-    source->thread = std::jthread([from = source.get()](std::stop_token stop) { from->Decode(stop); });
-    return source;
+    if (!decoder) return {};
+    return MovieFile{std::move(stream), std::move(decoder)};
 }
+
+FrameSource::FrameSource(MovieFile file)
+    : file(std::move(file)), spare(Ahead), thread([this](std::stop_token stop) { Decode(stop); }) {}
 
 void FrameSource::SetLoops(bool wanted) {
     std::lock_guard lock(mutex);
@@ -60,18 +58,18 @@ void FrameSource::Decode(std::stop_token stop) {
         if (stop.stop_requested()) return;
         const int64_t to = std::exchange(sought, -1);
         if (to >= 0 || ended) {
-            round = to >= 0 ? 0 : round + decoder->frames;
+            round = to >= 0 ? 0 : round + file.decoder->frames;
             ended = false;
             hasFrames = false;
             lock.unlock();
-            decoder->Seek(std::max<int64_t>(to, 0));
+            file.decoder->Seek(std::max<int64_t>(to, 0));
             lock.lock();
             continue;
         }
         platform::MovieFrame frame = std::move(spare.back());
         spare.pop_back();
         lock.unlock();
-        const bool isFrame = decoder->Read(frame);
+        const bool isFrame = file.decoder->Read(frame);
         frame.number += round;
         lock.lock();
         if (isFrame && sought < 0) {

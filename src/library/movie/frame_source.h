@@ -4,6 +4,7 @@
 #include <deque>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <thread>
 #include <vector>
 
@@ -12,15 +13,22 @@
 
 namespace library {
 
+struct MovieFile {
+    std::unique_ptr<StreamSource> stream;
+    std::unique_ptr<platform::MovieDecoder> decoder;
+
+    static std::optional<MovieFile> Open(std::unique_ptr<StreamSource> stream);  // nothing when it is no movie
+};
+
 class FrameSource {
 public:
-    static std::unique_ptr<FrameSource> Open(std::unique_ptr<StreamSource> stream);  // null when it is no movie
+    explicit FrameSource(MovieFile file);  // the thread gets the priority of the one that calls
 
-    int Width() const { return decoder->width; }
-    int Height() const { return decoder->height; }
-    double Rate() const { return decoder->rate; }
-    int64_t Frames() const { return decoder->frames; }
-    bool IsTheora() const { return decoder->isTheora; }
+    int Width() const { return file.decoder->width; }
+    int Height() const { return file.decoder->height; }
+    double Rate() const { return file.decoder->rate; }
+    int64_t Frames() const { return file.decoder->frames; }
+    bool IsTheora() const { return file.decoder->isTheora; }
 
     void SetLoops(bool loops);  // after the last picture the first one follows, with the next number
     bool IsOver();              // no other picture follows
@@ -32,8 +40,7 @@ public:
 private:
     void Decode(std::stop_token stop);
 
-    std::unique_ptr<StreamSource> stream;
-    std::unique_ptr<platform::MovieDecoder> decoder;  // the thread's, but for its constants
+    MovieFile file;  // the thread's, but for its constants
 
     std::mutex mutex;  // guards what follows
     std::condition_variable_any changed;

@@ -151,6 +151,29 @@ Movie* FindMovie(int texture) {
     return data ? LookupHandle<Movie>(data->image->movie) : nullptr;
 }
 
+// What is read of a movie's file.
+struct MovieParts {
+    MovieFile pictures;
+    std::shared_ptr<SoundStream> sound;  // null for a silent movie
+};
+
+Result<int> MakeMovie(int texture, MovieParts&& parts, Size& size) {
+    const int handle = AllocateHandle(HandleType::Movie);
+    if (handle < 0) return Fault{"There are too many movies"};  // which the log has already
+    Movie& movie = *LookupHandle<Movie>(handle);
+    movie.texture = texture;
+    movie.pictures = std::make_unique<FrameSource>(std::move(parts.pictures));
+    if (parts.sound) movie.sound = AddSound({.stays = true, .stream = std::move(parts.sound)}).Or(-1);
+    const SoundState sound = GetSoundState(movie.sound).value_or(SoundState{});
+    movie.soundRate = sound.rate;
+    const double length = double(movie.pictures->Frames()) * Second / movie.pictures->Rate();
+    movie.moment.pictures = int64_t(std::clamp(length, 1.0, LongestMovie));
+    movie.moment.sound = sound.ToMs(sound.length) * 1000;
+    movie.moment.ownLoop = movie.pictures->IsTheora() && movie.moment.sound / 1000 > movie.moment.pictures / 1000;
+    size = {movie.pictures->Width(), movie.pictures->Height()};
+    return handle;
+}
+
 }  // namespace
 
 void StartMovies() {
@@ -164,25 +187,13 @@ void EndMovies() {
     EndHandles(HandleType::Movie);
 }
 
-Result<int> OpenMovie(int texture, const MovieHooks::OpenFile& openFile, Size& size) {
+Result<MovieHooks::Show> OpenMovie(const MovieHooks::OpenFile& openFile) {
     auto file = openFile();
     if (!file) return file.Why();
-    auto pictures = FrameSource::Open(*std::move(file));
+    auto pictures = MovieFile::Open(*std::move(file));
     if (!pictures) return Fault{"No decoder knows it as a picture or a movie, or it is damaged"};
-    const int handle = AllocateHandle(HandleType::Movie);
-    if (handle < 0) return Fault{"There are too many movies"};  // which the log has already
-    Movie& movie = *LookupHandle<Movie>(handle);
-    movie.texture = texture;
-    movie.pictures = std::move(pictures);
-    movie.sound = LoadMovieSound(openFile().Or(nullptr)).Or(-1);
-    const SoundState sound = GetSoundState(movie.sound).value_or(SoundState{});
-    movie.soundRate = sound.rate;
-    const double length = double(movie.pictures->Frames()) * Second / movie.pictures->Rate();
-    movie.moment.pictures = int64_t(std::clamp(length, 1.0, LongestMovie));
-    movie.moment.sound = sound.ToMs(sound.length) * 1000;
-    movie.moment.ownLoop = movie.pictures->IsTheora() && movie.moment.sound / 1000 > movie.moment.pictures / 1000;
-    size = {movie.pictures->Width(), movie.pictures->Height()};
-    return handle;
+    const auto parts = std::make_shared<MovieParts>(std::move(*pictures), OpenMovieSound(openFile().Or(nullptr)));
+    return [parts](int texture, Size& size) { return MakeMovie(texture, std::move(*parts), size); };
 }
 
 void UpdateMovieFrame(int handle) {

@@ -14,8 +14,8 @@ namespace library {
 void StartMovies();
 void EndMovies();
 
-// The Movie handle whose picture the texture shows, stopped at its first frame.
-Result<int> OpenMovie(int texture, const MovieHooks::OpenFile& openFile, Size& size);
+// On any thread. A texture shows the movie stopped at its first frame.
+Result<MovieHooks::Show> OpenMovie(const MovieHooks::OpenFile& openFile);
 void UpdateMovieFrame(int movie);  // brings the picture to the frame due now
 
 void PlayMovie(int texture, std::optional<bool> loops = {});  // empty: once or over and over, as the last time

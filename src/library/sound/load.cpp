@@ -163,10 +163,9 @@ Result<int> LoadSound(std::span<const SoundPart> parts, const SoundLoad& load) {
     return AddHandle("", [own = std::move(own), load] { return ReadParts(own, load); });
 }
 
-Result<int> LoadMovieSound(std::unique_ptr<StreamSource> movie) {
+std::shared_ptr<SoundStream> OpenMovieSound(std::unique_ptr<StreamSource> movie) {
     auto reader = movie ? SoundReader::Open(std::move(movie), true) : std::nullopt;
-    if (!reader) return Fault{"The movie is silent"};
-    return AddSound({.stays = true, .stream = std::make_shared<SoundStream>(std::move(*reader))});
+    return reader ? std::make_shared<SoundStream>(std::move(*reader)) : nullptr;
 }
 
 Result<int> DuplicateSound(int handle, int voices) {

@@ -85,8 +85,8 @@ inline const Fault NoDecoder = {"No decoder knows it as a sound, or it is damage
 Result<int> AddSound(Sound&& content);  // new handle
 Sound SoundOf(std::shared_ptr<const Pcm> pcm, const SoundLoad& load);
 
-// The sound of a movie, in time with its picture. It stays.
-Result<int> LoadMovieSound(std::unique_ptr<StreamSource> movie);
+// The sound of a movie, in time with its picture, on any thread. Null: it is silent.
+std::shared_ptr<SoundStream> OpenMovieSound(std::unique_ptr<StreamSource> movie);
 
 void HoldSounds(bool hold);  // while the window is not active
 

@@ -42,14 +42,14 @@ bool Track::Open(ByteSource& source, AVMediaType type, bool whole) {
     return StartCodec();
 }
 
-bool Track::StartCodec() {
+bool Track::StartCodec(int threads) {
     const AVRational unit = codec ? codec->pkt_timebase : stream->time_base;
     codec.reset(avcodec_alloc_context3(avcodec_find_decoder(stream->codecpar->codec_id)));
     if (!codec || avcodec_parameters_to_context(codec.get(), stream->codecpar) < 0) return false;
     codec->pkt_timebase = unit;
     // Nothing is cut away but what the last packet of a Vorbis file holds beyond its end.
     if (codec->codec_id != AV_CODEC_ID_VORBIS) codec->flags2 |= AV_CODEC_FLAG2_SKIP_MANUAL;
-    if (codec->codec_type == AVMEDIA_TYPE_VIDEO) codec->thread_count = 0;  // as many as there are processors
+    codec->thread_count = threads;
     return avcodec_open2(codec.get(), nullptr, nullptr) >= 0;
 }
 

@@ -34,7 +34,8 @@ public:
     // `whole`: also what the file says to cut away or to play later. A track may be opened again.
     bool Open(ByteSource& source, AVMediaType type, bool whole = false);
     ~Track() { Close(); }
-    bool StartCodec();  // a new decoder, which knows nothing of what came before
+    // A new decoder, which knows nothing of what came before. 0 threads: as many as there are processors.
+    bool StartCodec(int threads = 1);
 
     bool ReadPacket();  // into `packet`; false at the end
     // The next decoded piece, into `frame`. Packets come from `next`; it answers false when there are no more.

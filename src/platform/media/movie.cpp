@@ -114,6 +114,8 @@ private:
 
     // The next picture, into `track.frame`.
     bool Decode() {
+        // Threads get the priority of whoever starts them, and a movie may be opened by one that gives way to others.
+        if (!std::exchange(hasThreads, true) && !track.StartCodec(0)) return false;
         if (!track.Decode([this] { return track.ReadPacket() ? track.packet.get() : nullptr; })) return false;
         // Pictures come in order: a time that is none, or goes back, is wrong.
         const int64_t time = track.frame->best_effort_timestamp;
@@ -177,6 +179,7 @@ private:
     };
 
     Track track;
+    bool hasThreads = false;  // the codec: not before the first picture
     Scaler scaler;
     Form scalerFrom;
     double start = 0;                 // seconds at which the file's time begins

@@ -2,10 +2,12 @@
 #include "library/core/background.h"
 
 #include <random>
+#include <thread>
 
 #include "graphics_test.h"
 #include "library/core/loads.h"
 #include "library/files/streams.h"
+#include "library/graphics/hooks.h"
 #include "library/graphics/masks.h"
 #include "library/image/image_file.h"
 #include "tests/support/support.h"
@@ -90,6 +92,30 @@ TEST_P(Background, LoadsEveryKindOfPicture) {
     for (const int texture : {damaged, missing, tooMany[0], tooMany[99]})
         EXPECT_EQ(GetLoadState(texture), LoadState::Failed);
     EXPECT_EQ(CountTextures(), 9);
+}
+
+TEST_P(Background, OpensMoviesThere) {
+    static std::thread::id opened, shown;
+    SetMovieHooks({.open = [](const MovieHooks::OpenFile& openFile) -> platform::Result<MovieHooks::Show> {
+        EXPECT_TRUE(openFile());
+        opened = std::this_thread::get_id();
+        return MovieHooks::Show([](int, Size& size) -> platform::Result<int> {
+            shown = std::this_thread::get_id();
+            size = Picture;
+            return 0;
+        });
+    }});
+    support::WriteText(Path(0), "....ftypisom");
+    int movie;
+    {
+        const InBackground background;
+        movie = *LoadTexture(Path(0));
+    }
+    while (CountLoads()) FinishLoads();
+    EXPECT_EQ(GetTextureSize(movie), Picture);
+    EXPECT_EQ(shown, std::this_thread::get_id());
+    EXPECT_NE(opened, shown);
+    SetMovieHooks({});
 }
 
 TEST_P(Background, ShowsInNoPicture) {

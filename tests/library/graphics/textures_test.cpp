@@ -31,7 +31,7 @@ INSTANTIATE_TEST_SUITE_P(, Textures, testing::ValuesIn(AllWays), NameOfWay);
 
 TEST_P(Textures, TakeNoDamagedImageForAMovie) {
     static int asked;
-    SetMovieHooks({.open = [](int, const MovieHooks::OpenFile&, Size&) -> platform::Result<int> {
+    SetMovieHooks({.open = [](const MovieHooks::OpenFile&) -> platform::Result<MovieHooks::Show> {
         ++asked;
         return platform::Fault{"no movie"};
     }});

@@ -16,8 +16,9 @@ protected:
             "-f lavfi -i \"color=black:s=32x16:r=25:d=1,format=yuv420p,geq=lum=16+4*N:cb=128:cr=128\" "
             "-c:v libtheora -q:v 9 " +
             folder / "movie.ogv");
-        source = FrameSource::Open(*OpenFileStream(folder / "Movie.OGV"));
-        ASSERT_TRUE(source);
+        auto movie = MovieFile::Open(*OpenFileStream(folder / "Movie.OGV"));
+        ASSERT_TRUE(movie);
+        source = std::make_unique<FrameSource>(*std::move(movie));
     }
     // The number by its brightness, as soon as it is decoded.
     int Show(int64_t frame) {
@@ -58,12 +59,12 @@ TEST_F(Pictures, GoRoundAndRound) {
     EXPECT_EQ(Show(25), 0);
 }
 
-TEST(FrameSource, RefusesWhatIsNoMovie) {
+TEST(MovieFile, RefusesWhatIsNoMovie) {
     const support::TemporaryFolder folder;
     support::WriteText(folder / "text.ogv", "no movie");
-    EXPECT_FALSE(FrameSource::Open(*OpenFileStream(folder / "text.ogv")));
+    EXPECT_FALSE(MovieFile::Open(*OpenFileStream(folder / "text.ogv")));
     support::RunFfmpeg("-f lavfi -i color=s=32x16 -frames:v 0 " + folder / "no_pictures.wmv");
-    EXPECT_FALSE(FrameSource::Open(*OpenFileStream(folder / "no_pictures.wmv")));
+    EXPECT_FALSE(MovieFile::Open(*OpenFileStream(folder / "no_pictures.wmv")));
 }
 
 }  // namespace

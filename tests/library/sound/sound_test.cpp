@@ -455,8 +455,8 @@ TEST_F(Sounds, AreNoLongerThanMemory) {
 
 TEST_F(Sounds, LiveUntilTheyAreDeleted) {
     support::WriteText(folder / "track.wav", second);
-    const int track = *LoadMovieSound(*OpenFileStream(folder / "track.wav")), stays = Load(second, {.stays = true});
-    const int other = Load(second);
+    const int track = *AddSound({.stays = true, .stream = OpenMovieSound(*OpenFileStream(folder / "track.wav"))});
+    const int stays = Load(second, {.stays = true}), other = Load(second);
     PlaySound(track);
     DeleteAllSounds();
     EXPECT_TRUE(IsSoundPlaying(track));
