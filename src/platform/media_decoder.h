@@ -11,7 +11,7 @@
 
 namespace platform {
 
-// The libraries behind the decoders take long to load, which the first use does if this was not called ahead of it.
+// The libraries behind the decoders take long to load. This begins it, on another thread; else the first use does it.
 void LoadDecoders();
 
 // The first sound track, as 16-bit samples at its own rate. Nothing is trimmed at the start or end of a sound file, but

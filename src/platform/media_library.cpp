@@ -1,4 +1,6 @@
 // Hands sound, movies, MIDI, downloads and zip files over to the shared object `varn_media`.
+#include <future>
+
 #include "platform/media/media.h"
 #include "platform/module.h"
 #include "platform/report.h"
@@ -16,7 +18,9 @@ const MediaLibrary* GetMediaLibrary() {
     return module ? static_cast<const MediaLibrary*>(module->Find("varnMedia")) : nullptr;
 }
 
-void LoadDecoders() { GetMediaLibrary(); }
+void LoadDecoders() {
+    static const std::future<void> loading = std::async(std::launch::async, [] { GetMediaLibrary(); });
+}
 
 std::unique_ptr<SoundDecoder> SoundDecoder::Open(ByteSource& source) {
     const MediaLibrary* media = GetMediaLibrary();

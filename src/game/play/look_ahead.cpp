@@ -9,6 +9,7 @@
 #include "game/data/paths.h"
 #include "game/play/map/people.h"
 #include "game/presentation/images.h"
+#include "game/presentation/sound.h"
 #include "game/state/game.h"
 
 namespace varn {
@@ -26,7 +27,7 @@ void LookAhead::Add(Source source) {
     if (known.insert(source).second) waiting.push_back(source);
 }
 
-void LookAhead::ReadScript(const Game& game, const CommandList& commands, bool leadOn) {
+void LookAhead::ReadScript(Game& game, const CommandList& commands, bool leadOn) {
     if (!commands) return;
     for (const EventCommand& command : *commands) {
         const std::string_view text = command.Text(0);
@@ -36,6 +37,9 @@ void LookAhead::ReadScript(const Game& game, const CommandList& commands, bool l
             case Code::PictureQuad:
             case Code::Graphic:
                 if (IsConstant(text)) images.emplace_back(FileOfPicture(text));
+                break;
+            case Code::Sound:
+                if (IsConstant(text)) game.sound->Expect(game, number, command.Arg(2), text);
                 break;
             case Code::Call:
             case Code::Reserve:
@@ -50,7 +54,7 @@ void LookAhead::ReadScript(const Game& game, const CommandList& commands, bool l
     }
 }
 
-void LookAhead::ReadEvents(const Game& game, const std::vector<const MapEvent*>& events, bool leadOn) {
+void LookAhead::ReadEvents(Game& game, const std::vector<const MapEvent*>& events, bool leadOn) {
     const auto startsByItself = [](const EventPage& page) {
         return page.start.kind == StartCondition::Auto || page.start.kind == StartCondition::Parallel;
     };
@@ -68,6 +72,7 @@ void LookAhead::Begin(Game& game) {
     waiting.clear();
     file = {};
     game.images->files.ExpectNothing();
+    game.sound->ExpectNothing();
     images.assign(game.state.map.tileImages.begin(), game.state.map.tileImages.end());
     std::vector<const MapEvent*> events;
     for (const Event& event : game.state.people->events)
@@ -91,6 +96,7 @@ void LookAhead::Take(Game& game, const Source& source) {
 }
 
 void LookAhead::Continue(Game& game) {
+    game.sound->LoadAhead(game);
     ImageFiles& files = game.images->files;
     if (map != game.state.map.id) {
         Begin(game);
@@ -113,7 +119,8 @@ void LookAhead::Continue(Game& game) {
         Take(game, next);
     }
     std::erase(images, "");
-    files.Expect(std::exchange(images, {}));
+    files.Expect(images);
+    images.clear();
     files.ReadAhead(game.run.start.dataFolder);
 }
 

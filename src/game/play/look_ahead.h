@@ -1,6 +1,6 @@
-// Finds the images that the game will soon show, and has them read before they are drawn, while the game goes on: those
-// of the map, of everyone on it, of its scripts and of the common events that these call, and those of the maps that
-// they lead to. Only what the data name with constant words is found.
+// Finds the images, movies and sounds that the game will soon need, and has them read before, while the game goes on:
+// those of the map, of everyone on it, of its scripts and of the common events that these call, and those of the maps
+// that they lead to. Only what the data name with constant words is found.
 #pragma once
 #include <deque>
 #include <future>
@@ -34,8 +34,8 @@ private:
     void Begin(Game& game);
     void Take(Game& game, const Source& source);
     void Add(Source source);
-    void ReadEvents(const Game& game, const std::vector<const MapEvent*>& events, bool leadOn);
-    void ReadScript(const Game& game, const CommandList& commands, bool leadOn);
+    void ReadEvents(Game& game, const std::vector<const MapEvent*>& events, bool leadOn);
+    void ReadScript(Game& game, const CommandList& commands, bool leadOn);
 };
 
 }  // namespace varn

@@ -8,6 +8,7 @@
 #include "library/files/streams.h"
 #include "library/graphics/textures.h"
 #include "platform/files.h"
+#include "platform/media_decoder.h"
 
 namespace varn {
 
@@ -19,6 +20,13 @@ TexturePtr ShareTexture(library::OwnedHandle texture) {
     return size ? std::make_shared<const Texture>(std::move(texture), *size) : nullptr;
 }
 
+// A movie keeps some pictures decoded, and threads that do it.
+int64_t ImageFiles::File::Pixels() const {
+    constexpr int64_t decoded = 10, threads = 4 << 20;
+    const int64_t pixels = int64_t{image->size.width} * image->size.height;
+    return isMovie ? decoded * pixels + threads : pixels;
+}
+
 // Null: there is no such file. Without an image as long as it was not read, or has changed since.
 ImageFiles::File* ImageFiles::Find(const std::string& name, const std::string& path) {
     const auto entry = library::FindEntry(path);
@@ -26,6 +34,7 @@ ImageFiles::File* ImageFiles::Find(const std::string& name, const std::string& p
     File& file = files[name];
     if (file.modified != entry->modified) file = {.modified = entry->modified};
     file.lastUse = ++uses;
+    file.isMovie = IsMovieFileName(name);
     return &file;
 }
 
@@ -34,12 +43,13 @@ TexturePtr ImageFiles::Load(const std::string& dataFolder, const std::string& na
     const std::string path = DataPath(dataFolder, name);
     File* file = Find(name, path);
     if (!file) return nullptr;
-    if (file->image) return file->image;
-    if (file->loading < 0) file->loading = library::LoadTexture(path).Or(-1);
-    file->image = ShareTexture(std::move(file->loading));
-    const TexturePtr image = file->image;
-    if (!image) files.erase(name);
-    DropOldest();
+    TexturePtr image = file->image;
+    if (!image) {
+        if (file->loading < 0) file->loading = library::LoadTexture(path).Or(-1);
+        image = file->image = ShareTexture(std::move(file->loading));
+        DropOldest();
+    }
+    if (!image || file->isMovie) files.erase(name);
     return image;
 }
 
@@ -47,7 +57,10 @@ void ImageFiles::Forget(const IsChanged& isChanged) {
     std::erase_if(files, [&isChanged](const auto& file) { return isChanged(file.first); });
 }
 
-void ImageFiles::Expect(std::vector<std::string> names) { std::ranges::move(names, std::back_inserter(expected)); }
+void ImageFiles::Expect(const std::vector<std::string>& names) {
+    if (std::ranges::any_of(names, IsMovieFileName)) platform::LoadDecoders();
+    expected.insert(expected.end(), names.begin(), names.end());
+}
 
 void ImageFiles::ExpectNothing() {
     expected.clear();
@@ -69,7 +82,6 @@ void ImageFiles::ReadAhead(const std::string& dataFolder) {
     while (!expected.empty() && begun.size() < MostAtOnce && HasRoomAhead()) {
         const std::string name = std::move(expected.front());
         expected.pop_front();
-        if (IsMovieFileName(name)) continue;
         const std::string path = DataPath(dataFolder, name);
         File* file = Find(name, path);
         if (!file || file->image || file->loading >= 0) continue;

@@ -26,12 +26,12 @@ TexturePtr ShareTexture(library::OwnedHandle texture);  // waits until it is the
 
 class ImageFiles {
 public:
-    // The image as the file has it now; null when there is none.
+    // The image as the file has it now; null when there is none. Of a movie everyone gets one of his own, at its start.
     TexturePtr Load(const std::string& dataFolder, const std::string& name);
     void Forget(const IsChanged& isChanged);  // files tell only in which second they have changed
 
     // Files that will be needed, after those that are expected already. They are read as far as there is room.
-    void Expect(std::vector<std::string> names);
+    void Expect(const std::vector<std::string>& names);
     void ExpectNothing();
     void ReadAhead(const std::string& dataFolder);  // the next ones; for every frame
     bool IsReadingAhead() const { return !expected.empty() || !begun.empty(); }
@@ -42,9 +42,10 @@ private:
         library::OwnedHandle loading;  // read by another thread
         int64_t modified = 0;          // seconds since 1970
         int64_t lastUse = 0;           // counts
+        bool isMovie = false;
 
         bool IsIdle() const { return image && image.use_count() == 1; }
-        int64_t Pixels() const { return int64_t{image->size.width} * image->size.height; }
+        int64_t Pixels() const;
     };
     std::map<std::string, File, std::less<>> files;  // by name
     std::deque<std::string> expected;

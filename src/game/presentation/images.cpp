@@ -15,25 +15,19 @@
 
 namespace varn {
 
-static TexturePtr ReadMovie(const std::string& path) {
-    TexturePtr movie = ShareTexture(library::LoadTexture(path).Or(-1));
-    if (!movie) return {};
-    // It moves wherever an image may stand, over and over and without its sound.
-    library::SetMovieVolume(movie->handle, 0);
-    library::PlayMovie(movie->handle, true);
-    return movie;
-}
-
 static TexturePtr ReadTexture(Game& game, std::string_view name) {
     const std::string &folder = game.run.start.dataFolder, file(name);
-    const bool isMovie = IsMovieFileName(name);
-    if (TexturePtr image = isMovie ? ReadMovie(DataPath(folder, name)) : game.images->files.Load(folder, file))
+    if (TexturePtr image = game.images->files.Load(folder, file)) {
+        // A movie moves wherever an image may stand, over and over and without its sound.
+        library::SetMovieVolume(image->handle, 0);
+        library::PlayMovie(image->handle, true);
         return image;
+    }
     if (library::GetFileSizeByPath(DataPath(folder, name)) < 0)
         ShowErrorBox(Say("LoadGraphic ERROR: Cannot find the following files"),
                      Say("*ERROR: Cannot find [%s]\n", folder + file),
                      Say("File Read Error  * The game may stop if you continue"));
-    else if (isMovie)
+    else if (IsMovieFileName(name))
         ShowErrorBox(Say("LoadGraphic ERROR: Video files cannot be read."), name);
     else
         ShowErrorBox(Say("[ERROR] The file [ %s ] could not be read correctly.", name), {}, GetErrorLocationText());

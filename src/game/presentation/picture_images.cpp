@@ -70,9 +70,7 @@ std::shared_ptr<const PictureImage> PictureImages::Load(Game& game, const std::s
         if (auto image = known->second.lock()) return image;
 
     const std::string& folder = game.run.start.dataFolder;
-    const bool isMovie = !isCapture && IsMovieFileName(name);
     TexturePtr whole = isCapture ? ShowCapture(name == Map ? game.now.screen.mapCapture : game.now.screen.capture)
-                       : isMovie ? ShareTexture(library::LoadTexture(DataPath(folder, name)).Or(-1))
                                  : game.images->files.Load(folder, name);
     if (!whole) {
         if (!isCapture) TellFault(game, name);
@@ -84,7 +82,7 @@ std::shared_ptr<const PictureImage> PictureImages::Load(Game& game, const std::s
                columns, rows, image->size.width, image->size.height);
     if (std::ranges::any_of(image->cells, [](const library::OwnedHandle& cell) { return cell < 0; }))
         Report(game, "[ERROR] Number of sprites is greater than 32000!");
-    image->isMovie = isMovie;
+    image->isMovie = !isCapture && IsMovieFileName(name);
     image->loops = name.find("_loop.") != name.npos || name.find("_LOOP.") != name.npos;
     std::erase_if(images, [](const auto& item) { return item.second.expired(); });
     images[key] = image;

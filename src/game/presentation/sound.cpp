@@ -54,6 +54,29 @@ ListedSound SoundManager::Find(const Game& game, int kind, int number) {
 
 // Loading.
 
+static bool IsMidi(std::string_view file) { return HasOneOf(file, {".mid", ".MID"}); }
+
+// The usual kinds need none of those that take long to load.
+static void LoadDecodersFor(std::string_view file) {
+    if (!file.empty() && !HasOneOf(file, {".ogg", ".OGG", ".wav", ".WAV"})) platform::LoadDecoders();
+}
+
+void SoundManager::Expect(const Game& game, int kind, int entry, std::string_view text) {
+    if (kind < Music || kind > Effect || !IsWanted(game, kind)) return;
+    const std::string file = text.empty() ? Find(game, kind, entry).file : std::string(Lines(text)[0]);
+    LoadDecodersFor(file);
+    if (!file.empty() && !IsMidi(file))
+        files.Expect({file, kind == Effect});  // the samples of a song load by themselves
+}
+
+void SoundManager::LoadAhead(const Game& game) {
+    if (!std::exchange(listSeen, true))
+        for (const int kind : {Music, Ambience, Effect})
+            for (int entry = 0; entry < FirstSpare(game, kind); ++entry)
+                LoadDecodersFor(TextOr(game.now.system, {TypeOf(kind), entry, sys::SoundFile}));
+    files.LoadAhead(game.run.start);
+}
+
 SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const ListedSound& listed) {
     const auto report = [&game](const std::string& what, Text caption = "Sound File Read Error") {
         ReportLines(game, Say(caption), what);
@@ -63,23 +86,16 @@ SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const Listed
     const int type = TypeOf(kind);
     if (listed.file.empty())
         return report(Say("System DB type %d-%d: The file name is empty. Please set a file name.", type, listed.entry));
-    const auto file = library::LoadFileIfAny(DataPath(game.run.start.dataFolder, listed.file));
-    if (!file)
+    if (!library::FindEntry(DataPath(game.run.start.dataFolder, listed.file)))
         return report(listed.byFile ? Say("Cannot locate sound file [%s]\n", path)
                                     : Say("System DB type %d-%d: cannot find %s", type, listed.entry, path));
-    const bool isMidi = HasOneOf(listed.file, {".mid", ".MID"});
+    const bool isMidi = IsMidi(listed.file);
     if (isMidi && kind != Music)
         return report(listed.file, kind == Ambience ? Text("Sound File Read Error  A MIDI file is set for a BGS")
                                                     : Text("Sound File Read Error  A MIDI file is set for an SE"));
     if (isMidi && !game.run.start.midiEnabled) return std::make_shared<Sound>(Sound{.isMidi = true});
 
-    // Music stays compressed and has the loop that its file tells; effects are decoded at once.
-    library::OwnedHandle handle = library::LoadSound(*file, {.keep = kind == Effect ? library::SoundLoad::Decoded
-                                                                                    : library::SoundLoad::Compressed,
-                                                             .readsLoop = kind != Effect,
-                                                             .soundFonts = game.run.start.soundFonts,
-                                                             .name = path})
-                                      .Or(-1);
+    library::OwnedHandle handle = files.Load(game.run.start, {listed.file, kind == Effect});
     const auto state = library::GetSoundState(handle);
     if (!state)
         return report(HasOneOf(listed.file, {".png", ".PNG", ".jpg", ".JPG"})
@@ -117,6 +133,7 @@ void SoundManager::UnloadIdleSounds() {
 }
 
 void SoundManager::Forget(const IsChanged& isChanged) {
+    files.Forget(isChanged);
     for (auto& sounds : loaded)
         std::erase_if(sounds, [&isChanged](const auto& sound) {
             const auto& [key, file] = sound;
@@ -129,6 +146,7 @@ void SoundManager::Reset() {
     effects = {};
     channels = {};
     loaded = {};
+    files = {};
     nextSpare = {};
 }
 
@@ -323,18 +341,7 @@ void SoundManager::UpdateMusic(Game& game, int kind) {
     if (channel.current) SetVolume(game, *channel.current, volume);
 }
 
-// The usual kinds need none of those that take long to load.
-static std::future<void> LoadDecodersAhead(const Game& game) {
-    for (const int kind : {SoundManager::Music, SoundManager::Ambience, SoundManager::Effect})
-        for (int entry = 0; entry < FirstSpare(game, kind); ++entry)
-            if (const auto file = TextOr(game.now.system, {TypeOf(kind), entry, sys::SoundFile});
-                !file.empty() && !HasOneOf(file, {".ogg", ".OGG", ".wav", ".WAV"}))
-                return std::async(std::launch::async, platform::LoadDecoders);
-    return {};
-}
-
 void SoundManager::UpdateFades(Game& game) {
-    if (!decoders) decoders = LoadDecodersAhead(game);
     UpdateMusic(game, Music);
     UpdateMusic(game, Ambience);
     effects.Update(game.run.start.frameStep);

@@ -6,7 +6,6 @@
 #pragma once
 #include <algorithm>
 #include <array>
-#include <future>
 #include <map>
 #include <memory>
 #include <optional>
@@ -16,6 +15,7 @@
 #include "game/data/limits.h"
 #include "game/data/paths.h"
 #include "game/presentation/sound_effects.h"
+#include "game/presentation/sound_files.h"
 #include "game/state/system_state.h"
 #include "game/state/tween.h"
 #include "library/core/owned_handle.h"
@@ -49,6 +49,11 @@ public:
     void Change(Game& game, int kind, std::optional<int> volume, std::optional<int> tempo, int frames);
 
     void UpdateFades(Game& game);  // one frame
+
+    // A script will play that file, or without one the entry: it is loaded beside the next frames.
+    void Expect(const Game& game, int kind, int entry, std::string_view text);
+    void ExpectNothing() { files.ExpectNothing(); }
+    void LoadAhead(const Game& game);  // for every frame
 
     bool LoadListedSound(Game& game, int kind, int entry);  // ahead of its use; false: reported
     void ReleaseSound(Game& game, int kind, int entry);     // not what plays
@@ -86,19 +91,20 @@ private:
         }
     };
 
+    SoundFiles files;
     std::array<std::map<SoundKey, SoundPtr>, 3> loaded;
     std::array<Channel, 2> channels;
     SoundEffects effects;
-    std::array<int, 3> nextSpare{};             // 0 to 9
-    bool midiTold = false;                      // that it can't be heard
-    std::optional<std::future<void>> decoders;  // loaded beside the first frames, so that no scene waits for them
+    std::array<int, 3> nextSpare{};  // 0 to 9
+    bool midiTold = false;           // that it can't be heard
+    bool listSeen = false;           // for decoders that its sounds need
 
     static ListedSound Find(const Game& game, int kind, int number);
     static SoundKey KeyOf(const ListedSound& listed) {
         return {listed.byFile ? -1 : listed.entry, listed.file, listed.third};
     }
     SoundPtr Load(Game& game, int kind, const ListedSound& listed);
-    static SoundPtr LoadFile(Game& game, int kind, const ListedSound& listed);  // null: reported
+    SoundPtr LoadFile(Game& game, int kind, const ListedSound& listed);  // null: reported
     void PlayMusic(Game& game, int kind, int number, int frames, int startMs);
     void PlayEffect(Game& game, int number, int delay, int tag);
     void Begin(const Game& game, const ListedSound& listed, Sound& sound, int startMs);

@@ -28,8 +28,9 @@ bool FrameSource::IsOver() {
 
 void FrameSource::Seek(int64_t frame) {
     std::lock_guard lock(mutex);
+    if (first && frame == start) return;  // what is decoded begins there
     while (!ready.empty()) spare.push_back(std::move(ready.front())), ready.pop_front();
-    sought = frame;
+    sought = start = frame;
     first = true;
     ended = false;
     changed.notify_all();

@@ -121,7 +121,7 @@ Sound SoundOf(std::shared_ptr<const Pcm> pcm, const SoundLoad& load) {
 Result<int> LoadSound(std::string_view path, const SoundLoad& load) {
     return AddHandle(std::string(path), [path = std::string(path), load]() -> Result<Sound> {
         SoundLoad beside = load;
-        if (load.readsLoop && load.loop.start < 0)
+        if (load.readsLoop && load.readsLoopText && load.loop.start < 0)
             if (const LoopArea loop = ReadLoopText(path); loop.start >= 0) beside.loop = loop;
         auto source = OpenFile(path, load.keep);
         return source ? Read(std::move(*source), beside) : source.Why();

@@ -34,7 +34,8 @@ struct SoundLoad {
     enum Keep : uint8_t { Decoded, Compressed, OnDisk };
     Keep keep = Decoded;                       // long sounds and those with a loop stay compressed
     int voices = 1;                            // how often it can play at once, at most 10; only decoded ones
-    bool readsLoop = true;                     // the loop that the file or the text beside it names
+    bool readsLoop = true;                     // the loop that the file names,
+    bool readsLoopText = true;                 // or the text beside it
     LoopArea loop = {};                        // wins over that
     double pitch = 1, length = 1;              // 2: an octave higher; twice as long. Such a sound is kept decoded
     bool stays = false;                        // DeleteAllSounds spares it

@@ -1,4 +1,4 @@
-// Which images are read before anybody draws them.
+// Which files are read before anybody needs them.
 #include <chrono>
 #include <filesystem>
 #include <functional>
@@ -7,13 +7,17 @@
 #include "game/data/files.h"
 #include "game/play/look_ahead.h"
 #include "game/presentation/images.h"
+#include "game/presentation/sound.h"
 #include "library/core/background.h"
 #include "library/graphics/screens.h"
 #include "library/graphics/textures.h"
 #include "library/library.h"
+#include "library/movie/movie.h"
+#include "library/sound/sound_handles.h"
 #include "library/window/window.h"
 #include "platform/window.h"
 #include "tests/game/play/map/map_world.h"
+#include "tests/support/media.h"
 
 namespace varn {
 namespace {
@@ -37,9 +41,10 @@ protected:
         const library::Image image = library::MakeImage(size.width, size.height, library::ARGB32);
         ASSERT_TRUE(library::WritePNG(folder / name, image, 1));
     }
-    // Whoever reads the file from now on finds nothing in it.
+    // Whoever opens the file from now on finds nothing in it.
     void Spoil(const std::string& name) {
         const auto time = std::filesystem::last_write_time(folder / name);
+        std::filesystem::remove(folder / name);
         support::WriteText(folder / name, "");
         std::filesystem::last_write_time(folder / name, time);
     }
@@ -89,6 +94,38 @@ TEST_F(Ahead, ReadsWhatTheDataName) {
     EXPECT_TRUE(reports.empty());
 }
 
+TEST_F(Ahead, OpensMoviesAndSounds) {
+    support::RunFfmpeg("-f lavfi -i testsrc=s=32x16:r=25:d=1 -c:v libtheora " + folder / "Film.ogv");
+    for (const char* name : {"Bell.mp3", "Song.mp3", "Listed.mp3"})
+        support::RunFfmpeg("-f lavfi -i sine=d=1 " + folder / name);
+    for (const int kind : {SoundManager::Music, SoundManager::Effect}) {
+        DataTable& table = game.now.system.Edit(sys::Music + kind);
+        table.fields = PlaceFields({{"File", true}, {"Volume"}, {"Tempo"}, {"Loop start"}});
+        table.entries.resize(1 + sys::SpareSoundEntries, {.numbers = {0, 0, 0}, .texts = {""}});
+    }
+    varn::Put(game.now.system, {sys::SoundEffects, 0, sys::SoundFile}, "Listed.mp3");
+
+    EventPage page = Person();
+    const auto sound = [](int kind, int entry, const char* file) {
+        return Line(0, Code::Sound, {kind, entry, 0, 0, 100, 100, 0, -1}, {file});
+    };
+    page.commands = List({Line(0, Code::Picture, {1}, {"Film.ogv"}), sound(SoundManager::Effect, -2, "Bell.mp3\n80"),
+                          sound(SoundManager::Music, -2, "Song.mp3"), sound(SoundManager::Effect, 0, "")});
+    Draw({"@a"}, {{page}});
+    WaitForLoads([this] { game.now.lookAhead->Continue(game); });
+    for (const char* name : {"Film.ogv", "Bell.mp3", "Song.mp3", "Listed.mp3"}) Spoil(name);
+
+    const TexturePtr film = game.images->files.Load(folder / "", "Film.ogv");
+    ASSERT_TRUE(film);
+    EXPECT_EQ(library::GetMovieState(film->handle)->frames, 25);
+    EXPECT_FALSE(game.images->files.Load(folder / "", "Film.ogv"));  // the next one has to open its own
+    EXPECT_TRUE(game.sound->PlayFile(game, {.kind = SoundManager::Effect, .text = "Bell.mp3"}));
+    EXPECT_GE(game.sound->PlayFile(game, {.kind = SoundManager::Music, .text = "Song.mp3"}).value_or(-1), 0);
+    EXPECT_TRUE(game.sound->LoadListedSound(game, SoundManager::Effect, 0));
+    EXPECT_TRUE(reports.empty());
+    game.sound->Reset();
+}
+
 TEST_F(Ahead, FilesAreReadOnceUntilTheyChange) {
     const std::string home = folder / "";
     ImageFiles& files = game.images->files;
@@ -122,6 +159,27 @@ TEST_F(Ahead, MemoryIsBounded) {
     WaitForLoads([&] { files.ReadAhead(folder / ""); });
     EXPECT_LE(library::CountTextures() - before, 8);  // 32 million pixels
     EXPECT_GE(library::CountTextures() - before, 6);
+}
+
+TEST_F(Ahead, MemoryForSoundsIsBounded) {
+    const std::vector<int16_t> eightMegabytes(4 << 20);
+    support::WriteText(folder / "0", support::MakeWave(48000, 1, eightMegabytes));
+    SoundFiles files;
+    for (int i = 0; i < 8; ++i) {
+        if (i) std::filesystem::copy(folder / "0", folder / std::to_string(i));
+        files.Expect({std::to_string(i), true});
+    }
+    const auto count = [] {
+        int sounds = 0;
+        library::ForEachHandle<library::Sound>([&sounds](int, library::Sound&) { ++sounds; });
+        return sounds;
+    };
+    WaitForLoads([&] { files.LoadAhead(game.run.start); });
+    EXPECT_EQ(count(), 4);
+    files.ExpectNothing();
+    files.Expect({"7", true});  // on the next map
+    WaitForLoads([&] { files.LoadAhead(game.run.start); });
+    EXPECT_EQ(count(), 1);
 }
 
 }  // namespace
