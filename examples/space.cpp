@@ -56,7 +56,7 @@ int main() {
     for (int i = 0; i < 7; ++i) {
         const double angle = i * .9;
         boxes.AddBox({float(300 * std::cos(angle)) - 50, 0, float(300 * std::sin(angle)) - 50},
-                     {100, 60.f + i * 30, 100});
+                     {100, float(60 + i * 30), 100});
     }
     ground.AddSide({-700, 0, -700}, {1400, 0, 0}, {0, 0, 1400}, {0, 1, 0});
     const Surface bricks = {.ambient = {1, 1, 1, 1}, .texture = {.handle = DrawBricks()}};

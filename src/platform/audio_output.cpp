@@ -81,7 +81,7 @@ void ReportDevice(bool silent, const std::string& why) {
 void IgnoreAlsaError(const char*, int, const char*, int, const char*, ...) {}
 std::unique_ptr<Module> alsa;  // stays until the device's thread is gone
 void SilenceAlsa() {
-    if (!alsa) alsa = Module::Open("libasound.so.2");
+    if (!alsa) alsa = Module::Open("libasound.so.2").Or(nullptr);
     void* set = alsa ? alsa->Find("snd_lib_error_set_handler") : nullptr;
     if (set) reinterpret_cast<int (*)(decltype(&IgnoreAlsaError))>(set)(IgnoreAlsaError);
 }

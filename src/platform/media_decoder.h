@@ -5,14 +5,20 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "platform/byte_source.h"
+#include "platform/result.h"
 
 namespace platform {
 
 // The libraries behind the decoders take long to load. This begins it, on another thread; else the first use does it.
 void LoadDecoders();
+
+// Why a decoder is null, for people: nothing knows such bytes, which the caller says in words of its own, or
+// `varn_media.so` can't be loaded.
+Fault WhyUnread(std::string words);
 
 // The first sound track, as 16-bit samples at its own rate. Nothing is trimmed at the start or end of a sound file, but
 // for what fills up the last packet of a Vorbis one, and the length is exact: loop points count from the first decoded

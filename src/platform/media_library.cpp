@@ -7,45 +7,57 @@
 
 namespace platform {
 
-const MediaLibrary* GetMediaLibrary() {
+static Result<const MediaLibrary*> LoadMediaLibrary() {
+    auto module = Module::Open("varn_media.so");
+    if (!module) {
+        Fault fault = {"Movies, MIDI, downloads and most kinds of sound need varn_media.so. " + module.Why().text};
+        ReportLine(fault.text);
+        return fault;
+    }
     // Never closed: when the program ends by `exit`, threads may still decode.
-    static const Module* const module = [] {
-        auto opened = Module::Open("varn_media.so");
-        if (!opened)
-            ReportLine("varn_media.so can't be loaded: no movie and no MIDI plays, and only few kinds of sound");
-        return opened.release();
-    }();
-    return module ? static_cast<const MediaLibrary*>(module->Find("varnMedia")) : nullptr;
+    static const Module* const library = module->release();
+    return static_cast<const MediaLibrary*>(library->Find("varnMedia"));
+}
+
+// Loaded at the first call.
+static const Result<const MediaLibrary*>& GetMediaLibrary() {
+    static const Result<const MediaLibrary*> library = LoadMediaLibrary();
+    return library;
 }
 
 void LoadDecoders() {
     static const std::future<void> loading = std::async(std::launch::async, [] { GetMediaLibrary(); });
 }
 
+Fault WhyUnread(std::string words) {
+    const auto& media = GetMediaLibrary();
+    return media ? Fault{std::move(words)} : media.Why();
+}
+
 std::unique_ptr<SoundDecoder> SoundDecoder::Open(ByteSource& source) {
-    const MediaLibrary* media = GetMediaLibrary();
-    return media ? media->openSound(source) : nullptr;
+    const auto& media = GetMediaLibrary();
+    return media ? (*media)->openSound(source) : nullptr;
 }
 
 std::unique_ptr<MovieDecoder> MovieDecoder::Open(ByteSource& source) {
-    const MediaLibrary* media = GetMediaLibrary();
-    return media ? media->openMovie(source) : nullptr;
+    const auto& media = GetMediaLibrary();
+    return media ? (*media)->openMovie(source) : nullptr;
 }
 
 std::unique_ptr<Synth> Synth::Open(int rate, std::span<const std::string> fonts) {
-    const MediaLibrary* media = GetMediaLibrary();
-    return media ? media->makeSynth(rate, fonts) : nullptr;
+    const auto& media = GetMediaLibrary();
+    return media ? (*media)->makeSynth(rate, fonts) : nullptr;
 }
 
 HttpResponse FetchHttp(const HttpRequest& request, HttpProgress& progress, std::stop_token stop) {
-    const MediaLibrary* media = GetMediaLibrary();
-    return media ? media->fetchHttp(request, progress, stop) : HttpResponse{.error = "varn_media.so can't be loaded"};
+    const auto& media = GetMediaLibrary();
+    return media ? (*media)->fetchHttp(request, progress, stop) : HttpResponse{.error = media.Why().text};
 }
 
 std::optional<std::vector<ZipEntry>> ReadZip(std::span<const std::byte> file, int64_t maximumSize,
                                              std::stop_token stop) {
-    const MediaLibrary* media = GetMediaLibrary();
-    return media ? media->readZip(file, maximumSize, stop) : std::nullopt;
+    const auto& media = GetMediaLibrary();
+    return media ? (*media)->readZip(file, maximumSize, stop) : std::nullopt;
 }
 
 }  // namespace platform

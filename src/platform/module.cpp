@@ -9,11 +9,13 @@
 
 namespace platform {
 
-std::unique_ptr<Module> Module::Open(std::string_view name) {
-    const auto beside = std::filesystem::path(ProgramFile()).parent_path() / name;
-    void* handle = dlopen(beside.c_str(), RTLD_NOW | RTLD_LOCAL);
-    if (!handle) handle = dlopen(std::string(name).c_str(), RTLD_NOW | RTLD_LOCAL);
-    return std::unique_ptr<Module>(handle ? new Module(handle) : nullptr);
+Result<std::unique_ptr<Module>> Module::Open(std::string_view name) {
+    std::string path = std::filesystem::path(ProgramFile()).parent_path() / name;
+    if (std::error_code error; !std::filesystem::exists(path, error)) path = name;
+    // As dlopen does it, which sanitizers replace by one that doesn't look where this program was told to.
+    void* handle = dlmopen(LM_ID_BASE, path.c_str(), RTLD_NOW | RTLD_LOCAL);
+    if (!handle) return Fault{dlerror()};
+    return std::unique_ptr<Module>(new Module(handle));
 }
 
 Module::~Module() { dlclose(handle); }

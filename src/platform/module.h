@@ -3,12 +3,15 @@
 #include <memory>
 #include <string_view>
 
+#include "platform/result.h"
+
 namespace platform {
 
 class Module {
 public:
-    // Looks beside the program first, then where the system keeps its libraries. Null when there is none.
-    static std::unique_ptr<Module> Open(std::string_view name);
+    // Looks beside the program first, then where the linker told the program to look, and where the system keeps its
+    // libraries. The fault names what is missing: the module, or a library that it stands on.
+    static Result<std::unique_ptr<Module>> Open(std::string_view name);
     ~Module();
 
     void* Find(const char* symbol) const;  // null when it has none of that name

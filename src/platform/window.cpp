@@ -26,7 +26,7 @@ bool hiddenDisplay = false;
 void HandleXErrors() {
     using Handler = int (*)(void* display, void* error);
     using EndHandler = int (*)(void* display);
-    static const std::unique_ptr<Module> xlib = Module::Open("libX11.so.6");
+    static const std::unique_ptr<Module> xlib = Module::Open("libX11.so.6").Or(nullptr);
     if (!xlib) return;
     // Where OpenGL has no driver, the X server answers with errors, and those would end the program.
     if (void* set = xlib->Find("XSetErrorHandler"))

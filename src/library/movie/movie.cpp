@@ -191,7 +191,7 @@ Result<MovieHooks::Show> OpenMovie(const MovieHooks::OpenFile& openFile) {
     auto file = openFile();
     if (!file) return file.Why();
     auto pictures = MovieFile::Open(*std::move(file));
-    if (!pictures) return Fault{"No decoder knows it as a picture or a movie, or it is damaged"};
+    if (!pictures) return platform::WhyUnread("No decoder knows it as a picture or a movie, or it is damaged");
     const auto parts = std::make_shared<MovieParts>(std::move(*pictures), OpenMovieSound(openFile().Or(nullptr)));
     return [parts](int texture, Size& size) { return MakeMovie(texture, std::move(*parts), size); };
 }

@@ -48,7 +48,7 @@ Result<Sound> Read(std::unique_ptr<StreamSource> source, const SoundLoad& load) 
     if (load.keep == SoundLoad::Decoded)
         if (auto pcm = DecodeWhole(*source, load)) return SoundOf(std::move(pcm), load);
     auto reader = SoundReader::Open(std::move(source));
-    if (!reader) return NoDecoder;
+    if (!reader) return NoDecoder();
     if (load.keep != SoundLoad::OnDisk) reader->lead = 1;  // no disk has to wake up
     const LoopArea loop = load.loop.start < 0 && load.readsLoop ? reader->loop : load.loop;
     auto stream = std::make_shared<SoundStream>(std::move(*reader));
@@ -145,7 +145,7 @@ static Result<Sound> ReadParts(const std::vector<OwnPart>& parts, const SoundLoa
         auto source = path.empty() ? OpenMemoryStream(file) : OpenFile(path, load.keep);
         if (!source) return Fault{path + ": " + source.Why().text};
         auto reader = SoundReader::Open(std::move(*source));
-        if (!reader) return path.empty() ? NoDecoder : Fault{path + ": " + NoDecoder.text};
+        if (!reader) return path.empty() ? NoDecoder() : Fault{path + ": " + NoDecoder().text};
         if (load.keep != SoundLoad::OnDisk) reader->lead = 1;
         if (!readers.empty() &&
             (reader->rate != readers[0].reader.rate || reader->channels != readers[0].reader.channels))

@@ -88,7 +88,7 @@ std::vector<float> Changed(std::vector<float> from, int64_t frames, const Memory
 
 Result<MemorySound> DecodeMemorySound(StreamSource& stream) {
     auto reader = SoundReader::Open(stream);
-    if (!reader) return NoDecoder;
+    if (!reader) return NoDecoder();
     auto samples = reader->ReadAll();
     if (!samples) return Fault{"This sound is too long to be held in plain memory"};
     return MemorySound{{reader->rate, reader->channels}, std::move(*samples)};

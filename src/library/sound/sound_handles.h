@@ -80,7 +80,7 @@ Result<int> AddHandle(std::string name, Read read) {
     return handle;
 }
 
-inline const Fault NoDecoder = {"No decoder knows it as a sound, or it is damaged"};
+inline Fault NoDecoder() { return platform::WhyUnread("No decoder knows it as a sound, or it is damaged"); }
 
 Result<int> AddSound(Sound&& content);  // new handle
 Sound SoundOf(std::shared_ptr<const Pcm> pcm, const SoundLoad& load);

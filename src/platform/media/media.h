@@ -22,7 +22,4 @@ struct MediaLibrary {
 
 extern "C" const MediaLibrary varnMedia;
 
-// Loads it at the first call; null when it can't be loaded. Serves every thread.
-const MediaLibrary* GetMediaLibrary();
-
 }  // namespace platform
