@@ -17,7 +17,7 @@ platform::Result<> WriteGameText(Game& game, std::string_view name, std::string_
 platform::Result<> AppendToGameFile(Game& game, std::string_view name, std::span<const std::byte> bytes);
 platform::Result<> DeleteGameFile(Game& game, std::string_view name);
 
-// Before a script reads a file, or looks for one or for all in a folder: what it has saved there is there.
+// Before a script reads a file, or looks for one or for those in a folder: what was saved there can be found.
 void AwaitGameFile(Game& game, std::string_view name);
 
 }  // namespace varn

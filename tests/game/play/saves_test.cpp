@@ -145,13 +145,12 @@ TEST_F(Saves, ThatTheDiskRefusesLaterAreToldAndForgotten) {
 TEST_F(Saves, AreOnTheDiskWhenTheProgramHasEnded) {
     Set(1);
     ASSERT_TRUE(Save(1));
-    const pid_t program = fork();
-    if (program == 0) {
+    const auto end = [&] {
         Set(2);
         WriteSaveFile(game, 1, "Save/Data");
         std::exit(0);
-    }
-    waitpid(program, nullptr, 0);
+    };
+    EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
     EXPECT_EQ(ReadSaved(1, First), 2);
 }
 
