@@ -1,5 +1,6 @@
 // Hands sound, movies, MIDI, downloads and zip files over to the shared object `varn_media`.
 #include <future>
+#include <memory>
 
 #include "platform/media/media.h"
 #include "platform/module.h"
@@ -14,15 +15,14 @@ static Result<const MediaLibrary*> LoadMediaLibrary() {
         ReportLine(fault.text);
         return fault;
     }
-    // Never closed: when the program ends by `exit`, threads may still decode.
-    static const Module* const library = module->release();
-    return static_cast<const MediaLibrary*>(library->Find("varnMedia"));
+    return static_cast<const MediaLibrary*>(module->release()->Find("varnMedia"));
 }
 
-// Loaded at the first call.
+// Loaded at the first call, and there for ever: when the program ends by `exit`, threads may still decode.
 static const Result<const MediaLibrary*>& GetMediaLibrary() {
-    static const Result<const MediaLibrary*> library = LoadMediaLibrary();
-    return library;
+    static const auto* const library =
+        std::make_unique<const Result<const MediaLibrary*>>(LoadMediaLibrary()).release();
+    return *library;
 }
 
 void LoadDecoders() {
