@@ -56,6 +56,34 @@ int GameCopy::Play(const std::function<InputDevices(Game&)>& devices) const {
     return RunGame({(home / "varn").string()}, devices);
 }
 
+void GameCopy::MakeScript(const CommandList& script) {
+    GameData data = Load(home);
+    data.commonEvents.assign(1, {.start = {.kind = StartCondition::ParallelAlways}, .commands = script});
+    Save(data.folder + "BasicData/CommonEvent.dat", 'C', data.commonEvents);
+    Save(data.folder + "Maps/Empty.map", 'M', MapData());
+    Database system = *data.databases[Database::System];
+    system.Edit(sys::Maps).Resize(1);
+    Put(system, sys::MapFile.Of(0), "Maps/Empty.map");
+    SaveSystem(data, system);
+}
+
+void GameCopy::MakeAnswering() {
+    constexpr int buttons = 2000000, decide = 1, size = 100;
+    MakeScript(ScriptWriter()
+                   .Do(Code::ReadInput, {buttons})
+                   .When(buttons, Compare::AllBits, decide)
+                   .Do(Code::Picture, {1, Keep, 1, size, size}, {"<SQUARE>"})
+                   .Else()
+                   .Do(Code::ErasePicture, {1})
+                   .End());
+}
+
+void GameCopy::AddMovie(const std::string& file) {
+    const std::string path = (home / "Data" / file).string(), pictures = "testsrc2=s=640x480:r=30:d=4",
+                      command = "ffmpeg -nostdin -v error -f lavfi -i " + pictures + " -q:v 7 '" + path + "'";
+    Need(std::system(command.c_str()) == 0, path);
+}
+
 // Smooth colours and grain, as in a painting.
 static library::Image Paint(library::Size size, Random& random) {
     library::Image image = library::MakeImage(size.width, size.height, library::XRGB32);

@@ -15,6 +15,10 @@ public:
     ~GameCopy();
     GameCopy(const GameCopy&) = delete;
 
+    // Nothing but an empty room and this script, which runs over and over.
+    void MakeScript(const varn::CommandList& script);
+    void MakeAnswering();  // such a script: picture 1 is a white square in the upper left corner while decide is held
+    void AddMovie(const std::string& file);  // by the program ffmpeg
     // A hall and four rooms. Whoever enters a room sees its 30 pictures of 1280 x 720 at once, and is in the next one
     // after a while.
     void MakeGallery(int framesInRoom);

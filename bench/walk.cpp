@@ -1,7 +1,7 @@
-// How long each frame takes at the pace of a player, drawn in software on one core: the sample game from the title to
-// the lamp on the pier, then a gallery in which every scene brings 30 large pictures. Both are played three times,
-// frame for frame the same, and the least time of each frame counts: what else the machine does hits other frames each
-// time.
+// How long each frame takes at the pace of a player, on one core: the sample game from the title to the lamp on the
+// pier, drawn in software and by a graphics device whose driver has compiled nothing yet, and a gallery in which every
+// scene brings 30 large pictures. All are played three times, frame for frame the same, and the least time of each
+// frame counts: what else the machine does hits other frames each time.
 //   walk GAME_FOLDER [PICTURE.png]    the picture gets the plot
 #include <time.h>
 
@@ -28,10 +28,12 @@ namespace {
 
 using namespace varn;
 
-// Milliseconds by the clock and of the processor, for all that the program does. The lesser difference of the two
-// leaves out what other programs took of the same processor, and what this one did while it waited for the window.
+// Milliseconds by the clock and of the processor. The lesser difference of the two leaves out what other programs took
+// of the same processor, and what this one did while it waited for the window.
 struct Instant {
-    double clock = Read(CLOCK_MONOTONIC), processor = Read(CLOCK_PROCESS_CPUTIME_ID);
+    explicit Instant(clockid_t whose) : processor(Read(whose)) {}
+
+    double clock = Read(CLOCK_MONOTONIC), processor;
     float Since(const Instant& before) const {
         return float(std::min(clock - before.clock, processor - before.processor));
     }
@@ -46,10 +48,13 @@ private:
 
 struct Course {
     const char* name;
-    double allowed;                   // milliseconds
+    double allowed;  // milliseconds
+    bool onDevice = false;
     std::vector<float> frames = {};   // the same
     std::vector<size_t> scenes = {};  // frames in which a map was entered
 
+    // All that the program does; with a device only the game's thread, since a card would do what the others draw.
+    Instant Now() const { return Instant(onDevice ? CLOCK_THREAD_CPUTIME_ID : CLOCK_PROCESS_CPUTIME_ID); }
     void Add(size_t frame, float time) {
         if (frame == frames.size()) frames.push_back(time);
         frames[frame] = std::min(frames[frame], time);
@@ -64,25 +69,25 @@ public:
     void EndFrame(const Game& game) {
         if (map >= 0) {
             if (frames == course.frames.size() && game.state.map.id != map) course.scenes.push_back(frames);
-            course.Add(frames++, Instant().Since(before));
+            course.Add(frames++, course.Now().Since(before));
         }
         map = game.state.map.id;
         next = std::max(next + std::chrono::microseconds(16667), std::chrono::steady_clock::now());
         std::this_thread::sleep_until(next);
     }
-    void BeginFrame() { before = {}; }
+    void BeginFrame() { before = course.Now(); }
     size_t Frames() const { return frames; }
 
 private:
     Course& course;
     size_t frames = 0;
     std::chrono::steady_clock::time_point next;
-    Instant before;
+    Instant before = course.Now();
     int map = -1;  // before this frame; the first one belongs to the start
 };
 
 bool PlaySample(const char* folder, Course& course) {
-    const bench::GameCopy copy(folder);  // without the last run's saves
+    const bench::GameCopy copy(folder, !course.onDevice);  // without the last run's saves
     Stopwatch watch(course);
     std::optional<SamplePlayer> player;
     bool failed = false;
@@ -119,9 +124,10 @@ void Tell(const Course& course) {
     std::vector<float> sorted = course.frames;
     std::ranges::sort(sorted);
     const auto at = [&](double part) { return sorted[size_t(part * double(sorted.size() - 1))]; };
-    std::printf("%-14s %5zu frames, ms: half below %.2f, 99 of 100 below %.2f, longest %.2f; %zu above %.0f\n",
-                course.name, sorted.size(), at(0.5), at(0.99), at(1),
-                size_t(sorted.end() - std::ranges::upper_bound(sorted, float(course.allowed))), course.allowed);
+    std::printf("%-22s %5zu frames, ms: half below %.2f, 99 of 100 below %.2f, longest %.2f\n", course.name,
+                sorted.size(), at(0.5), at(0.99), at(1));
+    const auto above = sorted.end() - std::ranges::upper_bound(sorted, float(course.allowed));
+    bench::tellFigure(library::FormatText("frames above %g ms: %s", course.allowed, course.name), double(above));
 }
 
 // One column for some frames, as high as the longest of them; a tick below where a map was entered.
@@ -173,13 +179,17 @@ bool Plot(std::span<const Course> courses, const std::string& file) {
 int main(int count, char** arguments) {
     if (count != 2 && count != 3) return std::fprintf(stderr, "Usage: %s GAME_FOLDER [PICTURE.png]\n", *arguments), 2;
     platform::UseLargePages();
+    platform::AssumeGraphicsCard();
+    setenv("MESA_SHADER_CACHE_DISABLE", "true", 1);
     bench::GameCopy gallery(arguments[1]);
     gallery.MakeGallery(120);
     platform::StepClock();
     bench::useOneCore();
-    Course courses[] = {{"Sample game", 4}, {"Scene changes", 16}};
+    Course courses[] = {{"sample game", 4}, {"sample game, device", 16.7, true}, {"scene changes", 16}};
     for (int run = 0; run < Runs; ++run)
-        if (!PlaySample(arguments[1], courses[0]) || !PlayGallery(gallery, courses[1], 1200)) return 1;
+        if (!PlaySample(arguments[1], courses[0]) || !PlaySample(arguments[1], courses[1]) ||
+            !PlayGallery(gallery, courses[2], 1200))
+            return 1;
     for (const Course& course : courses) Tell(course);
     return count == 3 && !Plot(courses, arguments[2]);
 }

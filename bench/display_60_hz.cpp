@@ -1,0 +1,31 @@
+// Loaded before a program's own libraries: a display that refreshes 60 times a second, for machines without one. A
+// picture appears at the next refresh, and the program waits for it.
+#include <SDL.h>
+#include <dlfcn.h>
+
+#include <chrono>
+#include <thread>
+
+template <class Function>
+static Function* Next(Function*, const char* name) {
+    return reinterpret_cast<Function*>(dlsym(RTLD_NEXT, name));
+}
+
+extern "C" void SDL_GL_SwapWindow(SDL_Window* window) {
+    using namespace std::chrono;
+    using Refreshes = duration<int64_t, std::ratio<1, 60>>;
+    static const auto swap = Next(SDL_GL_SwapWindow, "SDL_GL_SwapWindow");
+    const auto finish = reinterpret_cast<void (*)()>(SDL_GL_GetProcAddress("glFinish"));
+    finish();
+    const auto refresh = floor<Refreshes>(steady_clock::now().time_since_epoch()) + Refreshes(1);
+    std::this_thread::sleep_until(steady_clock::time_point(duration_cast<steady_clock::duration>(refresh)));
+    swap(window);
+    finish();
+}
+
+extern "C" int SDL_GetDesktopDisplayMode(int display, SDL_DisplayMode* mode) {
+    static const auto read = Next(SDL_GetDesktopDisplayMode, "SDL_GetDesktopDisplayMode");
+    const int result = read(display, mode);
+    mode->refresh_rate = 60;
+    return result;
+}

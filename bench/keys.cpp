@@ -1,0 +1,197 @@
+// From a key to its picture: how soon programs show a white square in their upper left corner while Enter is held. They
+// are watched from outside, where a player sits, and the key comes at any moment of a frame.
+//   keys GAME_FOLDER
+#include <SDL.h>
+#include <SDL_opengl.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+
+#include <chrono>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "common.h"
+#include "games.h"
+#include "platform/system.h"
+
+// Last, since they define plain words as macros.
+#include <X11/Xatom.h>
+#include <X11/Xlib.h>
+#include <X11/Xutil.h>
+#include <X11/extensions/XTest.h>
+
+extern char** environ;
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using std::chrono::microseconds, std::chrono::milliseconds;
+constexpr int Size = 100;  // of the square
+constexpr microseconds Frame(16667);
+
+// The least that a program with 60 frames a second does.
+int RunBareLoop(bool onDevice) {
+    SDL_Init(SDL_INIT_VIDEO);
+    SDL_Window* window = SDL_CreateWindow("bare", 0, 0, 640, 480, onDevice ? SDL_WINDOW_OPENGL : 0);
+    if (onDevice) SDL_GL_CreateContext(window);
+    bool down = false;
+    for (auto next = Clock::now();; std::this_thread::sleep_until(next += Frame)) {
+        for (SDL_Event event; SDL_PollEvent(&event);) {
+            if (event.type == SDL_QUIT) return 0;
+            if (event.type == SDL_KEYDOWN || event.type == SDL_KEYUP) down = event.type == SDL_KEYDOWN;
+        }
+        if (onDevice) {
+            glClearColor(down, down, down, 1);
+            glClear(GL_COLOR_BUFFER_BIT);
+            SDL_GL_SwapWindow(window);
+        } else {
+            SDL_FillRect(SDL_GetWindowSurface(window), nullptr, down ? 0xFFFFFF : 0);
+            SDL_UpdateWindowSurface(window);
+        }
+    }
+}
+
+int RunGame(const char* sample, bool onDevice) {
+    platform::UseLargePages();
+    platform::AssumeGraphicsCard();
+    bench::GameCopy game(sample, !onDevice);
+    game.MakeAnswering();
+    return game.Play({});
+}
+
+class Program {
+public:
+    Program(std::vector<std::string> words, bool waitsForDisplay) {
+        std::vector<char*> arguments;
+        for (std::string& word : words) arguments.push_back(word.data());
+        arguments.push_back(nullptr);
+        if (waitsForDisplay) setenv("LD_PRELOAD", DISPLAY_60_HZ, 1);
+        if (posix_spawnp(&id, arguments[0], nullptr, nullptr, arguments.data(), environ)) id = 0;
+        unsetenv("LD_PRELOAD");
+    }
+    ~Program() {
+        if (id && !kill(id, SIGTERM)) waitpid(id, nullptr, 0);
+    }
+    Program(const Program&) = delete;
+
+    pid_t id = 0;
+};
+
+Display* screen;  // open all the time: a virtual X server restarts when its last client leaves
+
+// Presses Enter and looks at one pixel of a program's window.
+class Player {
+public:
+    // Waits for the window and its first answer, and some seconds more: the game's clock goes after the display in
+    // small steps.
+    explicit Player(pid_t program) : program(program) {
+        XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });  // a window may go away while it is looked at
+        for (const auto end = Clock::now() + std::chrono::seconds(20); !answers && Clock::now() < end;) {
+            window = FindWindow(DefaultRootWindow(screen));
+            if (window) XSetInputFocus(screen, window, RevertToPointerRoot, CurrentTime);
+            answers = window && Press() > 0;
+        }
+        std::this_thread::sleep_for(std::chrono::seconds(3));
+    }
+    ~Player() {
+        if (down) XTestFakeKeyEvent(screen, enter, False, CurrentTime);
+        XFlush(screen);
+    }
+    Player(const Player&) = delete;
+
+    bool answers = false;
+
+    // Presses the key or lets it go. Seconds until the picture has changed; 0 if it doesn't.
+    double Press() {
+        std::this_thread::sleep_for(3 * Frame + Frame * (random() % 1000) / 1000);
+        const unsigned long before = Pixel();
+        const auto start = Clock::now();
+        XTestFakeKeyEvent(screen, enter, down = !down, CurrentTime);
+        XFlush(screen);
+        while (Clock::now() < start + milliseconds(300)) {
+            std::this_thread::sleep_for(microseconds(100));
+            if (Pixel() != before) return std::chrono::duration<double>(Clock::now() - start).count();
+        }
+        return 0;
+    }
+
+private:
+    const KeyCode enter = XKeysymToKeycode(screen, XStringToKeysym("Return"));
+    const pid_t program;
+    Window window = 0;
+    bool down = false;
+    bench::Random random{uint32_t(program)};
+
+    unsigned long Pixel() {
+        XImage* const image = XGetImage(screen, window, Size / 2, Size / 2, 1, 1, AllPlanes, ZPixmap);
+        if (!image) return 0;
+        const unsigned long pixel = XGetPixel(image, 0, 0);
+        XDestroyImage(image);
+        return pixel;
+    }
+
+    bool IsShownByProgram(Window candidate) {
+        XWindowAttributes attributes;
+        if (!XGetWindowAttributes(screen, candidate, &attributes) || attributes.map_state != IsViewable) return false;
+        Atom type;
+        int bits;
+        unsigned long count = 0, left;
+        unsigned char* value = nullptr;
+        XGetWindowProperty(screen, candidate, XInternAtom(screen, "_NET_WM_PID", False), 0, 1, False, XA_CARDINAL,
+                           &type, &bits, &count, &left, &value);
+        const bool same = count == 1 && *reinterpret_cast<long*>(value) == program;
+        if (value) XFree(value);
+        return same;
+    }
+
+    Window FindWindow(Window within) {
+        if (IsShownByProgram(within)) return within;
+        Window root, parent, *children = nullptr, found = 0;
+        unsigned count = 0;
+        if (!XQueryTree(screen, within, &root, &parent, &children, &count)) return 0;
+        for (unsigned i = 0; i < count && !found; ++i) found = FindWindow(children[i]);
+        if (children) XFree(children);
+        return found;
+    }
+};
+
+void AnswerKeys(benchmark::State& state, const std::vector<std::string>& words, bool waitsForDisplay) {
+    const Program program(words, waitsForDisplay);
+    Player player(program.id);
+    double total = 0;
+    for (auto _ : state) {
+        const double time = player.answers ? player.Press() : 0;
+        if (!time) return state.SkipWithError("doesn't answer");
+        state.SetIterationTime(time);
+        total += time;
+    }
+    bench::rate(state, "answers/s", 1);
+    state.counters["ms"] = total * 1000 / double(state.iterations());
+}
+
+void Measure(const char* name, const std::vector<std::string>& words, bool waitsForDisplay = false) {
+    benchmark::RegisterBenchmark(name, AnswerKeys, words, waitsForDisplay)->Iterations(30)->UseManualTime();
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    const std::string self = "/proc/self/exe", what = count > 2 ? arguments[1] : "";
+    const bool onDevice = count > 3;
+    if (what == "--bare") return RunBareLoop(onDevice);
+    if (what == "--game") return RunGame(arguments[2], onDevice);
+    if (count < 2) return std::fprintf(stderr, "Usage: %s GAME_FOLDER\n", *arguments), 2;
+    if (!(screen = XOpenDisplay(nullptr))) return std::fputs("There is no X server to open windows on.\n", stderr), 1;
+    const std::string sample = arguments[1];
+    Measure("key to picture, software/own", {self, "--game", sample});
+    Measure("key to picture, software/bare SDL2 loop", {self, "--bare", sample});
+    Measure("key to picture, device/own", {self, "--game", sample, "device"});
+    Measure("key to picture, device/bare SDL2 loop", {self, "--bare", sample, "device"});
+    Measure("key to picture, vertical sync/own", {self, "--game", sample, "device"}, true);
+    Measure("key to picture, vertical sync/LÖVE", {"love", LOVE_PROGRAM}, true);
+    char repetitions[] = "--benchmark_repetitions=5";
+    arguments[1] = repetitions;
+    return bench::run(count, arguments);
+}

@@ -1,0 +1,3 @@
+function love.conf(settings)
+    settings.modules.audio = false -- not every machine has a sound card
+end
