@@ -17,7 +17,9 @@
 namespace library {
 namespace {
 
-constexpr int64_t FinishTime = 4000;  // microseconds a frame
+// In a frame. Two large pictures are enough.
+constexpr int64_t FinishTime = 4000;     // microseconds
+constexpr int64_t EnoughSent = 4 << 20;  // bytes
 
 struct PendingLoad {
     LoadTarget target;           // without the handles that were deleted meanwhile
@@ -114,6 +116,7 @@ constexpr size_t FailuresKept = 100;
 struct {
     int depth = 0;                           // of InBackground
     int count = 0;                           // of loads
+    int64_t sentBytes = 0;                   // in this frame
     std::unordered_map<int, PendingPtr> of;  // each handle that loads
     std::deque<FailedLoad> failed;           // the last ones, the newest first
     Pool pool;
@@ -193,9 +196,12 @@ void detail::DropLoad(int handle) {
     --loads.count;
 }
 
+void CountSentBytes(int64_t bytes) { loads.sentBytes += bytes; }
+
 void FinishLoads() {
     const int64_t end = GetMicrosecondTime() + FinishTime;
-    while (GetMicrosecondTime() < end) {
+    loads.sentBytes = 0;
+    while (GetMicrosecondTime() < end && loads.sentBytes < EnoughSent) {
         const PendingPtr load = loads.pool.TakeRead();  // also of those that nobody counts: they were given up
         if (!load) return;
         Finish(load);

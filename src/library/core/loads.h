@@ -8,6 +8,7 @@
 // second one gets what the first gives, on the game's thread, when the handles are no longer loading; some may have
 // been deleted meanwhile.
 #pragma once
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -50,6 +51,9 @@ Result<void> Load(LoadTarget target, Read read, Finish finish) {
 }
 
 void FinishLoads();  // those whose first part is done, for a moment; PumpMessages calls it
+// A second part has given so many bytes to the graphics card, which takes them beside the program: after two large
+// pictures the other loads wait for the next frame.
+void CountSentBytes(int64_t bytes);
 void EndLoads();     // gives up all that still load, and ends the threads
 
 }  // namespace library

@@ -157,6 +157,7 @@ static Result<void> SetTexture(int texture, const Image& picture, int levels) {
     auto image = NewImage({.levels = cube || picture.mipMapCount > 1 ? std::max(picture.mipMapCount, 1) : levels});
     image->cube = cube;
     if (auto made = SetImageFor(texture, picture, image); !made) return made;
+    if (DrawsOnDevice()) CountSentBytes(GetDataSize(picture));
     return WriteWhole(image, picture);
 }
 static Result<void> SetFile(int texture, const Picture& picture, const Origin& origin, std::optional<Color> keyColor) {

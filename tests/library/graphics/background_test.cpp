@@ -94,6 +94,20 @@ TEST_P(Background, LoadsEveryKindOfPicture) {
     EXPECT_EQ(CountTextures(), 9);
 }
 
+TEST_P(Background, SendsTwoLargePicturesAFrame) {
+    ASSERT_TRUE(WriteBMP(Path(0), MakePicture(1280, 720, [](int x, int y) { return ColorAt(0, x, y); })));
+    {
+        const InBackground background;
+        for (int i = 0; i < 10; ++i) (void)LoadTexture(Path(0));
+    }
+    while (const int waiting = CountLoads()) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));  // more than two are read
+        FinishLoads();
+        EXPECT_LE(waiting - CountLoads(), DrawsOnDevice() ? 2 : 10);
+    }
+    EXPECT_EQ(CountTextures(), 10);
+}
+
 TEST_P(Background, OpensMoviesThere) {
     static std::thread::id opened, shown;
     SetMovieHooks({.open = [](const MovieHooks::OpenFile& openFile) -> platform::Result<MovieHooks::Show> {

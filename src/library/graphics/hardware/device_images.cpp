@@ -75,7 +75,8 @@ const ColorFormat& GetPixelFormat(const TextureImage& image) {
     return std::ranges::find(rows, GetTextureFormat(image), &Row::texture)->pixels;
 }
 
-std::shared_ptr<gpu::Texture> MakeDeviceTexture(Size size, gpu::Format format, bool cube, int levels) {
+// Its pixels may be anything.
+static std::shared_ptr<gpu::Texture> MakeUnfilledTexture(Size size, gpu::Format format, bool cube, int levels) {
     gpu::Device& device = *GetDevice();
     const unsigned usage = gpu::Sampled | (device.FormatSupport(format) & gpu::Target);
     auto texture = device.CreateTexture(
@@ -86,7 +87,14 @@ std::shared_ptr<gpu::Texture> MakeDeviceTexture(Size size, gpu::Format format, b
     }
     BeforeTextureChange();
     OutdateLevels(texture.get());
-    if (usage & gpu::Target) {
+    return texture;
+}
+
+std::shared_ptr<gpu::Texture> MakeDeviceTexture(Size size, gpu::Format format, bool cube, int levels) {
+    gpu::Device& device = *GetDevice();
+    auto texture = MakeUnfilledTexture(size, format, cube, levels);
+    if (!texture) return nullptr;
+    if (CanBeDrawnOn(*texture)) {
         for (int face = 0; face < (cube ? 6 : 1); ++face) device.Clear({texture.get(), face}, {});
     } else {
         const int pitch = size.width * gpu::BytesPerPixel(format);
@@ -344,7 +352,6 @@ static Result<void> Write(const ImageView& image, Rect area, TextureImage& origi
     if (MayShare(original, place) && (onDevice.sheet || (fresh && MoveIntoSheet(onDevice))))
         return WriteToSheet(image, area, original, place, fresh);
 
-    if (!TakeOwnTexture(original)) return NoMemory;
     const ColorFormat& format = GetPixelFormat(original);
     Image converted;
     ImageView pixels = image.Part(area);
@@ -352,6 +359,13 @@ static Result<void> Write(const ImageView& image, Rect area, TextureImage& origi
         converted = MakeImage(area.Width(), area.Height(), format);
         if (!converted || !CopyArea(image, area, converted, {})) return NoMemory;
         pixels = converted;
+    }
+    if (fresh && place == AreaAt({}, original.size) && !original.cube) {
+        auto own = MakeUnfilledTexture(original.size, GetTextureFormat(original), false, original.levels);
+        if (!own) return NoMemory;
+        SetPlace(onDevice, std::move(own), {});
+    } else if (!TakeOwnTexture(original)) {
+        return NoMemory;
     }
     BeforeTextureChange(onDevice.texture.get());
     GetDevice()->Update({onDevice.texture.get()}, place, pixels.pixels, pixels.pitch);
