@@ -15,7 +15,8 @@ static Result<const MediaLibrary*> LoadMediaLibrary() {
         ReportLine(fault.text);
         return fault;
     }
-    return static_cast<const MediaLibrary*>(module->release()->Find("varnMedia"));
+    static const Module* const open = module->release();
+    return static_cast<const MediaLibrary*>(open->Find("varnMedia"));
 }
 
 // Loaded at the first call, and there for ever: when the program ends by `exit`, threads may still decode.

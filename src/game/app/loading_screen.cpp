@@ -90,10 +90,17 @@ void LoadingScreen::Fade(std::initializer_list<int> steps) {
     constexpr int most = 2 * FrameMs;
     const int64_t now = library::GetMillisecondTime();
     if (now - next > most) next = now - most;
+    const auto timeUntil = [](int64_t moment) {
+        return int(std::max<int64_t>(moment - library::GetMillisecondTime(), 0));
+    };
+    const int64_t end = next + FrameMs * int64_t(steps.size());
     for (const int step : steps) {
         Show(step);
         next += FrameMs;
-        library::WaitMilliseconds(int(std::max<int64_t>(next - library::GetMillisecondTime(), 0)));
+        // A step may come late for what the card prepares, but not the fade's end.
+        while (timeUntil(next) && library::RehearseDraw(timeUntil(end))) {
+        }
+        library::WaitMilliseconds(timeUntil(next));
     }
 }
 

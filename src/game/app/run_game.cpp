@@ -207,6 +207,9 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
     if (withDebugWindow && GetWindowMode() != FullScreen) game.run.debugWindow->Open(game);
     WriteStartMarker(game, false);
 
+    constexpr int anyTimeMs = 1000;
+    while (read.wait_for(std::chrono::seconds(0)) != std::future_status::ready && library::RehearseDraw(anyTimeMs)) {
+    }
     bool playable = read.get();
     reports.ShowThoseWhileReading();
     SetErrorLocator([&game] { return DescribeRunningScript(game); });

@@ -8,6 +8,7 @@
 #include "game/presentation/window_mode.h"
 #include "library/core/clock.h"
 #include "library/graphics/frames.h"
+#include "library/graphics/screens.h"
 #include "library/window/window.h"
 #include "platform/clock.h"
 
@@ -45,10 +46,26 @@ static void Draw(Game& game, StatusDisplay& status) {
     game.now.drawTimeUs = library::GetMicrosecondTime() - start;
 }
 
+// The graphics card prepares for draws that come later. It takes as long as nobody notices: what a frame has to spare,
+// longer while nothing moves, and any time while the player rests, too.
+class Rehearsals {
+public:
+    void EndFrame(const Game& game, bool isNew, bool inTime) {
+        still = isNew ? 0 : still + 1;
+        idle = game.input.liveBits ? 0 : idle + 1;
+        const int milliseconds = still < 6 ? 6 : idle < 60 ? 100 : 1000;
+        if (inTime) library::RehearseDraw(milliseconds);
+    }
+
+private:
+    int still = 0, idle = 0;  // drawn frames since the picture changed, and since a button was held
+};
+
 Outcome RunFrames(Game& game, StatusDisplay& status) {
     Moment& now = game.now;
     FramePacer pacer(platform::NowNanoseconds(), 60. / game.run.start.frameStep);
     game.input.hatTrusted = game.run.devices(game).hat == -1;
+    Rehearsals rehearsals;
     while (Pause(game, pacer)) {
         pacer.HurryTo(ReplayPeriod(game));
         const auto frame = pacer.Next(platform::NowNanoseconds(), game.state.system.DrawRate());
@@ -66,7 +83,9 @@ Outcome RunFrames(Game& game, StatusDisplay& status) {
         const bool draws = std::exchange(now.mustDraw, false) || frame.draws;
         if (draws && now.outcome == Outcome::GoesOn) {
             Draw(game, status);
+            const bool isNew = library::SendFrame(), inTime = platform::NowNanoseconds() < frame.shown;
             library::PresentFrame(pacer, frame, start);
+            rehearsals.EndFrame(game, isNew, inTime);
         }
         if (now.outcome == Outcome::GoesOn) {
             HandleFunctionKeys(game);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 
@@ -92,9 +93,12 @@ struct BackEnd {
     bool (*open)(bool cardOnly);
     void (*close)();         // no texture is left by then
     bool (*resizeScreen)();  // GetScreenSize has changed; textures, masks and fonts stay
-    void (*sendScreen)();    // what was drawn, to the device; null without one
+    bool (*sendScreen)();    // what was drawn, to the device; false: the last frame was the same. Null without one
     void (*showScreen)();
     void (*showAgain)();  // the last picture: the window has lost it, or has another size
+    // What is drawn there belongs to no frame: the next one is compared with the last one as if nothing had been. Null:
+    // this way has nothing to rehearse.
+    void (*drawApart)(const std::function<void()>& draw) = nullptr;
     // The graphics card may be reset by the system: everything on it is gone then. Null: this way has no card.
     bool (*tellsOfLoss)();  // whether the next call would ever tell it
     bool (*isLost)();

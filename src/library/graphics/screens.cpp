@@ -62,6 +62,7 @@ bool OpenBackEnd() {
         if (renderer > service.wanted || !backEnd->open(service.cardOnly)) continue;
         graphics.backEnd = backEnd;
         graphics.renderer = renderer;
+        graphics.rehearsed = {};
         return true;
     }
     return false;
@@ -142,8 +143,9 @@ void PresentFrame() {
     RestoreGraphics();
     if (service.restore) service.restore();
 }
-void SendFrame() {
-    if (graphics.backEnd && graphics.backEnd->sendScreen && !GetLibraryEndRequest()) graphics.backEnd->sendScreen();
+bool SendFrame() {
+    return graphics.backEnd && graphics.backEnd->sendScreen && !GetLibraryEndRequest() &&
+           graphics.backEnd->sendScreen();
 }
 void RefreshWindowScreen() {
     if (!graphics.backEnd || GetLibraryEndRequest()) return;

@@ -36,8 +36,12 @@ void SetSourcesKept(bool kept);
 // Shows the draw screen. A frame that equals the last one is not drawn or shown again: the call then returns at once,
 // so that it is no clock. Whoever wants an even pace waits by himself.
 void PresentFrame();
-void SendFrame();            // for whoever waits before that: the graphics card draws meanwhile
+bool SendFrame();            // for whoever waits before that: the card draws meanwhile. False: it has nothing new
 void RefreshWindowScreen();  // the last picture once more; happens by itself when the window was covered or resized
+// The driver of a graphics card makes a program at the first draw of each kind, which may take longer than a frame.
+// This draws one of the kinds that come later, where nobody sees it, the most wanted first: call it whenever there is
+// time. False: there are no more, or they may take longer than so many milliseconds, as the longest one did.
+bool RehearseDraw(int milliseconds);
 // A changed frame waits for the display, so that no picture is seen torn; else it is shown at once. On at first.
 void SetWaitForVSync(bool waits);
 bool GetWaitForVSync();

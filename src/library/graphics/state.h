@@ -15,6 +15,10 @@ struct GraphicsState {
     DrawSettings settings;      // the area is empty as long as nothing can be drawn
     Texture* target = nullptr;  // what `settings.screen` names, null for the draw screen
     Size targetSize;            // of what is drawn on
+    struct {
+        size_t count = 0;     // kinds of draws, since the device was opened
+        int64_t longest = 0;  // microseconds that one has taken
+    } rehearsed;
     MovieHooks movies;
     ModelHooks models;
 };

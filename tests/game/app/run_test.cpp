@@ -8,10 +8,16 @@
 #include "game/data/files.h"
 #include "game/data/mix.h"
 #include "game/data/paths.h"
+#include "game/data/script_writer.h"
 #include "game/play/saves.h"
+#include "game/play/scripts/scripts.h"
 #include "game/play/scripts/variables.h"
+#include "game/presentation/pictures.h"
 #include "game/state/game.h"
+#include "library/graphics/screens.h"
 #include "platform/clock.h"
+#include "platform/gpu/recording_device.h"
+#include "platform/system.h"
 #include "platform/window.h"
 #include "tests/game/data/reports.h"
 #include "tests/support/devices.h"
@@ -111,6 +117,51 @@ TEST_F(Runs, InSoftwareWhenTheDeviceFailsAndScriptsKnow) {
     EXPECT_EQ(Play(1, ask), 0);
     unsetenv("SDL_VIDEO_EGL_DRIVER");
     EXPECT_EQ(drawnInSoftware, 1);
+}
+
+// A graphics card's driver makes a program at the first draw of each kind, which takes longer than a frame.
+TEST_F(Runs, WithAllProgramsThereBeforeAScriptNeedsThem) {
+    ScriptWriter script;
+    for (const bool masked : {false, true}) {
+        int number = 1;
+        if (masked) script.Do(Code::Mask, {1, 0}).Do(Code::Mask, {3, 0});  // hides nothing, but counts for each draw
+        for (const int blend : {0, 1, 2, 3, 4})
+            for (const int percent : {50, 100, 150})
+                script.Do(Code::Picture,
+                          {number++, Keep, 0, 1, 1, 8, 8, 1, 255, blend, 0, 100, 100, 0, 0, percent, percent, percent},
+                          {"Pictures/Mira.png"});
+        for (const EffectCode filter : {EffectCode::TurnHue, EffectCode::Blur, EffectCode::Invert, EffectCode::Levels})
+            script.Do(Code::PictureEffect, {1, number - 1, int(filter), 9, 5, 5});
+        script.Do(Code::PictureText, {number++, Keep, 8, 8}, {"text"});
+        script.Do(Code::Picture, {number++, Keep, 1, 40, 40, 8, 8}, {"Window/Frame.png"});
+        script.Do(Code::Flash, {50, 50, 50, 100});
+        for (const int percent : {150, 50}) script.Do(Code::Tone, {percent, percent, percent}).Do(Code::Wait, {2});
+        for (const int filter : {1, 3, 6, 8}) script.Do(Code::Filter, {filter, 16, 5, 5}).Do(Code::Wait, {2});
+        for (const int wipe : {-1, 0}) script.Do(Code::Transition, {wipe, 3}).Do(Code::HoldScreen).Do(Code::ShowScreen);
+    }
+    constexpr int last = 1000;
+    script.Do(Code::PictureText, {last, Keep, 8, 8}, {"the end"});
+
+    platform::AssumeGraphicsCard();
+    platform::gpu::UseRecordingDevice();
+    const auto count = [] { return platform::gpu::GetRecordingDevice()->CountPrograms(); };
+    int rehearsed = 0;
+    EXPECT_EQ(Play(100,
+                   [&, frame = 0](Game& game, InputDevices&) mutable {
+                       if (++frame == 10) {
+                           while (library::RehearseDraw(1000)) {
+                           }
+                           rehearsed = count();
+                           game.now.scripts->main.Start(game, script, game.state.map.id, 1);
+                       }
+                       if (frame == 100) {
+                           EXPECT_EQ(count(), rehearsed);
+                           EXPECT_TRUE(game.state.pictures->Find(last));
+                       }
+                   }),
+              0);
+    platform::gpu::UseRecordingDevice(false);
+    platform::AssumeGraphicsCard(false);
 }
 
 // Files of strangers: any byte behind the check sums may be wrong, in the game and in its saves.

@@ -168,6 +168,21 @@ TEST_F(DeviceCallsTest, AFrameThatEqualsTheLastIsNotShownAgain) {
     }
 }
 
+TEST_F(DeviceCallsTest, AFrameIsTheSameAsTheLastOneWhateverWasRehearsedBetweenThem) {
+    const int texture = MakeTexture(8, 8, Orange);
+    const auto show = [&] {
+        ClearScreen();
+        DrawTexture(texture, {0, 0});
+        ShowAndCount();
+        return CountPresents();
+    };
+    show();  // with what was drawn before
+    EXPECT_EQ(show(), 1);
+    int kinds = 0;
+    for (; RehearseDraw(1000); ++kinds) EXPECT_EQ(show(), 0) << kinds;
+    EXPECT_GT(kinds, 20);
+}
+
 TEST_F(DeviceCallsTest, FramesWaitForTheDisplayUnlessTheyAreToldNotTo) {
     for (const bool waits : {true, false, true}) {
         SetWaitForVSync(waits);

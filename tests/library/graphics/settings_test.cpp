@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "graphics_test.h"
+#include "library/graphics/masks.h"
 
 using namespace library;
 
@@ -35,6 +36,31 @@ TEST_P(DrawnByDevice, ColorsAreAddedToEachDraw) {
     ExpectNear(PixelAt(24, 4), 0xC86432, 0, "not on another screen");
     ExpectNear(PixelAt(34, 4), 0xFF2846, 1, "but again after it");
     ExpectNear(PixelAt(44, 4), 0xC86432, 0, "no longer");
+}
+
+TEST_P(DrawnByDevice, ARehearsalIsNeverSeen) {
+    const int picture = MakeTexture(40, 40, [](int x, int y) { return 0xFF000000 | uint32_t(x * 5 << 8 | y * 6); });
+    EXPECT_TRUE(MakeScreenMask());
+    SetAddedColor({0, 0, 50});
+    SetSecondPicture({.texture = picture, .kind = SecondPicture::CrossFade, .ratio = 100});
+    SetDrawArea({10, 10, 30, 30});
+    const DrawSettings before = GetDrawSettings();
+    const int textures = CountTextures();
+    const auto draw = [&](bool covered) {
+        ClearScreen();
+        FillScreenMask(covered);
+        DrawTexture(picture, {0, 0}, {.strength = 100});
+        const Image seen = ReadScreen();
+        return std::vector(seen.Row(0), seen.Row(Height));
+    };
+    const auto open = draw(false), covered = draw(true);
+    EXPECT_NE(open, covered);
+    while (RehearseDraw(1000)) {
+    }
+    EXPECT_EQ(GetDrawSettings(), before);
+    EXPECT_EQ(CountTextures(), textures);
+    EXPECT_EQ(draw(true), covered);
+    EXPECT_EQ(draw(false), open);
 }
 
 // The alpha that counts is the picture's times the strength.

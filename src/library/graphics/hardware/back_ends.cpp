@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "library/graphics/hardware/device_images.h"
+#include "library/graphics/hardware/frame.h"
 #include "library/graphics/hardware/operations.h"
 
 namespace library {
@@ -14,6 +15,7 @@ static constexpr BackEnd Shared = {
     .sendScreen = SendScreen,
     .showScreen = ShowScreen,
     .showAgain = ShowAgain,
+    .drawApart = DrawApart,
     .tellsOfLoss = TellsOfLoss,
     .isLost = IsLost,
 

@@ -205,18 +205,30 @@ static void Present(gpu::Texture& picture, const Appearance& appearance) {
     GetDevice()->Present(picture, appearance.place, filter, GetWaitForVSync());
 }
 
-void SendFrame(const Appearance& appearance) {
+void DrawApart(const std::function<void()>& draw) {
+    Flush();
+    const bool interrupted = state.waiting.interrupted;
+    draw();
+    Flush();
+    GetDevice()->Flush();
+    state.waiting.interrupted = interrupted;
+}
+
+bool SendFrame(const Appearance& appearance) {
     Frame& frame = state.waiting;
     frame.places = CountPlaces();
     frame.quadCount = CountQuads();
     frame.appearance = appearance;
     const bool untouched = frame.commands.empty() && !frame.interrupted && appearance == state.last.appearance;
-    if (untouched || (!frame.interrupted && AreEqual(frame, state.last) && IsRepeatable(frame))) return Restart(frame);
+    if (untouched || (!frame.interrupted && AreEqual(frame, state.last) && IsRepeatable(frame))) {
+        Restart(frame);
+        return false;
+    }
     RunCommands(frame);
     GetDevice()->Flush();
     std::swap(state.waiting, state.last);
     Restart(state.waiting);
-    state.isNew = true;
+    return state.isNew = true;
 }
 
 void ShowFrame(gpu::Texture& picture, const Appearance& appearance) {

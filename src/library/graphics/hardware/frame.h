@@ -1,6 +1,7 @@
 // What is drawn waits here until the frame is shown or somebody needs the pixels. So a whole map layer becomes one draw
 // call, and a frame that equals the last one is known before anything is drawn: then nothing is.
 #pragma once
+#include <functional>
 #include <memory>
 #include <utility>
 #include <vector>
@@ -67,9 +68,12 @@ void MarkDrawn(const gpu::Surface& target);  // by who borrows the device; other
 // is drawn, so that they don't fill the memory.
 void KeepUntilDrawn(std::shared_ptr<const void> picture, Size size);
 
+// What `draw` draws is no part of any frame.
+void DrawApart(const std::function<void()>& draw);
+
 // Draws what waits, and then shows the picture in the window; neither happens when the last frame looked the same. Who
-// has time between both calls the first one by itself.
-void SendFrame(const Appearance& appearance);
+// has time between both calls the first one by itself, which says whether anything is new.
+bool SendFrame(const Appearance& appearance);
 void ShowFrame(gpu::Texture& picture, const Appearance& appearance);
 void ShowAgain(gpu::Texture& picture, const Appearance& appearance);  // only the second; what waits goes on waiting
 

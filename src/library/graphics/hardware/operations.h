@@ -7,7 +7,7 @@ namespace library::hardware {
 bool Open(bool old, bool cardOnly);  // old: a device that needs no more than OpenGL 2.1
 void Close();
 bool ResizeScreen();
-void SendScreen();
+bool SendScreen();
 void ShowScreen();
 void ShowAgain();
 

@@ -176,7 +176,7 @@ void SetMask(const ImageView* mask, Rect changed) {
     GetDevice()->Update({state.mask.get()}, changed, mask->At(changed.left, changed.top), mask->pitch);
 }
 
-void SendScreen() { SendFrame(GetAppearance()); }
+bool SendScreen() { return SendFrame(GetAppearance()); }
 void ShowScreen() { ShowFrame(*state.screen, GetAppearance()); }
 void ShowAgain() { hardware::ShowAgain(*state.screen, GetAppearance()); }
 
