@@ -11,6 +11,7 @@
 
 #include "library/core/geometry.h"
 #include "library/core/ink.h"
+#include "library/core/log.h"
 
 namespace library {
 
@@ -70,12 +71,14 @@ void CallAtRandom(std::span<const Call<World>> calls, World& world, int count) {
         return value ? std::atoi(value) : otherwise;
     };
     world.any = Numbers(unsigned(told("RANDOM_SEED", 1)));
+    SetFaultOutput(false);  // most of what is asked for can't be
     for (int i = 0; i < told("RANDOM_CALLS", count); ++i) {
         const Call<World>& call = calls[size_t(world.any.Below(int(calls.size())))];
         const std::clock_t start = std::clock();
         call.run(world, world.any);
         ASSERT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, Patience) << call.name << ", call " << i;
     }
+    SetFaultOutput(true);
 }
 
 }  // namespace library

@@ -24,6 +24,7 @@ struct Log {
     bool atLineStart = true;
     int indent = 0;
     LibraryError lastError;
+    std::string lastTold;  // on the error output
     static constexpr size_t Kept = 100;
     std::deque<std::string> lastLines;
 
@@ -102,7 +103,8 @@ Fault Report(Fault fault) {
     LogFormat("%s", fault.text);
     Log& log = TheLog();
     const std::lock_guard lock(log.mutex);
-    if (!log.on && log.tellsFaults) std::fprintf(stderr, "%s\n", fault.text.c_str());
+    if (!log.on && log.tellsFaults && fault.text != log.lastTold)  // one that every frame meets is told once
+        std::fprintf(stderr, "%s\n", (log.lastTold = fault.text).c_str());
     return fault;
 }
 
