@@ -1,7 +1,6 @@
 #include "game/presentation/image_files.h"
 
 #include <algorithm>
-#include <iterator>
 #include <utility>
 
 #include "library/core/background.h"

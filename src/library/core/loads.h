@@ -51,9 +51,10 @@ Result<void> Load(LoadTarget target, Read read, Finish finish) {
 }
 
 void FinishLoads();  // those whose first part is done, for a moment; PumpMessages calls it
+void EndLoads();     // gives up all that still load, and ends the threads
+
 // A second part has given so many bytes to the graphics card, which takes them beside the program: after two large
 // pictures the other loads wait for the next frame.
 void CountSentBytes(int64_t bytes);
-void EndLoads();     // gives up all that still load, and ends the threads
 
 }  // namespace library

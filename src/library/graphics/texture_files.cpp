@@ -162,8 +162,8 @@ static Result<void> SetTexture(int texture, const Image& picture, int levels) {
 }
 static Result<void> SetFile(int texture, const Picture& picture, const Origin& origin, std::optional<Color> keyColor) {
     if (picture.movie) return SetMovie(texture, picture.movie);
-    auto filled =
-        picture.image ? SetTexture(texture, picture.image, origin.load.levels) : SetPrepared(texture, picture.prepared);
+    auto filled = picture.prepared.data ? SetPrepared(texture, picture.prepared)
+                                        : SetTexture(texture, picture.image, origin.load.levels);
     if (filled) KeepSource(texture, origin, keyColor);
     return filled;
 }

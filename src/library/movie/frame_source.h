@@ -47,7 +47,7 @@ private:
     std::deque<platform::MovieFrame> ready;
     std::vector<platform::MovieFrame> spare;  // memory for the next ones
     int64_t sought = 0;                       // where to go on; -1 when the thread has gone there
-    int64_t start = 0;                        // the same of the last seek
+    int64_t start = 0;                        // where the last seek led
     bool first = true;                        // nothing was shown since
     bool loops = false, ended = false;
     bool hasFrames = false;  // in this round: without any, the next one would have none, either
