@@ -80,12 +80,16 @@ Outcome RunFrames(Game& game, StatusDisplay& status) {
         std::ranges::rotate(now.frameTimesUs, now.frameTimesUs.end() - 1);
         now.frameTimesUs[0] = (platform::NowNanoseconds() - start) / 1000;
 
-        const bool draws = std::exchange(now.mustDraw, false) || frame.draws;
+        const bool isSeen = library::IsScreenSeen();
+        const bool draws = std::exchange(now.mustDraw, false) || (frame.draws && isSeen);
         if (draws && now.outcome == Outcome::GoesOn) {
             Draw(game, status);
             const bool isNew = library::SendFrame(), inTime = platform::NowNanoseconds() < frame.shown;
             library::PresentFrame(pacer, frame, start);
             rehearsals.EndFrame(game, isNew, inTime);
+        } else if (!isSeen && now.outcome == Outcome::GoesOn) {
+            LeaveOutFrame(game);
+            status.UpdateTitle(game);
         }
         if (now.outcome == Outcome::GoesOn) {
             HandleFunctionKeys(game);

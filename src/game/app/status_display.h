@@ -13,6 +13,7 @@ class StatusDisplay {
 public:
     void CountUpdate(Game& game);  // once for every pass of the frame loop
     void DrawFrame(Game& game);    // once for every drawn frame, behind everything else
+    void UpdateTitle(Game& game);  // the window's alone; DrawFrame does it, too
 
 private:
     int updates = 0;
@@ -28,8 +29,6 @@ private:
     } shown;
     std::array<int, 5> commandCounts{};  // of the last frames that the title told about
     size_t nextCount = 0;
-
-    void UpdateTitle(Game& game);
 };
 
 }  // namespace varn

@@ -40,6 +40,7 @@ bool RunScripts(Game& game) {
     UpdateSaves(game);
     const auto load = std::exchange(game.now.load, {});
     if (game.now.outcome != Outcome::GoesOn) return false;
+    if (load) NeedScreen(game);  // its pictures may show the screen
     return !load || !LoadSaveFile(game, load->slot, load->name, load->replay ? LoadMode::Replay : LoadMode::Play);
 }
 
@@ -112,6 +113,7 @@ Outcome PlayFrame(Game& game) {
 
 bool DrawFrame(Game& game) {
     if (game.state.system.display == SystemState::LastFrame) return false;
+    game.now.screen.drawLeftOut = nullptr;
     if (BeginScreen(game)) {
         DrawMap(game);
         FinishMap(game);
@@ -124,6 +126,12 @@ bool DrawFrame(Game& game) {
         FinishScreen(game);
     }
     return true;
+}
+
+void LeaveOutFrame(Game& game) {
+    if (game.state.system.display == SystemState::LastFrame || game.now.screen.transition.held) return;
+    for (PictureRecord& picture : game.state.pictures->pictures) picture.Place(game);
+    game.now.screen.drawLeftOut = [](Game& game) { DrawFrame(game); };
 }
 
 }  // namespace varn

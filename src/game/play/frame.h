@@ -4,7 +4,8 @@
 
 namespace varn {
 
-Outcome PlayFrame(Game& game);  // its input has been read
-bool DrawFrame(Game& game);     // false: the last picture stays
+Outcome PlayFrame(Game& game);   // its input has been read
+bool DrawFrame(Game& game);      // false: the last picture stays
+void LeaveOutFrame(Game& game);  // in place of DrawFrame where nobody sees it; scripts don't notice
 
 }  // namespace varn

@@ -157,6 +157,7 @@ struct PictureRecord {
     void ApplyEffect(Game& game, EffectCode effect, std::array<int, 4> values);  // the last one is a number of frames
     void Update(Game& game);                                                     // one frame
     void Draw(Game& game);
+    void Place(Game& game);  // in place of Draw where nothing is seen: scripts ask where the picture lies
     int GetProperty(Game& game, PropertyCode property) const;
     bool IsMoving() const { return moveLeft > 0; }
     bool IsGone() const { return erased && delayed.empty(); }  // leaves the list at the end of the frame

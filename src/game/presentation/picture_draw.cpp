@@ -376,4 +376,10 @@ void PictureRecord::Draw(Game& game) {
     if (drawing.Place()) drawing.Paint();
 }
 
+void PictureRecord::Place(Game& game) {
+    if (erased || notShown || (still.cell >= 0 && StandsStill())) return;
+    still = {};
+    Drawing(game, *this).Place();
+}
+
 }  // namespace varn

@@ -97,6 +97,10 @@ static void FilterScreen(const ScreenFilter& filter) {
 
 // Captures.
 
+void NeedScreen(Game& game) {
+    if (const auto draw = std::exchange(game.now.screen.drawLeftOut, nullptr)) draw(game);
+}
+
 // What is on the draw screen goes into the texture; pictures that show parts of it change with it.
 void Capture(library::OwnedHandle& texture) {
     const Size size = library::GetScreenSize();
@@ -115,6 +119,7 @@ static void CaptureFor(Game& game, library::OwnedHandle& texture, std::string_vi
 }
 
 void CaptureScreen(Game& game, bool map) {
+    NeedScreen(game);
     Screen& screen = game.now.screen;
     if (map) {  // taken again in every frame that shows it
         if (screen.mapCapture < 0) Capture(screen.mapCapture);

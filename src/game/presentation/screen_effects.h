@@ -35,6 +35,8 @@ void SetScreenFilter(Game& game, int kind, std::array<int, 3> values, int frames
 void HoldScreen(Game& game);  // from the end of this frame on
 void ShowScreen(Game& game);  // by the wipe and in the frames that the system state names
 
+// Frames that nobody sees are left out. Whoever takes pixels of the last one, or keeps it, calls this before.
+void NeedScreen(Game& game);
 void Capture(library::OwnedHandle& texture);  // what is on the draw screen
 void CaptureScreen(Game& game, bool map);     // for the pictures "<MAP_SCREENSHOT>" or "<SCREENSHOT>"
 

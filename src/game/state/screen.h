@@ -11,6 +11,7 @@ namespace varn {
 
 class MapView;
 class PictureImages;
+struct Game;
 struct ScreenMaskLayer;
 
 // The old picture gives way to what is drawn now.
@@ -35,6 +36,8 @@ struct Screen {
     Part<ScreenMaskLayer> mask;
     bool masksObjects = false;  // each character, picture and the map say whether the mask cuts them
     Part<MapView> map;          // what the map is drawn from; another map has another one
+    // Draws the last frame, which was left out since nobody sees it: see NeedScreen. Null: it was drawn.
+    void (*drawLeftOut)(Game& game) = nullptr;
 };
 
 }  // namespace varn

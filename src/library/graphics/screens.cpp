@@ -153,6 +153,8 @@ void RefreshWindowScreen() {
     graphics.backEnd->showAgain();
 }
 
+bool IsScreenSeen() { return !GetMainWindow() || !GetMainWindow()->State().minimized; }
+
 // What draws obey.
 
 const DrawSettings& GetDrawSettings() { return graphics.settings; }

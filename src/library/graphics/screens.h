@@ -38,6 +38,7 @@ void SetSourcesKept(bool kept);
 void PresentFrame();
 bool SendFrame();            // for whoever waits before that: the card draws meanwhile. False: it has nothing new
 void RefreshWindowScreen();  // the last picture once more; happens by itself when the window was covered or resized
+bool IsScreenSeen();         // false: the window is minimised, and frames serve only those who read their pixels
 // The driver of a graphics card makes a program at the first draw of each kind, which may take longer than a frame.
 // This draws one of the kinds that come later, where nobody sees it, the most wanted first: call it whenever there is
 // time. False: there are no more, or they may take longer than so many milliseconds, as the longest one did.

@@ -15,12 +15,14 @@
 #include "game/presentation/pictures.h"
 #include "game/state/game.h"
 #include "library/graphics/screens.h"
+#include "library/image/image_file.h"
 #include "platform/clock.h"
 #include "platform/gpu/recording_device.h"
 #include "platform/system.h"
 #include "platform/window.h"
 #include "tests/game/data/reports.h"
 #include "tests/support/devices.h"
+#include "tests/support/screen.h"
 
 using namespace varn;
 
@@ -162,6 +164,39 @@ TEST_F(Runs, WithAllProgramsThereBeforeAScriptNeedsThem) {
               0);
     platform::gpu::UseRecordingDevice(false);
     platform::AssumeGraphicsCard(false);
+}
+
+TEST_F(Runs, WithoutDrawingWhileMinimisedUnlessAScriptTakesTheScreen) {
+    support::VirtualScreen desktop;
+    ASSERT_TRUE(desktop.Works());
+    platform::UseHiddenDisplay(false);
+    support::WriteText(reports.home / "Game.ini", "SoftModeFlag=1\r\n");
+    constexpr int square = 1000;  // above all others
+    ScriptWriter script;
+    script.Do(Code::Picture, {square, Keep, 1, 400, 300, 0, 0, 1, 255, 0, 0, 100, 100, 0, 0, 100, 0, 0}, {"<SQUARE>"})
+        .Do(Code::Wait, {5})
+        .Do(Code::Screenshot, {}, {"red.png"})
+        .Do(Code::MovePicture, {square, Keep, 70, 0});
+    int unseen = 0;
+    double left = 0;
+    const auto frame = [&, frames = 0](Game& game, InputDevices&) mutable {
+        if (++frames == 30) desktop.Do("getactivewindow windowminimize");
+        if (library::IsScreenSeen()) return;
+        if (++unseen == 5) game.now.scripts->main.Start(game, script, game.state.map.id, 1);
+        if (unseen < 30) return;
+        EXPECT_TRUE(game.now.screen.drawLeftOut);
+        const PictureRecord* picture = game.state.pictures->Find(square);
+        left = picture ? picture->x.from : 0;
+        game.now.outcome = Outcome::Ends;
+    };
+    EXPECT_EQ(Play(1000, frame), 0);
+    EXPECT_EQ(unseen, 30);
+    EXPECT_EQ(left, 70) << "where the mouse would find it";
+    const std::string file = support::ReadText(reports.home / "red.png");
+    const auto image = library::LoadImage(support::Bytes(file));
+    ASSERT_TRUE(image);
+    const uint8_t* pixel = image->At(200, 150);
+    EXPECT_TRUE(pixel[2] > 250 && !pixel[1] && !pixel[0]) << "the square is red";
 }
 
 // Files of strangers: any byte behind the check sums may be wrong, in the game and in its saves.

@@ -13,6 +13,7 @@
 #include "game/play/game_files.h"
 #include "game/play/scripts/command_run.h"
 #include "game/play/scripts/script_text.h"
+#include "game/presentation/screen_effects.h"
 #include "game/state/game.h"
 #include "library/files/streams.h"
 #include "library/graphics/screens.h"
@@ -105,6 +106,7 @@ std::string GameFile(std::string_view name) { return GamePath() + std::string(na
 
 platform::Result<void> SaveScreen(Game& game, const library::Rect& area, std::string_view name) {
     constexpr int compression = 6;
+    NeedScreen(game);
     const auto image = library::ReadTexture(library::GetDrawSettings().screen, area);
     if (!image) return image.Why();
     const std::vector<uint8_t> file = library::EncodePNG(*image, compression);

@@ -77,6 +77,7 @@ static void Mask(CommandRun& run) {
 
 static void Display(CommandRun& run) {
     int& display = run.game.state.system.display;
+    NeedScreen(run.game);  // it may stay
     display = std::clamp(run.Int(0), 0, 2);
     if (display != SystemState::StillMap) return;
     run.game.now.mustDraw = true;
