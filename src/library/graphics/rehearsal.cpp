@@ -1,7 +1,8 @@
 // Rehearsals: a draw of each kind where nobody sees it, so that the graphics card has its programs when they are
 // needed.
 //
-// Who adds a kind of draw that has a program of its own lists it here.
+// Who adds a kind of draw that has a program of its own lists it here. Those in space are left out: their programs hang
+// on the lights and materials of each scene.
 #include <algorithm>
 #include <array>
 #include <functional>
