@@ -40,7 +40,7 @@ struct Mesh {
 };
 
 static int DrawBricks() {
-    const int texture = MakeTexture({64, 64}, {.target = true, .levels = 0}).Or(-1);
+    const int texture = MakeTexture({64, 64}, {.format = TextureFormat::XRGB8, .target = true, .levels = 0}).Or(-1);
     const DrawOn here(texture);
     DrawBox({0, 0, 64, 64}, {200, 190, 170});
     for (int y = 0; y < 4; ++y)

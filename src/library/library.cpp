@@ -103,7 +103,7 @@ void DrawLog() {
 }
 
 void EndWithMessage(std::string_view text) {
-    LogFormat("%s", text);
+    (void)Report({std::string(text)});
     EndLibrary();
     std::exit(1);
 }

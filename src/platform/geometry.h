@@ -18,6 +18,10 @@ struct RectOf {
     Number Width() const { return right - left; }
     Number Height() const { return bottom - top; }
     bool IsEmpty() const { return right <= left || bottom <= top; }
+    bool Contains(Point p) const {
+        const auto x = Number(p.x), y = Number(p.y);
+        return x >= left && x < right && y >= top && y < bottom;
+    }
     bool operator==(const RectOf&) const = default;
 };
 using Rect = RectOf<int>;

@@ -58,6 +58,15 @@ TEST(Library, KeepsThePaceWhetherAnythingMovesOrNot) {
     platform::UseHiddenDisplay(false);
 }
 
+TEST(Library, SaysWhatIsWrongBeforeItsStart) {
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(LoadTexture("hero.png").Or(-1), -1);
+    EXPECT_FALSE(NextFrame());
+    const std::string told = testing::internal::GetCapturedStderr();
+    EXPECT_NE(told.find("StartLibrary comes first"), told.npos) << told;
+    EXPECT_NE(told.find("There are no frames before StartLibrary"), told.npos) << told;
+}
+
 TEST(Library, TellsWhatFailsUnlessThereIsALog) {
     const support::TemporaryFolder folder;
     const auto load = [&] {

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <filesystem>
 #include <sstream>
+#include <utility>
 
 #include "library/core/background.h"
 #include "library/core/log.h"
@@ -34,12 +35,16 @@ void Play() {
     (void)FilterTexture(BackScreen, Gauss{.pixelWidth = 16, .strength = 400});
 
     const int large = MakeFont({.size = 40, .smoothing = Smoothing::Finest, .edge = 2}).Or(DefaultFont);
-    DrawText("Lantern Bay", {40, 20}, {.font = large, .color = {255, 220, 120}, .edge = {60, 30, 0}});
+    const int middle = (GetScreenSize().width - GetTextWidth("Lantern Bay", large)) / 2;
+    DrawText("Lantern Bay", {middle, 20}, {.font = large, .color = {255, 220, 120}, .edge = {60, 30, 0}});
     EXPECT_TRUE(GetFontState(large));
 
     const int pad = GetPadButtons(1 + AddKeyboard);  // the first one, or cursor keys and Z, X, C
     if (pad & PadButton1 || IsKeyDown(Key::Space)) Jump();
     if (GetMouseButtons() & 1) Aim(GetMousePosition());
+    static KeyTable keys;
+    const KeyTable before = std::exchange(keys, ReadKeyboardTable());
+    if (keys[Key::Enter] && !before[Key::Enter]) Jump();
 
     const int music = LoadSound("theme.ogg", {.keep = SoundLoad::Compressed}).Or(-1);
     SetSoundVolume(music, 160);

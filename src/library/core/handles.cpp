@@ -84,9 +84,18 @@ void EndHandles(HandleType type) {
     Publish(int(type));
 }
 
+Fault WhyNoHandle(HandleType type) {
+    const TypeState& state = types[int(type)];
+    if (!state.maximum) return {"The library doesn't run: StartLibrary comes first"};
+    return {FormatText("No more handles of the kind %s can be made: there are %d", state.name, state.maximum)};
+}
+
 int AllocateHandle(HandleType type, int wanted) {
     TypeState& state = types[int(type)];
-    if (!state.maximum) return -1;
+    if (!state.maximum) {
+        (void)Report(WhyNoHandle(type));
+        return -1;
+    }
     void* record = state.make();  // before a slot is chosen: it may allocate handles of its own type
     uint32_t slot = uint32_t(wanted) & SlotMask;
     const bool wantedIsFree = wanted >= 0 && wanted >> 26 == int(type) && slot < state.maximum &&
@@ -97,7 +106,7 @@ int AllocateHandle(HandleType type, int wanted) {
         while (slot < state.slots.size() && state.slots[slot].handle != -1) ++slot;
         state.firstFree = slot;
         if (slot >= state.maximum) {
-            LogFormat("No more handles of the kind %s can be made: there are %d", state.name, state.maximum);
+            (void)Report(WhyNoHandle(type));
             state.destroy(record);
             return -1;
         }

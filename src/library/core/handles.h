@@ -10,6 +10,8 @@
 #include <memory>
 #include <string_view>
 
+#include "library/core/result.h"
+
 namespace library {
 
 enum class HandleType : int {
@@ -65,9 +67,10 @@ void StartHandles(int maximum, std::string_view name) {
 
 void EndHandles(HandleType type);  // deletes all handles of the type and its table. Serials go on counting
 
-// New handle with a fresh record, -1 when the table is full (logged). A wanted handle whose slot is free comes back
-// with its slot and serial.
+// New handle with a fresh record. A wanted handle whose slot is free comes back with its slot and serial. -1 when there
+// is none: the reason has been reported, and WhyNoHandle says it again.
 int AllocateHandle(HandleType type, int wanted = -1);
+Fault WhyNoHandle(HandleType type);
 
 // The handle's record, null for a stale or foreign handle: the one check before every operation on a handle. Every
 // record names its type as `static constexpr HandleType Type`; no two types share a record.

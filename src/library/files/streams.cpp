@@ -117,7 +117,7 @@ std::vector<platform::FolderEntry> JoinArchived(const std::string& path, std::ve
 
 template <class T>
 Result<T> Logged(Result<T> written) {
-    if (!written) LogFormat("Not written: %s", written.Why().text);
+    if (!written) (void)Report({"Not written: " + written.Why().text});
     return written;
 }
 
@@ -140,7 +140,11 @@ struct {
 
 }  // namespace
 
-bool SetFolder(std::string_view path) { return platform::EnterFolder(path); }
+bool SetFolder(std::string_view path) {
+    const bool entered = platform::EnterFolder(path);
+    if (!entered) (void)Report({std::string(path) + ": There is no such folder"});
+    return entered;
+}
 std::string ProgramFolder() { return platform::ProgramFolder(); }
 
 bool IsKeyFile(const platform::File& file) {

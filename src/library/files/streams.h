@@ -19,7 +19,7 @@ namespace library {
 // Where relative paths begin: in the current folder, unless the program says another one before its first file, such as
 // SetFolder(ProgramFolder() + "data"). It counts for the whole process. False when there is no such folder.
 bool SetFolder(std::string_view path);
-std::string ProgramFolder();  // that the program was started from, with "/" at its end
+std::string ProgramFolder();  // where the program's file lies, or the link that started it; with "/" at its end
 
 // An open file or block of memory.
 class StreamSource : public platform::ByteSource {

@@ -74,7 +74,7 @@ const Fault NoFont = {"There is no such font"};
 Result<int> KeepFont(const FontSettings& settings, std::shared_ptr<GlyphSet> glyphs, int wanted = -1) {
     const int handle = AllocateHandle(HandleType::Font, wanted);
     Font* font = LookupHandle<Font>(handle);
-    if (!font) return Fault{"There are too many fonts"};  // which the log has already
+    if (!font) return WhyNoHandle(HandleType::Font);
     font->settings = settings;
     font->glyphs = std::move(glyphs);
     return handle;

@@ -90,16 +90,16 @@ void SetDefaultFontSpace(int space);
 // again replaces its picture. Other settings of the default font end its pictures.
 Result<void> AddFontPicture(int font, std::string_view character, int texture, Point offset, int advance);
 
-// Ready-made letters, equal on every machine: the file holds their pictures (letter_file.h). Characters that it lacks
+// Ready-made letters, equal on every machine: the file holds their pictures (MakeLetterFile). Characters that it lacks
 // are not shown, and vertical text is all turned.
 Result<int> LoadFont(std::span<const std::byte> file, int edge = 0);
 Result<std::vector<std::byte>> MakeLetterFile(int font, std::string_view characters);  // without an edge
 
 struct TextLook {
     int font = DefaultFont;
-    Color color = {255, 255, 255}, edge;  // edge: of fonts that have one
-    PointF scale = {1, 1}, centre;        // of the unscaled text; it comes to lie at the place
-    double angle = 0;                     // radians, clockwise
+    Color color = {255, 255, 255}, edge = {};  // edge: of fonts that have one
+    PointF scale = {1, 1}, centre = {};        // of the unscaled text; it comes to lie at the place
+    double angle = 0;                          // radians, clockwise
     bool vertical = false;
 };
 
@@ -116,7 +116,8 @@ private:
 };
 void DrawText(std::string_view text, PointF at, const TextLook& look = {}, Ink ink = {}, DrawnText* drawn = nullptr);
 
-std::optional<Size> GetTextSize(std::string_view text, int font, bool vertical = false);  // of all its lines
-int GetTextWidth(std::string_view text, int font);                                        // pixels; the widest line
+std::optional<Size> GetTextSize(std::string_view text, int font = DefaultFont,
+                                bool vertical = false);           // of all its lines
+int GetTextWidth(std::string_view text, int font = DefaultFont);  // pixels; the widest line
 
 }  // namespace library

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+#include "library/core/log.h"
+#include "library/core/state.h"
 #include "library/graphics/screens.h"
 #include "library/window/window.h"
 #include "platform/clock.h"
@@ -44,6 +46,10 @@ void PresentFrame(FramePacer& pacer, const FramePacer::Frame& frame, int64_t beg
 }
 
 bool NextFrame(int perSecond) {
+    if (!IsLibraryStarted()) {
+        (void)Report({"There are no frames before StartLibrary, nor behind EndLibrary"});
+        return false;
+    }
     static struct {
         int perSecond = 0;
         FramePacer pacer{0, 60};

@@ -17,7 +17,7 @@
 namespace library {
 
 // Shows what was drawn, waits until the next frame is due, and reads the devices. False once the program ends.
-bool NextFrame(int perSecond = 60);
+[[nodiscard]] bool NextFrame(int perSecond = 60);
 
 // For loops of another form: when the work of each frame begins, when its picture is shown, and which are drawn. While
 // the program is behind, it leaves out drawings, but never two in a row at a draw rate of 1.

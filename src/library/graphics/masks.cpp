@@ -69,7 +69,7 @@ void FillScreenMask(bool covered) {
 
 Result<int> LoadMask(std::string_view path, const PictureLoad& load) {
     const int mask = AllocateHandle(HandleType::Mask);
-    if (mask < 0) return Fault{"There are too many masks"};  // which the log has already
+    if (mask < 0) return WhyNoHandle(HandleType::Mask);
     PictureLoad own = load;
     own.alphaImage = {};  // it may be gone when the file is read, and counts for nothing here
     const auto read = [own, path = std::string(path)]() -> Result<Image> {

@@ -25,7 +25,7 @@ Result<int> MakeShader(ShaderKind kind, std::string_view source) {
     if (!IsSpaceSeen()) return Report({"Shaders need a graphics device"});
     if (kind != ShaderKind::Vertex && kind != ShaderKind::Pixel) return Report({"There are no shaders of this kind"});
     const int handle = AllocateHandle(HandleType::Shader);
-    if (handle < 0) return Fault{"There are too many shaders"};  // the log has it
+    if (handle < 0) return WhyNoHandle(HandleType::Shader);
     // Only the device has work with it: in the background it comes between the frames.
     const auto keep = [handle](Shader shader) {
         auto checked = graphics.backEnd->checkShader(shader);
@@ -46,7 +46,7 @@ Result<int> MakeShaderConstants(int bytes) {
     if (bytes <= 0 || bytes % 16 || bytes > ShaderConstants::Most)
         return Report({FormatText("Shader constants are whole vec4s, %d bytes at most", ShaderConstants::Most)});
     const int handle = AllocateHandle(HandleType::ShaderConstantBuffer);
-    if (handle < 0) return Fault{"There are too many shader constants"};  // the log has it
+    if (handle < 0) return WhyNoHandle(HandleType::ShaderConstantBuffer);
     LookupHandle<ShaderConstants>(handle)->size = bytes;
     return handle;
 }

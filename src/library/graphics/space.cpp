@@ -187,7 +187,7 @@ void SetFog(const Fog& fog) {
 Result<int> MakeShadowMap(Size size) {
     if (size.width <= 0 || size.height <= 0) return Report({"A shadow map needs a size"});
     const int handle = AllocateHandle(HandleType::ShadowMap);
-    if (handle < 0) return Fault{"There are too many shadow maps"};  // the log has it
+    if (handle < 0) return WhyNoHandle(HandleType::ShadowMap);
     LookupHandle<ShadowMap>(handle)->size = size;
     return handle;
 }
@@ -327,7 +327,7 @@ template <class Buffer, class Element>
 static Result<int> MakeBuffer(int count) {
     if (count <= 0 || count > limits::MeshElements) return Report({"A buffer can't have so many elements"});
     const int handle = AllocateHandle(Buffer::Type);
-    if (handle < 0) return Fault{"There are too many buffers"};  // the log has it
+    if (handle < 0) return WhyNoHandle(Buffer::Type);
     const std::vector<Element> elements(static_cast<size_t>(count));
     const auto bytes = std::as_bytes(std::span(elements));
     LookupHandle<Buffer>(handle)->data.bytes.assign(bytes.begin(), bytes.end());

@@ -235,7 +235,7 @@ static Result<std::vector<int>> LoadCells(const Origin& origin, const SheetLayou
         cells.push_back(AllocateHandle(HandleType::Texture));
         if (cells.back() >= 0) continue;
         for (const int cell : cells) DeleteHandle(cell);
-        return NoHandle;
+        return WhyNoHandle(HandleType::Texture);
     }
     const auto divide = [=, keyColor = loading.Applied()](const Picture& picture) -> Result<void> {
         const auto sheet = AddTexture([&](int texture) { return SetFile(texture, picture, origin, keyColor); });

@@ -10,8 +10,8 @@
 
 namespace library {
 
-inline const Fault NoService = {"The graphics don't run"}, NoHandle = {"There are too many textures"},
-                   NoMemory = {"There is no memory for the picture"}, NoTexture = {"There is no such texture"};
+inline const Fault NoService = {"The graphics don't run"}, NoMemory = {"There is no memory for the picture"},
+                   NoTexture = {"There is no such texture"};
 
 struct LoadSettings {
     bool keyColorEnabled = true;
@@ -38,7 +38,7 @@ void KeepPixels(int texture, const ImageView& pixels, Point corner = {});
 // A new texture that `fill` gives its picture.
 Result<int> AddTexture(auto fill) {
     const int texture = AllocateHandle(HandleType::Texture);
-    if (texture < 0) return NoHandle;
+    if (texture < 0) return WhyNoHandle(HandleType::Texture);
     const Result<void> filled = fill(texture);
     if (filled) return texture;
     DeleteHandle(texture);

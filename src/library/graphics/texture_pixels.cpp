@@ -146,7 +146,7 @@ Result<int> MakeImageHandle(Size size) {
     Image image = MakeImage(size.width, size.height, XRGB32);
     if (!image) return Report(NoMemory);
     const int handle = AllocateHandle(HandleType::Image);
-    if (handle < 0) return Fault{"There are too many images in memory"};
+    if (handle < 0) return WhyNoHandle(HandleType::Image);
     LookupHandle<ImageRecord>(handle)->image = std::move(image);
     return handle;
 }

@@ -150,7 +150,6 @@ Result<int> MakeTexture(const ImageView& image, const TextureOptions& options, c
         return filled;
     }));
 }
-Result<int> MakeTexture(const ImageView& image) { return MakeTexture(image, {}, nullptr); }
 
 Result<void> SetPart(int target, int texture, RectF part) {
     const Texture* from = LookupHandle<Texture>(texture);

@@ -6,6 +6,7 @@
 //
 // A load takes a path or the bytes of a file. What fails is in the log, and says why.
 #pragma once
+#include <concepts>
 #include <cstddef>
 #include <optional>
 #include <span>
@@ -82,9 +83,11 @@ Result<int> LoadWipe(std::string_view path, const PictureLoad& load = {});  // w
 Result<int> LoadWipe(FileBytes file, const PictureLoad& load = {});
 
 Result<int> MakeTexture(Size size, const TextureOptions& options = {});  // transparent black
-Result<int> MakeTexture(const ImageView& image);
 // The image decides the format. The red of the second one, as large, is its alpha; null: it keeps its own.
 Result<int> MakeTexture(const ImageView& image, const TextureOptions& options, const ImageView* alpha);
+Result<int> MakeTexture(const std::derived_from<ImageView> auto& image) {  // so that MakeTexture({64, 64}) is a size
+    return MakeTexture(image, {}, nullptr);
+}
 Result<int> MakePart(int texture, RectF part);  // shows a part of the texture, cut at its edges
 
 void ReleaseAllTextures();  // all but those marked to stay

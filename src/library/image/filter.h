@@ -85,7 +85,7 @@ struct Lanczos3 {  // the same; sharper
     Size size = {};
 };
 struct FloatColorScale {  // each channel times `scale`, plus `offset`; 1 is the whole
-    ColorF scale = {1, 1, 1, 1}, offset;
+    ColorF scale = {1, 1, 1, 1}, offset = {};
 };
 // Corners and creases of what was drawn in space become darker. The depth is that of the second picture, or the
 // source's own; the camera is the one that draws have now. Only a graphics device can do it.

@@ -107,10 +107,8 @@ bool IsAnyPadUsed() {
 }
 
 bool IsMouseUsed() {
-    const Rect area = GetLetterboxRect();
     const platform::Mouse& mouse = platform::GetMouse();
-    return mouse.buttons && IsMainWindowActive() && mouse.x >= area.left && mouse.x < area.right &&
-           mouse.y >= area.top && mouse.y < area.bottom;
+    return mouse.buttons && IsMainWindowActive() && GetLetterboxRect().Contains({mouse.x, mouse.y});
 }
 
 }  // namespace

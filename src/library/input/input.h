@@ -31,9 +31,11 @@ struct Pad {
 };
 std::optional<Pad> GetPad(int pad);  // empty when there is none of that number
 
-// What a game asks of a pad, as bits. From PadButton1 on each button is twice the last one.
+// What a game asks of a pad, as bits. From PadButton1 on each button is twice the last one; on gamepads they are the
+// lower, the right, the left and the upper one, left and right shoulder, back and start.
 enum PadBits : int { PadDown = 1, PadLeft = 2, PadRight = 4, PadUp = 8, PadButton1 = 0x10, PadButton2 = 0x20 };
-constexpr int AddKeyboard = 0x1000;  // to a pad's number: cursor keys count, too, and Z, X, C, A, S, D as buttons
+// To a pad's number: cursor keys count, too, and Z, X, C, A, S, D as buttons, whether there is such a pad or not.
+constexpr int AddKeyboard = 0x1000;
 int GetPadButtons(int pad);
 
 struct Gamepad {

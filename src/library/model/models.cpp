@@ -307,7 +307,7 @@ Result<int> MakeModelBase(ModelBase base) {
     if (!IsSpaceSeen()) return Report({"3D models need a graphics device"});
     if (const auto fault = FindFault(base); !fault.empty()) return Report({FormatText("A model names %s", fault)});
     const int handle = AllocateHandle(HandleType::ModelBase);
-    if (handle < 0) return Fault{"There are too many models"};  // the log has it
+    if (handle < 0) return WhyNoHandle(HandleType::ModelBase);
     auto ready = std::make_shared<ReadyBase>();
     for (const ModelMeshBase& mesh : base.meshes) ready->meshes.push_back(Prepare(mesh));
     for (const ModelShapeBase& shape : base.shapes)
@@ -321,7 +321,7 @@ Result<int> MakeModel(int modelBase) {
     const BaseRecord* record = LookupHandle<BaseRecord>(modelBase);
     if (!record) return Report({"The model's base is gone"});
     const int handle = AllocateHandle(HandleType::Model);
-    if (handle < 0) return Fault{"There are too many models"};  // the log has it
+    if (handle < 0) return WhyNoHandle(HandleType::Model);
     Model& model = *LookupHandle<Model>(handle);
     const ModelBase& base = record->base->base;
     for (const ModelFrameBase& frame : base.frames) model.frames.push_back({.place = frame.place});

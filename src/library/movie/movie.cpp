@@ -159,7 +159,7 @@ struct MovieParts {
 
 Result<int> MakeMovie(int texture, MovieParts&& parts, Size& size) {
     const int handle = AllocateHandle(HandleType::Movie);
-    if (handle < 0) return Fault{"There are too many movies"};  // which the log has already
+    if (handle < 0) return WhyNoHandle(HandleType::Movie);
     Movie& movie = *LookupHandle<Movie>(handle);
     movie.texture = texture;
     movie.pictures = std::make_unique<FrameSource>(std::move(parts.pictures));

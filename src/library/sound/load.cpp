@@ -107,7 +107,7 @@ Result<std::unique_ptr<StreamSource>> OpenFile(std::string_view path, SoundLoad:
 
 Result<int> AddSound(Sound&& content) {
     const int handle = AllocateHandle(HandleType::Sound);
-    if (handle < 0) return Fault{"There are too many sounds"};  // which the log has already
+    if (handle < 0) return WhyNoHandle(HandleType::Sound);
     *LookupHandle<Sound>(handle) = std::move(content);
     return handle;
 }

@@ -44,7 +44,7 @@ void SetFloats(MemorySound& sound, std::span<const float> floats, size_t at = 0)
 
 Result<int> AddMemorySound(MemorySound&& content) {
     const int handle = AllocateHandle(HandleType::MemorySound);
-    if (handle < 0) return Fault{"There are too many sounds in memory"};  // which the log has already
+    if (handle < 0) return WhyNoHandle(HandleType::MemorySound);
     *LookupHandle<MemorySound>(handle) = std::move(content);
     return handle;
 }

@@ -69,7 +69,7 @@ template <class Read, class Content = std::remove_cvref_t<decltype(*std::declval
 Result<int> AddHandle(std::string name, Read read) {
     if (!IsSoundStarted()) return Fault{"The sound system doesn't run"};
     const int handle = AllocateHandle(Content::Type);
-    if (handle < 0) return Fault{"There are too many sounds"};  // which the log has already
+    if (handle < 0) return WhyNoHandle(Content::Type);
     const auto keep = [handle](Result<Content> content) -> Result<void> {
         if (!content) return content.Why();
         *LookupHandle<Content>(handle) = std::move(*content);

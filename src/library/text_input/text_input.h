@@ -16,7 +16,7 @@ namespace library {
 enum class TextInputState : uint8_t { None, Editing, Entered, Cancelled };  // None: there is no such field
 
 struct TextInputOptions {
-    int maxLength = 0;  // bytes of UTF-8
+    int maxLength = 0;  // bytes of UTF-8; no field is without one
     bool cancelAllowed = false;
     bool singleByteOnly = false;
     bool numericOnly = false;  // digits, a minus in front, one point. In both, wide forms count as the narrow ones
@@ -38,10 +38,10 @@ void SetTextInputText(std::string_view text, int handle);
 void DrawTextInput(int x, int y, int handle);
 
 struct TextInputColors {
-    Color text = {255, 255, 255}, textEdge;
+    Color text = {255, 255, 255}, textEdge = {};
     Color cursor = {255, 255, 255};
-    Color selectedText, selectedTextEdge = {128, 128, 128}, selection = {255, 255, 255};
-    Color composition, compositionEdge = {255, 255, 0}, compositionBack = {255, 255, 0};
+    Color selectedText = {}, selectedTextEdge = {128, 128, 128}, selection = {255, 255, 255};
+    Color composition = {}, compositionEdge = {255, 255, 0}, compositionBack = {255, 255, 0};
     Color compositionLine = {255, 255, 255};  // below it
     Color targetBack = {255, 0, 0};           // behind the part that is being converted
 };

@@ -75,9 +75,7 @@ Rect PlanOn(platform::Display display) {
     if (own.dragged) wish.screen = *own.dragged, wish.scaleX = wish.scaleY = 1;
     if (wish.place)
         for (const platform::Display& other : platform::ListDisplays())
-            if (const auto& [left, top, right, bottom] = other.area;
-                wish.place->x >= left && wish.place->x < right && wish.place->y >= top && wish.place->y < bottom)
-                display = other;
+            if (other.area.Contains(*wish.place)) display = other;
     const Rect inside = PlanWindow(wish, {display.area, display.workArea, own.frame});
     own.size = {inside.Width(), inside.Height()};
     if (own.frame != Rect{} || !wish.framed) own.wish.place.reset();  // taken up

@@ -33,7 +33,8 @@ MemoryImage PreparePixels(const ImageView& picture) {
 }
 Result<void> MakePixels(TextureImage& image) {
     if (image.memory.data) return {};
-    if (image.target && image.HasAlpha()) return Fault{"Without a graphics device nothing with alpha can be drawn on"};
+    if (image.target && image.HasAlpha())
+        return Fault{"Without a graphics device only textures without alpha can be drawn on: TextureFormat::XRGB8"};
     constexpr TextureFormat formats[] = {
         TextureFormat::XRGB8, TextureFormat::R8, TextureFormat::RG8, {}, TextureFormat::ARGB8};
     if (const int channels = CountChannels(image.format)) image.format = formats[channels];
