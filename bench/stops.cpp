@@ -24,7 +24,7 @@ using namespace varn;
 using Clock = std::chrono::steady_clock;
 using Milliseconds = std::chrono::duration<double, std::milli>;
 
-Clock::time_point firstPicture;  // when it was shown
+Clock::time_point firstPicture, lastPicture;  // when they were shown
 
 constexpr int Rest = 60;  // frames before something happens, in which the game may prepare it
 
@@ -64,16 +64,16 @@ double LoseToSaves(const char* sample) {
     return CountLostFrames(game);
 }
 
-// Milliseconds until the game shows what the key asks for.
+// Milliseconds until the game has shown what the key asks for.
 double WaitForFirstKey(const char* sample) {
     bench::GameCopy game(sample);
     game.MakeAnswering();
     double time = 0;
-    game.Play([&, looks = 0](Game& played) mutable {
+    game.Play([&](Game& played) {
         InputDevices devices = {.active = true};
-        devices.keys[Key::Enter] = ++looks % 2;
+        devices.keys[Key::Enter] = true;
         if (!played.state.pictures->Find(1)) return devices;
-        time = Milliseconds(Clock::now() - firstPicture).count();
+        time = Milliseconds(lastPicture - firstPicture).count();
         played.now.outcome = Outcome::Ends;
         return devices;
     });
@@ -102,6 +102,14 @@ double MeasureAnew(double (*measure)(const char*), const char* sample) {
     return least;
 }
 
+template <class... Arguments>
+int Show(const char* function, Arguments... arguments) {
+    const int result = reinterpret_cast<int (*)(Arguments...)>(dlsym(RTLD_NEXT, function))(arguments...);
+    lastPicture = Clock::now();
+    if (firstPicture == Clock::time_point()) firstPicture = lastPicture;
+    return result;
+}
+
 }  // namespace
 
 // These take the place of the system's own.
@@ -109,11 +117,9 @@ extern "C" int fsync(int) {
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
     return 0;
 }
-extern "C" int SDL_UpdateWindowSurface(SDL_Window* window) {
-    const auto show = reinterpret_cast<int (*)(SDL_Window*)>(dlsym(RTLD_NEXT, "SDL_UpdateWindowSurface"));
-    const int result = show(window);
-    if (firstPicture == Clock::time_point()) firstPicture = Clock::now();
-    return result;
+extern "C" int SDL_UpdateWindowSurface(SDL_Window* window) { return Show("SDL_UpdateWindowSurface", window); }
+extern "C" int SDL_UpdateWindowSurfaceRects(SDL_Window* window, const SDL_Rect* areas, int count) {
+    return Show("SDL_UpdateWindowSurfaceRects", window, areas, count);
 }
 
 int main(int count, char** arguments) {
