@@ -13,7 +13,10 @@
 namespace library {
 
 FramePacer::Frame FramePacer::Next(int64_t now, float drawRate) {
-    next = std::max(next + (hurried ? std::exchange(hurried, 0) : period), now - MostBehind * period);
+    constexpr int64_t smallest = Millisecond / 10;
+    const int64_t step = std::clamp(toDisplay, -smallest, smallest);
+    toDisplay -= step;
+    next = std::max(next + step + (hurried ? std::exchange(hurried, 0) : period), now - MostBehind * period);
     credit += std::min(drawRate, 0.5f);
     const bool draws = now < next + period || credit >= 1;
     if (draws) credit = 0;
@@ -27,12 +30,11 @@ int64_t FramePacer::ExpectedWork() const {
 
 void FramePacer::FollowDisplay(double refreshRate, int64_t waited) {
     constexpr int64_t margin = 7 * Millisecond;  // before the refresh: drawing may take longer once
-    constexpr int64_t step = Millisecond / 10;
     const double perSecond = double(Second) / double(period);
     const double refreshes = std::round(refreshRate / perSecond);  // that each picture should stand
     if (refreshes < 1 || std::abs(refreshRate - refreshes * perSecond) > 1) return;
     if (refreshRate * double(margin) > double(Second)) return;
-    if (waited > step / 2) next += std::clamp(waited - margin, -step, step);
+    if (waited > Millisecond / 20) toDisplay = waited - margin;  // else it was shown at once
 }
 
 void PresentFrame(FramePacer& pacer, const FramePacer::Frame& frame, int64_t begun) {

@@ -36,7 +36,8 @@ public:
 
     void AddWork(int64_t time) { work[frames++ % work.size()] = time; }  // that a frame took, with its drawing
     // How long the display let the program wait when it showed a picture. Where it refreshes once or a few times a
-    // frame, though never to the hair, the clock goes after it in steps too small to be seen, so that no frame is lost.
+    // frame, though never to the hair, the clock goes after it in steps too small to be seen, so that no frame is lost
+    // and none waits long. It goes on while the picture stands still.
     void FollowDisplay(double refreshRate, int64_t waited);
 
     void Delay(int64_t time) { next += time; }            // the whole program stands still so long
@@ -48,6 +49,7 @@ private:
     int64_t ExpectedWork() const;
 
     int64_t period, next, hurried = 0;
+    int64_t toDisplay = 0;  // how far the moments still have to move
     std::array<int64_t, 16> work = {};  // of the last frames
     size_t frames = 0;
     float credit = 0;

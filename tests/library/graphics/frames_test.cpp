@@ -5,6 +5,7 @@
 #include <cmath>
 #include <deque>
 #include <random>
+#include <utility>
 
 #include "library/graphics/frames.h"
 
@@ -57,10 +58,11 @@ struct Show {
     int lost = 0;         // pictures that nobody saw, and refreshes without a new one, once everything has settled
     double answered = 0;  // milliseconds from a key to its picture, on average
 
-    // `queue`: so many pictures wait for the display before it lets the program wait.
-    Show(double rate, int queue, bool follows) {
+    // `queue`: so many pictures wait for the display before it lets the program wait. Every so many frames one differs
+    // from the last and is shown.
+    Show(double rate, int queue, bool follows, int every = 1) {
         constexpr double length = 600 * Second, settled = 20 * Second;
-        const double refresh = Second / rate, phase = .37 * refresh;
+        const double refresh = Second / rate, phase = .9 * refresh;
         const auto timeOf = [&](int64_t number) { return double(number) * refresh + phase; };
         const int usual = int(std::ceil(rate / 60 - .01));  // refreshes that a picture stands
         std::mt19937 random(5);
@@ -70,7 +72,7 @@ struct Show {
         FramePacer pacer(0, 60);
         double now = 0, lastRead = 0, sum = 0;
         int64_t last = 0;
-        int frames = 0;
+        int frames = 0, shown = 0;
         for (; now < length; ++frames) {
             const auto frame = pacer.Next(int64_t(now), 1);
             const double read = now = std::max(now, double(frame.start));
@@ -78,19 +80,20 @@ struct Show {
             lost += !frame.draws && read > settled;
             if (!frame.draws) continue;
             pacer.AddWork(int64_t(now - read));
-            const double begin = now = std::max(now, double(frame.shown));
+            const double begin = now = std::max(now, double(frame.shown)), readBefore = std::exchange(lastRead, read);
+            if (frames % every) continue;
             const int64_t number = std::max(int64_t(std::floor((now - phase) / refresh)) + 1, last + 1);
             waiting.push_back(number);
             std::erase_if(waiting, [&](int64_t one) { return timeOf(one) <= now; });
             for (; int(waiting.size()) > queue; waiting.pop_front()) now = timeOf(waiting.front());
             if (follows) pacer.FollowDisplay(rate, int64_t(now - begin));
-            if (read > settled) lost += std::max(int(number - last) - usual, 0);
-            sum += timeOf(number) - (lastRead + read) / 2;
-            lastRead = read;
+            if (read > settled) lost += std::max(int(number - last) - usual * every, 0);
+            sum += timeOf(number) - (readBefore + read) / 2;
             last = number;
+            ++shown;
         }
         steps = frames / (now / Second);
-        answered = sum / frames / Millisecond;
+        answered = sum / shown / Millisecond;
     }
 };
 
@@ -110,7 +113,8 @@ TEST(FramePacer, GivesEachRefreshItsPicture) {
         EXPECT_NEAR(show.steps, c.steps, .1);
         EXPECT_LT(show.answered, c.answered);
     }
-    EXPECT_GT(Show(59.94, 0, false).lost, 30);  // one in 17 seconds
+    EXPECT_GT(Show(59.94, 0, false).lost, 30);         // one in 17 seconds
+    EXPECT_LT(Show(60, 0, true, 500).answered, 21);  // a picture that mostly stands still
 }
 
 TEST(FramePacer, KeepsItsPaceOnAllOtherDisplays) {
