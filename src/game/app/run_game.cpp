@@ -200,12 +200,12 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
     ShowStartTitle(data.basic, 0);
     loading.Open(pictures.get());
     library::UseKeyColor(false);  // the game's own pictures say themselves what is transparent
-    loading.Fade({-100, -90, -80, -70, -60, -50, -40, -30, -20, -10, 0});
+    loading.Fade({-90, -80, -70, -60, -50, -40, -30, -20, -10, 0});  // from black, which is there
     LoadArchivesAhead(data.folder);
     loading.Show(7);
     ShowStartTitle(data.basic, 1);
     if (withDebugWindow && GetWindowMode() != FullScreen) game.run.debugWindow->Open(game);
-    WriteStartMarker(game, false);
+    game.run.settings.starting = false;  // the file follows
 
     constexpr int anyTimeMs = 1000;
     while (read.wait_for(std::chrono::seconds(0)) != std::future_status::ready && library::RehearseDraw(anyTimeMs)) {

@@ -10,10 +10,13 @@
 #include "game/messages/messages.h"
 #include "library/core/text.h"
 #include "library/files/streams.h"
+#include "library/files/write_behind.h"
 #include "platform/clock.h"
 
 namespace varn {
 namespace {
+
+constexpr const char* FileName = "Game.ini";
 
 // The lines of the file, in their order.
 struct Row {
@@ -75,19 +78,21 @@ std::string FormatSettings(const Settings& settings) {
 }
 
 Settings ReadSettings() {
-    const auto bytes = library::LoadFileIfAny(GamePath() + "Game.ini");
+    const auto bytes = library::LoadFileIfAny(GamePath() + FileName);
     if (!bytes) return {};
     return ParseSettings({reinterpret_cast<const char*>(bytes->data()), bytes->size()});
 }
 
-bool SettingsFile::Write(const Settings& ini) {
+bool SettingsFile::Write(const Settings& ini, bool waits) {
     constexpr int64_t second = 1'000'000'000;
     written = ini;
     next = platform::NowNanoseconds() + second;
     std::string text = FormatSettings(ini);
     for (size_t at = text.find('\n'); at != text.npos; at = text.find('\n', at + 2)) text.insert(at, "\r");
     const platform::Folder folder = GameFolder();
-    if (folder.Write("Game.ini", std::as_bytes(std::span(text)))) return true;
+    const auto bytes = std::as_bytes(std::span(text));
+    if (waits) library::AwaitWrites(folder.Path() + FileName);  // none that is older comes behind it
+    if (waits ? folder.Write(FileName, bytes) : library::WriteBehind(folder, FileName, bytes)) return true;
     if (std::exchange(told, true)) return false;
     std::string why = DescribeFullDisk(text.size());
     if (why.empty())
@@ -100,7 +105,7 @@ bool SettingsFile::Write(const Settings& ini) {
 }
 
 void SettingsFile::Follow(const Settings& ini) {
-    if (ini != written && platform::NowNanoseconds() >= next) Write(ini);
+    if (ini != written && platform::NowNanoseconds() >= next) Write(ini, false);
 }
 
 }  // namespace varn

@@ -33,7 +33,9 @@ Settings ReadSettings();  // a missing file gives the defaults
 // The file follows the settings, so that they outlive any end of the program.
 class SettingsFile {
 public:
-    bool Write(const Settings& ini);   // the player is told once in a run when it fails
+    // False when it fails, which the player is told once in a run. Without `waits` the program goes on meanwhile
+    // (library/files/write_behind.h).
+    bool Write(const Settings& ini, bool waits = true);
     void Follow(const Settings& ini);  // writes what has changed, once a second at most: for every frame
 
 private:

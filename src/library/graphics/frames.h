@@ -25,7 +25,8 @@ class FramePacer {
 public:
     static constexpr int64_t Millisecond = 1'000'000, Second = 1000 * Millisecond;  // all times are nanoseconds
 
-    FramePacer(int64_t now, double perSecond) : period(int64_t(double(Second) / perSecond)), next(now) {}
+    // The first frame is due at once.
+    FramePacer(int64_t now, double perSecond) : period(int64_t(double(Second) / perSecond)), next(now - period) {}
 
     struct Frame {
         int64_t start = 0, shown = 0;  // wait until then; it may have passed
