@@ -62,7 +62,6 @@ bool OpenBackEnd() {
         if (renderer > service.wanted || !backEnd->open(service.cardOnly)) continue;
         graphics.backEnd = backEnd;
         graphics.renderer = renderer;
-        graphics.rehearsed = {};
         return true;
     }
     return false;
@@ -86,6 +85,7 @@ Result<void> StartGraphics() {
 
     AddPumpStep(ServeWindow);
     graphics.settings = {};
+    graphics.rehearsed = {};
     SetDrawScreen(FrontScreen);
     ClearScreen();
     PresentFrame();

@@ -16,7 +16,7 @@ struct GraphicsState {
     Texture* target = nullptr;  // what `settings.screen` names, null for the draw screen
     Size targetSize;            // of what is drawn on
     struct {
-        size_t count = 0;     // kinds of draws, since the device was opened
+        size_t count = 0;     // kinds of draws; a reset of the card stops the program anyway, and begins none anew
         int64_t longest = 0;  // microseconds that one has taken
     } rehearsed;
     MovieHooks movies;
