@@ -50,7 +50,7 @@ private:
     int64_t ExpectedWork() const;
 
     int64_t period, next, hurried = 0;
-    int64_t toDisplay = 0;  // how far the moments still have to move
+    int64_t toDisplay = 0;              // how far the moments still have to move
     std::array<int64_t, 16> work = {};  // of the last frames
     size_t frames = 0;
     float credit = 0;

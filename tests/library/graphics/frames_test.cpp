@@ -113,7 +113,7 @@ TEST(FramePacer, GivesEachRefreshItsPicture) {
         EXPECT_NEAR(show.steps, c.steps, .1);
         EXPECT_LT(show.answered, c.answered);
     }
-    EXPECT_GT(Show(59.94, 0, false).lost, 30);         // one in 17 seconds
+    EXPECT_GT(Show(59.94, 0, false).lost, 30);       // one in 17 seconds
     EXPECT_LT(Show(60, 0, true, 500).answered, 21);  // a picture that mostly stands still
 }
 
