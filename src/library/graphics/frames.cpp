@@ -13,8 +13,8 @@
 namespace library {
 
 FramePacer::Frame FramePacer::Next(int64_t now, float drawRate) {
-    constexpr int64_t smallest = Millisecond / 10;
-    const int64_t step = std::clamp(toDisplay, -smallest, smallest);
+    constexpr int64_t unseen = Millisecond / 10;  // steps that are no stutter
+    const int64_t step = std::clamp(toDisplay, -unseen, unseen);
     toDisplay -= step;
     next = std::max(next + step + (hurried ? std::exchange(hurried, 0) : period), now - MostBehind * period);
     credit += std::min(drawRate, 0.5f);
