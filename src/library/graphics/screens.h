@@ -34,9 +34,11 @@ void SetGraphicsRestoreCallback(void (*restore)());
 void SetSourcesKept(bool kept);
 
 // Shows the draw screen. A frame that equals the last one is not drawn or shown again: the call then returns at once,
-// so that it is no clock. Whoever wants an even pace waits by himself.
+// so that it is no clock. NextFrame (frames.h) keeps an even pace.
 void PresentFrame();
-bool SendFrame();            // for whoever waits before that: the card draws meanwhile. False: it has nothing new
+// The first half of it, for whoever waits before that: the graphics card draws meanwhile. Called twice it does no harm.
+// False: the card has nothing new.
+bool SendFrame();
 void RefreshWindowScreen();  // the last picture once more; happens by itself when the window was covered or resized
 bool IsScreenSeen();         // false: the window is minimised, and frames serve only those who read their pixels
 // The driver of a graphics card makes a program at the first draw of each kind, which may take longer than a frame.
