@@ -45,6 +45,8 @@ void EndProgram() {
     SDL_PushEvent(&event);
 }
 
+std::string TitleOf(void* window) { return SDL_GetWindowTitle(static_cast<SDL_Window*>(window)); }
+
 void Compose(const std::string& text, int targetStart, int targetLength) {
     SDL_Event event = {};
     event.editExt = {

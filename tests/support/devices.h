@@ -24,7 +24,8 @@ private:
 // A key that is down no longer when the program looks. As SDL names it: 'a', or a number.
 void Strike(int key, bool shift = false);
 
-void EndProgram();  // as the system asks for it
+void EndProgram();                  // as the system asks for it
+std::string TitleOf(void* window);  // by its handle, as the system has it
 
 // What an input method shows before it is text, and the text that comes of it.
 void Compose(const std::string& text, int targetStart, int targetLength);

@@ -60,6 +60,7 @@ VirtualScreen::VirtualScreen(Kind kind) {
     });
     if (!works) return;
     setenv("DISPLAY", (":" + number).c_str(), 1);
+    if (kind == BareX11) return;
     const auto succeeds = [](const char* actions) {
         return std::system(("xdotool " + std::string(actions) + " >/dev/null 2>&1").c_str()) == 0;
     };

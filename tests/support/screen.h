@@ -14,9 +14,9 @@ namespace support {
 
 class VirtualScreen {
 public:
-    // Wayland: its own desktop, shown in a window that fills the screen. Enlarged: one that shows everything at twice
-    // its size.
-    enum Kind { X11, Wayland, EnlargedWayland };
+    // Bare: without a window manager. Wayland: its own desktop, shown in a window that fills the screen. Enlarged: one
+    // that shows everything at twice its size.
+    enum Kind { X11, BareX11, Wayland, EnlargedWayland };
     explicit VirtualScreen(Kind kind = X11);
     ~VirtualScreen();  // the environment is as before
     bool Works() const { return works; }

@@ -25,6 +25,12 @@ struct ProgramFolder : support::TemporaryFolder {
     const std::string before;
 };
 
+// Test play reports any frame that takes over half a second. That depends on the machine, so tests ignore it.
+inline bool IsAboutSlowFrame(const ErrorReport& report) {
+    return report.text.find("1フレームの処理時間が") != std::string::npos ||
+           report.text.find("The processing time of one frame") != std::string::npos;
+}
+
 class GameWorld : public testing::Test {
 protected:
     GameWorld() {
@@ -33,7 +39,9 @@ protected:
         game.now.system.tables.resize(24);
         for (int set = 0; set < 10; ++set)
             game.now.system.Edit(sys::Variables + set).entries.resize(set == 0 ? 100 : 20);
-        SetErrorPresenter([this](const ErrorReport& report) { reports.push_back(report.text); });
+        SetErrorPresenter([this](const ErrorReport& report) {
+            if (!IsAboutSlowFrame(report)) reports.push_back(report.text);
+        });
     }
     ~GameWorld() override { SetErrorPresenter({}); }
 
