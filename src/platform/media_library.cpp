@@ -9,7 +9,7 @@
 namespace platform {
 
 static Result<const MediaLibrary*> LoadMediaLibrary() {
-    auto module = Module::Open("varn_media.so");
+    auto module = Module::OpenOwn("varn_media.so");
     if (!module) {
         Fault fault = {"Movies, MIDI, downloads and most kinds of sound need varn_media.so. " + module.Why().text};
         ReportLine(fault.text);

@@ -10,12 +10,16 @@
 namespace platform {
 
 Result<std::unique_ptr<Module>> Module::Open(std::string_view name) {
-    std::string path = std::filesystem::path(ProgramFile()).parent_path() / name;
-    if (std::error_code error; !std::filesystem::exists(path, error)) path = name;
     // As dlopen does it, which sanitizers replace by one that doesn't look where this program was told to.
-    void* handle = dlmopen(LM_ID_BASE, path.c_str(), RTLD_NOW | RTLD_LOCAL);
+    void* handle = dlmopen(LM_ID_BASE, std::string(name).c_str(), RTLD_NOW | RTLD_LOCAL);
     if (!handle) return Fault{dlerror()};
     return std::unique_ptr<Module>(new Module(handle));
+}
+
+Result<std::unique_ptr<Module>> Module::OpenOwn(std::string_view name) {
+    const std::string beside = std::filesystem::path(ProgramFile()).parent_path() / name;
+    std::error_code error;
+    return Open(std::filesystem::exists(beside, error) ? beside : name);
 }
 
 Module::~Module() { dlclose(handle); }

@@ -16,9 +16,9 @@ void* FindLive2DFunction(const char* name) { return core ? core->Find(name) : nu
 
 // Its vendor names it by the system that it is for.
 static std::unique_ptr<platform::Module> OpenCore() {
-    if (!path.empty()) return platform::Module::Open(path).Or(nullptr);
-    auto found = platform::Module::Open("Live2DCubismCore.dll");
-    return (found ? std::move(found) : platform::Module::Open("libLive2DCubismCore.so")).Or(nullptr);
+    if (!path.empty()) return platform::Module::OpenOwn(path).Or(nullptr);
+    auto found = platform::Module::OpenOwn("Live2DCubismCore.dll");
+    return (found ? std::move(found) : platform::Module::OpenOwn("libLive2DCubismCore.so")).Or(nullptr);
 }
 
 bool StartLive2D() {
