@@ -103,7 +103,8 @@ private:
     std::map<std::pair<dev_t, ino_t>, Listing> listings;
 };
 
-FolderNames folderNames;  // made before any thread that asks it, and so gone after them
+// Made before any thread that asks it and before the program's globals, and so gone after them.
+FolderNames folderNames [[gnu::init_priority(101)]];
 
 bool Exists(const std::string& path) { return access(path.c_str(), F_OK) == 0; }
 
@@ -490,6 +491,20 @@ Result<void> WriteFile(std::string_view path, std::span<const std::byte> bytes) 
     const size_t name = target.rfind('/') + 1;  // 0 without one
     if (name && !MakeFolders(target.substr(0, name))) return SystemFault(path);
     return Folder(name ? target.substr(0, name) : "./").Write(target.substr(name), bytes);
+}
+
+std::FILE* OpenToAppend(std::string_view path, bool anew) {
+    const std::string found = ResolvePath(path);
+    if (struct stat old; lstat(found.c_str(), &old) == 0) {
+        if (!S_ISREG(old.st_mode)) return nullptr;
+        // What stands under its other names stays as it is.
+        if (anew && old.st_nlink > 1 && unlink(found.c_str()) != 0) return nullptr;
+    }
+    Handle file(
+        open(found.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_CLOEXEC | (anew ? O_TRUNC : 0), 0666));
+    std::FILE* const stream = file ? fdopen(file.Get(), "ab") : nullptr;
+    if (stream) file.Release();
+    return stream;
 }
 
 bool RenameNoReplace(std::string_view from, std::string_view to) {

@@ -5,6 +5,7 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
+#include <cstdio>
 #include <memory>
 #include <optional>
 #include <span>
@@ -123,6 +124,8 @@ private:
 
 // Whole or not at all, as Folder::Write; but a link keeps pointing to the file that it names.
 Result<void> WriteFile(std::string_view path, std::span<const std::byte> bytes);
+// For a file that grows while it is open, as a log does. Null when a link or a pipe has its name.
+std::FILE* OpenToAppend(std::string_view path, bool anew);
 bool RenameNoReplace(std::string_view from, std::string_view to);  // fails when the new name exists
 bool MakeFolders(std::string_view path);                           // with all above it; true when it exists already
 int64_t FreeSpace(std::string_view folder);  // bytes; INT64_MAX when nobody knows, as of a folder that is gone

@@ -15,6 +15,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <memory>
 #include <thread>
 
 extern char** environ;
@@ -22,9 +23,10 @@ extern char** environ;
 namespace platform {
 namespace {
 
+// There for ever: the program's globals may ask as they go.
 std::string& StartedAs() {
-    static std::string path = ProgramFile();
-    return path;
+    static std::string* const path = std::make_unique<std::string>(ProgramFile()).release();
+    return *path;
 }
 
 bool cardAssumed = false;

@@ -120,7 +120,7 @@ struct {
     std::unordered_map<int, PendingPtr> of;  // each handle that loads
     std::deque<FailedLoad> failed;           // the last ones, the newest first
     Pool pool;
-} loads;
+} loads [[gnu::init_priority(101)]];
 
 void Finish(const PendingPtr& load) {
     if (load->target.handles.empty()) return;  // given up while a thread read it

@@ -30,7 +30,7 @@ struct TypeState {
     void* (*make)() = nullptr;
     void (*destroy)(void*) = nullptr;
 };
-TypeState types[32];
+TypeState types [[gnu::init_priority(101)]][32];
 
 constexpr uint32_t SlotMask = 0x3FFFF;
 constexpr int SerialCount = 255;

@@ -1,5 +1,6 @@
-// Handles: ints that name the library's resources. A handle goes stale when its resource is deleted: it never names the
-// next one that takes the place, so a lookup is always safe.
+// Handles: ints that name the library's resources. A handle goes stale when its resource is deleted: a lookup is always
+// safe, and it doesn't name the next one that takes the place. But every 255th handle of a type has the same serial,
+// and may be the same number.
 //
 // Bits 0 to 17 are the slot in the type's table, 18 to 25 a serial that changes with every handle, 26 to 30 the type;
 // bit 31 is clear. Handles belong to the game's thread. What one names may still load (background.h): a lookup then

@@ -19,6 +19,7 @@ struct Log {
     std::mutex mutex;
     bool on = false, tellsFaults = true;
     std::string path;
+    bool isChosen = false;  // by the program; else it lies in a folder that may be a stranger's
     std::FILE* file = nullptr;
     std::set<std::string> begun;  // the paths of all files so far: each goes on when it is opened again
     bool atLineStart = true;
@@ -37,21 +38,19 @@ struct Log {
     bool Open() {
         if (file) return true;
         if (path.empty()) path = platform::ProgramFolder() + "Log.txt";
-        file = std::fopen(platform::ResolvePath(path).c_str(), begun.contains(path) ? "ab" : "wb");
+        const bool anew = !begun.contains(path);
+        file = isChosen ? std::fopen(platform::ResolvePath(path).c_str(), anew ? "wb" : "ab")
+                        : platform::OpenToAppend(path, anew);
         if (file && begun.insert(path).second) std::fputs("\xEF\xBB\xBF", file);
         return file != nullptr;
     }
 };
 
-Log& TheLog() {
-    static Log log;
-    return log;
-}
+Log log [[gnu::init_priority(101)]];
 
 }  // namespace
 
 void SetLogFileOutput(bool on) {
-    Log& log = TheLog();
     const std::lock_guard lock(log.mutex);
     log.on = on;
     platform::SetReportHook(on ? +[](std::string_view line) { LogFormat("%s", line); } : nullptr);
@@ -59,20 +58,18 @@ void SetLogFileOutput(bool on) {
 }
 
 void SetFaultOutput(bool on) {
-    Log& log = TheLog();
     const std::lock_guard lock(log.mutex);
     log.tellsFaults = on;
 }
 
 void SetLogFilePath(std::string_view path) {
-    Log& log = TheLog();
     const std::lock_guard lock(log.mutex);
     log.Close();
     log.path = path;
+    log.isChosen = !path.empty();
 }
 
 bool LogWrite(std::string_view text) {
-    Log& log = TheLog();
     const std::lock_guard lock(log.mutex);
     if (!log.on) return true;
     if (!log.Open()) return false;
@@ -94,14 +91,12 @@ bool LogWrite(std::string_view text) {
 }
 
 std::vector<std::string> GetLastLogLines(size_t count) {
-    Log& log = TheLog();
     const std::lock_guard lock(log.mutex);
     return {log.lastLines.end() - ptrdiff_t(std::min(count, log.lastLines.size())), log.lastLines.end()};
 }
 
 Fault Report(Fault fault) {
     LogFormat("%s", fault.text);
-    Log& log = TheLog();
     const std::lock_guard lock(log.mutex);
     if (!log.on && log.tellsFaults && fault.text != log.lastTold)  // one that every frame meets is told once
         std::fprintf(stderr, "%s\n", (log.lastTold = fault.text).c_str());
@@ -109,7 +104,6 @@ Fault Report(Fault fault) {
 }
 
 Fault Report(LibraryError error) {
-    Log& log = TheLog();
     {
         const std::lock_guard lock(log.mutex);
         log.lastError = error;
@@ -118,19 +112,16 @@ Fault Report(LibraryError error) {
 }
 
 LibraryError GetLastLibraryError() {
-    Log& log = TheLog();
     const std::lock_guard lock(log.mutex);
     return log.lastError;
 }
 
 void LogIndentIn() {
-    Log& log = TheLog();
     const std::lock_guard lock(log.mutex);
     ++log.indent;
 }
 
 void LogIndentOut() {
-    Log& log = TheLog();
     const std::lock_guard lock(log.mutex);
     log.indent = std::max(log.indent - 1, 0);
 }

@@ -1,5 +1,6 @@
 // The log "Log.txt" beside the program, for authors in test play. Each line carries the milliseconds since the start
-// and is indented by nesting. What the platform reports stands there, too. Serves every thread.
+// and is indented by nesting. What the platform reports stands there, too. If "Log.txt" is a link, nothing is written.
+// Serves every thread.
 #pragma once
 #include <string>
 #include <string_view>
@@ -11,7 +12,7 @@
 namespace library {
 
 void SetLogFileOutput(bool on);              // off at first
-void SetLogFilePath(std::string_view path);  // another place; the first line there starts the file anew
+void SetLogFilePath(std::string_view path);  // another place, or "/dev/stderr"; its first line starts a file anew
 void SetFaultOutput(bool on);  // what fails also goes to the error output, unless the log is on; on at first
 
 std::vector<std::string> GetLastLogLines(size_t count);  // the newest last; only what was written while it was on

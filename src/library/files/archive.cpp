@@ -129,12 +129,12 @@ struct Ahead {
           }) {}
 };
 
-// Made before any thread that asks it, and so gone after them.
+// Made before any thread that asks it and before the program's globals, and so gone after them: they may still save.
 struct {
     std::mutex mutex;
     std::shared_ptr<FolderArchives> ofFolders = std::make_shared<FolderArchives>(ArchiveSettings{});
     std::map<std::string, Ahead> ahead;
-} archives;
+} archives [[gnu::init_priority(101)]];
 
 std::shared_ptr<FolderArchives> GetFolderArchives() {
     const std::lock_guard lock(archives.mutex);

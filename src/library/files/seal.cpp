@@ -17,7 +17,7 @@ constexpr size_t Memory = 64 << 20;
 
 // Those that are known.
 std::mutex mutex;
-std::map<std::pair<std::string, Salt>, Seal> made;
+std::map<std::pair<std::string, Salt>, Seal> made [[gnu::init_priority(101)]];
 
 void Start() { [[maybe_unused]] static const int started = sodium_init(); }
 

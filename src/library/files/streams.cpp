@@ -136,7 +136,7 @@ Result<void> MayWrite(const platform::Folder& folder, std::string_view path) {
 struct {
     std::mutex mutex;
     std::shared_ptr<platform::File> file;
-} theKey;
+} theKey [[gnu::init_priority(101)]];
 
 }  // namespace
 

@@ -1,4 +1,7 @@
+#include <sys/stat.h>
+
 #include <cmath>
+#include <filesystem>
 #include <numbers>
 
 #include "library/core/clock.h"
@@ -7,6 +10,7 @@
 #include "library/core/math.h"
 #include "library/core/text.h"
 #include "platform/clock.h"
+#include "platform/system.h"
 #include "tests/support/support.h"
 
 using namespace library;
@@ -117,6 +121,10 @@ TEST(Text, BrokenBytesAreOneCharacterEach) {
     EXPECT_EQ(codes, U"a\uFFFD\uFFFD\uFFFDz\uFFFD\uFFFD\uFFFD\uFFFD\uFFFD");
 }
 
+static const int64_t timeOfGlobal = GetMicrosecondTime();  // initialised before the library's globals
+
+TEST(Clock, IsValidInTheConstructorsOfGlobals) { EXPECT_LE(timeOfGlobal, GetMicrosecondTime()); }
+
 TEST(Clock, CountsOnForMonths) {
     constexpr int64_t month = int64_t{31} * 24 * 3600 * 1000;
     const auto sleep = [] {  // in a process of its own
@@ -168,6 +176,32 @@ TEST(Log, GoesOnWhereItWasSwitchedOffOrLeft) {
         lines += log.substr(at, log.find('\n', at) - at);
     EXPECT_TRUE(log.starts_with("\xEF\xBB\xBF"));
     EXPECT_EQ(lines, ": one: two... : four");
+}
+
+// The program's folder may be a stranger's.
+TEST(Log, IsLedElsewhereByTheProgramOnly) {
+    support::TemporaryFolder folder;
+    support::WriteText(folder / "precious", "precious");
+    const std::string program = platform::ProgramPath(), homes[] = {"Link", "Nowhere", "Twin", "Pipe"};
+    for (const std::string& home : homes) support::WriteText(folder / home + "/program", "");
+    std::filesystem::create_symlink(folder / "precious", folder / "Link/LOG.txt");
+    std::filesystem::create_symlink(folder / "new", folder / "Nowhere/Log.txt");
+    std::filesystem::create_hard_link(folder / "precious", folder / "Twin/Log.txt");
+    ASSERT_EQ(mkfifo((folder / "Pipe/Log.txt").c_str(), 0666), 0);
+    SetLogFileOutput(true);
+    for (const std::string& home : homes) {
+        platform::SetProgramPath(folder / home + "/program");
+        SetLogFilePath("");
+        EXPECT_EQ(LogWrite("line\n"), home == "Twin") << home;
+    }
+    SetLogFilePath("/dev/stderr");
+    testing::internal::CaptureStderr();
+    EXPECT_TRUE(LogWrite("line\n"));
+    SetLogFileOutput(false);
+    EXPECT_TRUE(testing::internal::GetCapturedStderr().ends_with("line\n"));
+    platform::SetProgramPath(program);
+    EXPECT_EQ(support::ReadText(folder / "precious"), "precious");
+    EXPECT_FALSE(std::filesystem::exists(folder / "new"));
 }
 
 TEST(Math, TurnsFollowTheTableAndTheSine) {
