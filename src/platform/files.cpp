@@ -450,6 +450,7 @@ Result<void> Folder::Append(std::string_view path, std::span<const std::byte> by
         whole->insert(whole->end(), bytes.begin(), bytes.end());
         return Write(path, *whole);
     }
+    if (status.st_mode & 0111) fchmod(file.Get(), status.st_mode & 0666);  // as after Write, nobody may run it
     if (WriteAll(file.Get(), bytes) && file.Close()) return {};
     const Fault fault = SystemFault(path);
     // What was written of it would be half a line, and keep the last bytes of a full disk.

@@ -99,8 +99,11 @@ TEST(Folders, AreWrittenAndReadWhateverTheSpelling) {
     const Folder game(folder.path);
     ASSERT_TRUE(game.Write("Save\\Slots/one.sav", support::Bytes("old")));
     ASSERT_TRUE(game.Write("save/SLOTS/One.SAV", support::Bytes("new")));
+    std::filesystem::permissions(folder / "Save/Slots/one.sav", std::filesystem::perms::owner_all);
     ASSERT_TRUE(game.Append("Save/slots/./one.sav", support::Bytes("er")));
     EXPECT_EQ(support::ReadText(folder / "Save/Slots/one.sav"), "newer");
+    EXPECT_EQ(std::filesystem::status(folder / "Save/Slots/one.sav").permissions(), std::filesystem::perms(0600))
+        << "a shell would run what was added";
     EXPECT_EQ(game.Find("SAVE/slots/ONE.sav. ")->size, 5);
     EXPECT_EQ(game.OpenFile("SAVE/slots/ONE.sav. ")->Size(), 5);
     ASSERT_TRUE(game.MakeFolder("Save/empty"));

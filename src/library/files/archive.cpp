@@ -108,7 +108,7 @@ private:
         return places[folder];  // which stays where it is
     }
     Known Look(const std::string& path) const {
-        if (!platform::FileExists(path)) return {};
+        if (!platform::FileExists(path) || (settings.isAllowed && !settings.isAllowed(path))) return {};
         auto archive = OpenOrLog(path, settings.keyText);
         return archive ? Known{.archive = *std::move(archive)} : Known{.fault = archive.Why()};
     }
@@ -408,8 +408,13 @@ static void LookInArchives(FolderArchives& ofFolders, std::string_view path, aut
 }
 
 std::string FileKey(std::string_view path) {
+    // Name by name: a folder on the way may be stored in CP932, and what lies in it in UTF-8.
+    const std::string whole = Normalize(path);
     std::string key;
-    for (const char32_t code : platform::FoldName(Normalize(path))) platform::AppendCharCode(key, code);
+    for (size_t at = 0, end; at < whole.size(); at = end) {
+        end = std::min(whole.find('/', at + 1), whole.size());
+        for (const char32_t code : platform::FoldName(whole.substr(at, end - at))) platform::AppendCharCode(key, code);
+    }
     return key;
 }
 
@@ -449,7 +454,11 @@ std::vector<platform::FolderEntry> ListInArchives(std::string_view folder) {
             std::ranges::move(known.archive->List(rest.substr(0, rest.rfind('/') + 1)), std::back_inserter(found));
         return false;
     };
-    LookInArchives(*GetFolderArchives(), std::string(folder) + "/*", take);
+    const auto ofFolders = GetFolderArchives();
+    const std::string inside = std::string(folder) + "/";
+    LookInArchives(*ofFolders, inside + "*", take);
+    if (ofFolders->settings.diskFirst)
+        std::erase_if(found, [&](const auto& entry) { return platform::FileExists(inside + entry.name); });
     return found;
 }
 

@@ -13,6 +13,7 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -92,6 +93,8 @@ struct ArchiveSettings {
     std::string extension = "varn";  // without its dot
     std::string keyText = {};        // for those that are under a key
     bool diskFirst = false;          // else the archives go before the disk
+    // Whether the archive of this path may stand for its folder; without it, each may. Any thread asks.
+    std::function<bool(const std::string& path)> isAllowed = {};
 };
 void SetArchiveSettings(const ArchiveSettings& settings);  // from then on archives are looked for anew
 

@@ -227,7 +227,7 @@ std::optional<platform::FolderEntry> FindEntry(const platform::Folder& folder, s
 }
 
 std::vector<platform::FolderEntry> ListFolder(std::string_view path) {
-    return JoinArchived(std::string(path), platform::ListFolder(path));
+    return JoinArchived(std::string(path.empty() ? "." : path), platform::ListFolder(path));
 }
 
 std::vector<platform::FolderEntry> ListFolder(const platform::Folder& folder, std::string_view path) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <cstdlib>
 #include <list>
 #include <mutex>
 #include <ranges>
@@ -14,6 +15,8 @@
 namespace library {
 namespace {
 
+constexpr size_t MostWaiting = 100;  // each keeps two descriptors, and a program has about a thousand
+
 struct Write {
     std::string path, key;  // FileKey of it
     std::shared_ptr<const std::vector<std::byte>> bytes;
@@ -23,7 +26,8 @@ struct Write {
 class WritesBehind {
 public:
     void Add(Write write) {
-        const std::lock_guard lock(mutex);
+        std::unique_lock lock(mutex);
+        ended.wait(lock, [&] { return queue.size() < MostWaiting; });
         std::erase_if(queue, [&](const Write& other) { return &other != &queue.front() && other.key == write.key; });
         queue.push_back(std::move(write));
         if (queue.size() == 1) thread = std::jthread([this] { Work(); });  // the last one ended with its writes
@@ -73,11 +77,8 @@ private:
     }
 };
 
-// Made at its first use, and so gone before what its thread needs.
-WritesBehind& TheWrites() {
-    static WritesBehind writes;
-    return writes;
-}
+// Gone after the program's globals, but before what its thread needs.
+WritesBehind writes [[gnu::init_priority(102)]];
 
 }  // namespace
 
@@ -85,20 +86,21 @@ Result<void> WriteBehind(const platform::Folder& folder, std::string_view path, 
     auto begun = BeginWholeFile(folder, path, bytes);
     if (!begun) return begun.Why();
     std::string whole = folder.Path() + std::string(path), key = FileKey(whole);
-    TheWrites().Add({std::move(whole), std::move(key),
-                     std::make_shared<const std::vector<std::byte>>(bytes.begin(), bytes.end()), *std::move(begun)});
+    [[maybe_unused]] static const int registered = std::at_quick_exit([] { writes.AwaitAll(); });
+    writes.Add({std::move(whole), std::move(key),
+                std::make_shared<const std::vector<std::byte>>(bytes.begin(), bytes.end()), *std::move(begun)});
     return {};
 }
 
 std::shared_ptr<const std::vector<std::byte>> FindUnfinished(std::string_view path) {
-    return TheWrites().Find(FileKey(path));
+    return writes.Find(FileKey(path));
 }
 
-void AwaitWrites(std::string_view path) { TheWrites().Await(FileKey(path)); }
-void AwaitWrites() { TheWrites().AwaitAll(); }
+void AwaitWrites(std::string_view path) { writes.Await(FileKey(path)); }
+void AwaitWrites() { writes.AwaitAll(); }
 
 std::vector<FailedWrite> TakeFailedWrites() {
-    auto failed = TheWrites().TakeFailed();
+    auto failed = writes.TakeFailed();
     for (const FailedWrite& write : failed) LogFormat("Not written: %s", write.why.text);
     return failed;
 }

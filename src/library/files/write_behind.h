@@ -3,7 +3,7 @@
 // The bytes are written at once, under a name of their own, so that a full disk or a missing right is told to the
 // caller. Another thread waits for the disk and then puts the new file in the place of the old one, which stands until
 // then: whenever the program or the machine ends, a whole file is there. A program that returns from `main` or calls
-// `exit` ends when all are written.
+// `exit` or `quick_exit` ends when all are written.
 //
 // Functions that read files know nothing of this. Whoever needs the new one asks FindUnfinished for its bytes, or waits
 // for it by AwaitWrites. Serves every thread.
@@ -20,7 +20,8 @@
 
 namespace library {
 
-// As WriteWholeFile. One that still waits for its turn gives way to a newer one of the same path.
+// As WriteWholeFile. One that still waits for its turn gives way to a newer one of the same path. While a hundred
+// files are under way, the next one waits.
 Result<void> WriteBehind(const platform::Folder& folder, std::string_view path, std::span<const std::byte> bytes);
 
 // What the file of this path is going to hold; null when it is not under way.

@@ -93,6 +93,10 @@ TEST_F(PackedGame, IsListedLikeItsFolder) {
     std::string top;
     for (const auto& entry : ListFolder(game, "")) top += entry.name + (entry.isFolder ? "/ " : " ");
     EXPECT_EQ(top, "Away/ Data/ Data.varn ");
+    const std::string before = std::filesystem::current_path();
+    EXPECT_TRUE(SetFolder(folder.path));
+    EXPECT_EQ(ListFolder("").size(), 3);
+    EXPECT_TRUE(SetFolder(before));
 }
 
 TEST_F(PackedGame, IsNotWrittenWhereNobodyWouldLook) {
@@ -164,6 +168,7 @@ TEST_F(PackedGame, IsAskedBeforeTheDiskUnlessToldOtherwise) {
     EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/BasicData/Game.dat")), flat);
     SetArchiveSettings({.on = true, .diskFirst = true});
     EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/BasicData/Game.dat")), "newer");
+    EXPECT_EQ(ListFolder(folder / "Data/BasicData").at(0).size, 5);
     // An archive inside the folder stands for one of its own folders.
     ASSERT_TRUE(std::filesystem::remove(folder / "Data.varn"));
     ASSERT_TRUE(PackArchive::Write(folder / "Data/Sound", folder / "Data/Sound.varn"));
