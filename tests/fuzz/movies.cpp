@@ -10,8 +10,9 @@ extern "C" int LLVMFuzzerTestOneInput(const std::byte* data, size_t size) {
     const fuzz::TimeLimit limit;
     const auto file = std::make_shared<std::vector<std::byte>>(data, data + size);
     support::SealOggPages(*file);
-    const auto movie = FrameSource::Open(OpenMemoryStream(file));
-    if (!movie) return 0;
+    auto opened = MovieFile::Open(OpenMemoryStream(file));
+    if (!opened) return 0;
+    const auto movie = std::make_unique<FrameSource>(*std::move(opened));
     const int64_t frames = movie->Frames();
     const auto play = [&movie](int64_t from) {
         for (int i = 0; i < 20 && !movie->IsOver(); ++i) movie->Show(from + i);

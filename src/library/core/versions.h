@@ -41,7 +41,11 @@ constexpr auto VersionsByWidth = [] {
 // What the processor can: an index of the array.
 inline int BestVersion() {
 #ifdef __x86_64__
-    return __builtin_cpu_supports("x86-64-v4") ? 2 : __builtin_cpu_supports("avx2") ? 1 : 0;
+    // What "x86-64-v4" stands for: not all compilers know that name here.
+    const bool avx512 = __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw") &&
+                        __builtin_cpu_supports("avx512cd") && __builtin_cpu_supports("avx512dq") &&
+                        __builtin_cpu_supports("avx512vl");
+    return avx512 ? 2 : __builtin_cpu_supports("avx2") ? 1 : 0;
 #else
     return 0;
 #endif

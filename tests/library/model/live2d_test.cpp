@@ -1,5 +1,6 @@
 #include "library/model/live2d.h"
 
+#include <cstdlib>
 #include <filesystem>
 
 #include "library/core/log.h"
@@ -36,6 +37,24 @@ TEST(Live2D, IsFoundBesideTheProgram) {
     std::filesystem::remove(core);
     SetLogFileOutput(false);
     EXPECT_NE(support::ReadText(folder / "Log.txt").find("The Live2D library is loaded\n"), std::string::npos);
+}
+
+TEST(Live2D, GivesItsFunctionsAndEndsItsModels) {
+    support::TemporaryFolder folder;
+    std::string source;
+    HasLive2DFunctions([&](const char* name) { return &(source += FormatText("int %s() { return 7; }\n", name)); });
+    support::WriteText(folder / "core.c", source);
+    ASSERT_EQ(std::system(("cc -shared -fPIC -o " + folder / "core.so " + folder / "core.c").c_str()), 0);
+    SetLive2DLibrary(folder / "core.so");
+    const bool started = StartLive2D();
+    SetLive2DLibrary("");
+    ASSERT_TRUE(started);
+    EXPECT_EQ(reinterpret_cast<int (*)()>(FindLive2DFunction("csmGetVersion"))(), 7);
+    const auto model = std::make_shared<int>();
+    LookupHandle<Live2DModel>(AllocateHandle(HandleType::Live2DModel))->model = model;
+    EndLive2D();
+    EXPECT_EQ(model.use_count(), 1);
+    EXPECT_FALSE(FindLive2DFunction("csmGetVersion"));
 }
 
 TEST(Live2D, ValuesTellWhatTheyAre) {
