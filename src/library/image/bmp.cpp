@@ -59,8 +59,7 @@ void ReadSmallIndexes(ByteReader& file, const ImageView& image, int bits, size_t
 void ReadPacked(ByteReader& file, const ImageView& image, bool halfBytes) {
     int x = 0, y = 0;
     const auto put = [&](uint8_t index) {
-        if (x < image.width && y < image.height) image.Row(y)[x] = index;
-        ++x;
+        if (x < image.width && y < image.height) image.Row(y)[x++] = index;
     };
     while (file.Ok() && y < image.height) {
         const int count = file.Read<uint8_t>();
@@ -72,7 +71,7 @@ void ReadPacked(ByteReader& file, const ImageView& image, bool halfBytes) {
         } else if (value == 1) {
             return;
         } else if (value == 2) {
-            x += file.Read<uint8_t>();
+            x = std::min(x + file.Read<uint8_t>(), image.width);
             y += file.Read<uint8_t>();
         } else {
             const auto bytes = file.Take(halfBytes ? (value + 1) / 2 : value);

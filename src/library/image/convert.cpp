@@ -67,6 +67,13 @@ ColorFormat FormatAsRead(const ColorFormat& format) {
     const bool repeats = format.channelBits == 8 && format.channelCount <= 2;
     return repeats || format.channelBits > 8 ? ARGB32 : AsMasks(format);
 }
+// Returns the source's format as read. One or two channels of 8 bits don't repeat into the alpha when a colour key or
+// an alpha image supplies it.
+ColorFormat SourceFormat(const PixelConversion& c) {
+    ColorFormat format = FormatAsRead(c.source.format);
+    if ((c.keyToAlpha || c.alpha) && c.source.format.channelBits == 8 && !c.source.format.HasAlpha()) format.alpha = {};
+    return format;
+}
 uint32_t ReadPixel(const ColorFormat& format, const uint8_t* bytes) {
     if (format.palette) return (*format.palette)[*bytes];
     if (format.channelBits <= 8) {
@@ -99,7 +106,7 @@ struct PixelRule {
     uint32_t key = 0;                   // as the source's red, green and blue bits
 
     explicit PixelRule(const PixelConversion& c)
-        : source(FormatAsRead(c.source.format)),
+        : source(SourceFormat(c)),
           target(AsMasks(c.target.format)),
           keyToAlpha(c.keyToAlpha && target.alpha.width && !source.alpha.width && !c.redToAlpha && !c.alpha),
           redToAlpha(c.redToAlpha),

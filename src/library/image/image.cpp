@@ -150,24 +150,28 @@ Image ConvertedCopy(const ImageView& source, const ColorFormat& format) {
 }
 
 void FillImage(ImageView& image, Color color) {
+    if (image.format.blockType) return;
     PixelBytes pixel = BytesOf(image.format, color);
     if (image.format.bytesPerPixel == 1) pixel[0] = color.red;
     for (int y = 0; y < image.height; ++y) FillRow(image.Row(y), image.width, image.format.bytesPerPixel, pixel);
 }
 
 bool FillArea(ImageView& image, Rect area, Color color) {
+    if (image.format.blockType) return false;
     ImageView part = image.Part(area);
     FillImage(part, color);
     return part.width && part.height;
 }
 
 bool ClearArea(ImageView& image, Rect area) {
+    if (image.format.blockType) return false;
     const ImageView part = image.Part(area);
     for (int y = 0; y < part.height; ++y) std::memset(part.Row(y), 0, size_t(part.width) * part.format.bytesPerPixel);
     return part.width && part.height;
 }
 
 void DrawCircle(ImageView& image, Point centre, int radius, Color color, bool fill) {
+    if (image.format.blockType) return;
     const PixelBytes pixel = BytesOf(image.format, color);
     const auto span = [&](int left, int right, int y) {
         FillRow(image.At(left, y), right - left, image.format.bytesPerPixel, pixel);

@@ -79,10 +79,12 @@ bool CopyArea(const ImageView& source, Rect area, ImageView& target, Point posit
 bool CopyImage(const ImageView& source, ImageView& target, Point position = {});
 Image ConvertedCopy(const ImageView& source, const ColorFormat& format);  // empty when it can't be made
 
+// Filling, clearing and drawing fail on a block-compressed image and leave it unchanged: call DecompressBlocks first.
 void FillImage(ImageView& image, Color color);            // pixels of one byte become `color.red` itself
 bool FillArea(ImageView& image, Rect area, Color color);  // false when nothing of it lies inside
 bool ClearArea(ImageView& image, Rect area);              // to zero bytes; false as above
 void DrawCircle(ImageView& image, Point centre, int radius, Color color, bool fill);
+
 bool MirrorImage(Image& image);       // left-right
 bool DecompressBlocks(Image& image);  // blocks become ARGB32, only their largest level
 Result<void> FlipVertically(Image& image);

@@ -4,6 +4,7 @@
 #include <array>
 #include <string>
 
+#include "library/core/log.h"
 #include "library/files/streams.h"
 #include "library/image/convert.h"
 #include "library/image/readers.h"
@@ -43,12 +44,17 @@ Result<Image> LoadImage(std::span<const std::byte> file, const PictureLoad& load
     auto image = Decode(file);
     if (!image) return Fault{"This is no picture, or it is damaged"};
     std::optional<std::vector<std::byte>> beside;
+    std::string alphaName = "The alpha picture";
     if (load.alphaFile && load.alphaImage.empty() && !path.empty()) {
         const size_t ending = std::min(path.rfind('.'), path.size());
-        beside = LoadFileIfAny(std::string(path.substr(0, ending)) + "_a" + std::string(path.substr(ending)));
+        alphaName = std::string(path.substr(0, ending)) + "_a" + std::string(path.substr(ending));
+        beside = LoadFileIfAny(alphaName);
     }
-    if (const auto alpha = Decode(beside ? *beside : load.alphaImage))
+    if (const auto alpha = Decode(beside ? *beside : load.alphaImage)) {
         if (const auto joined = TakeAlpha(*image, *alpha); !joined) return joined.Why();
+    } else if (beside || !load.alphaImage.empty()) {  // the picture serves without it
+        (void)Report({alphaName + ": This is no picture, or it is damaged"});
+    }
     if (load.mirrored && !MirrorImage(*image)) return Fault{"The picture can't be mirrored"};
     if (load.multiplied)
         if (const auto multiplied = PremultiplyAlpha(*image); !multiplied) return multiplied.Why();

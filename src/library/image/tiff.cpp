@@ -34,7 +34,8 @@ bool HasMultipliedColors(TIFF* tiff) {
     uint16_t count = 0, *found = nullptr;
     TIFFGetFieldDefaulted(tiff, TIFFTAG_EXTRASAMPLES, &count, &found);
     std::vector<uint16_t> kinds(found, found + count);
-    if (kinds.empty() || kinds[0] != EXTRASAMPLE_UNASSALPHA) return !kinds.empty();
+    if (kinds.empty()) return false;
+    if (kinds[0] != EXTRASAMPLE_UNASSALPHA) return kinds[0] == EXTRASAMPLE_ASSOCALPHA;
     kinds[0] = EXTRASAMPLE_ASSOCALPHA;
     TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, count, kinds.data());
     return false;

@@ -98,8 +98,9 @@ Bytes DDS(const DDSHeader& h, const Bytes& pixels) {
 
 struct TIFFKind {
     uint32_t packing = 1, bits = 8, colors = 2, channels = 3, orientation = 1;
+    uint32_t extra = 2;  // the fourth channel: 0 unspecified, 1 premultiplied alpha, 2 straight alpha
 };
-// With a fourth channel, that is alpha beside straight colours. Packed pixels lie in one strip.
+// Packed pixels lie in one strip.
 Bytes TIFF(uint32_t width, uint32_t height, uint32_t stripRows, const Bytes& pixels, const TIFFKind& kind = {}) {
     const uint32_t stripCount = (height + stripRows - 1) / stripRows, rowBytes = width * kind.bits * kind.channels / 8;
     constexpr uint16_t entries = 11;
@@ -112,7 +113,7 @@ Bytes TIFF(uint32_t width, uint32_t height, uint32_t stripRows, const Bytes& pix
     entry(262, 1, kind.colors), entry(273, stripCount, stripCount > 1 ? tables : pixelsAt);
     entry(274, 1, kind.orientation), entry(277, 1, kind.channels), entry(278, 1, stripRows);
     entry(279, stripCount, stripCount > 1 ? tables + 4 * stripCount : uint32_t(pixels.size()));
-    entry(338, kind.channels > 3, 2);
+    entry(338, kind.channels > 3, kind.extra);
     file = Join({file, LittleEndian(0)});
     for (uint32_t i = 0; i < stripCount; ++i) file = Join({file, LittleEndian(pixelsAt + i * stripRows * rowBytes)});
     for (uint32_t i = 0; i < stripCount; ++i)
@@ -198,6 +199,8 @@ std::vector<Sample> Samples() {
          32,
          {0xFF010203, 0xFF040506}},
         {"TIFF, alpha", TIFF(2, 1, 1, {255, 0, 51, 51, 1, 2, 3, 255}, {.channels = 4}), 32, {0x33FF0033, 0xFF010203}},
+        {"TIFF, premultiplied alpha", TIFF(1, 1, 1, {51, 0, 10, 51}, {.channels = 4, .extra = 1}), 32, {0x33FF0032}},
+        {"TIFF, unspecified channel", TIFF(1, 1, 1, {51, 0, 10, 51}, {.channels = 4, .extra = 0}), 32, {0x3333000A}},
         {"TIFF, Lab", TIFF(2, 1, 1, {255, 0, 0, 0, 0, 0}, {.colors = 8}), 32, {0xFFFFFFFF, 0xFF000000}},
         {"raw, 8 bits", Join({{'B', 'G', 'R', 'A'}, LittleEndian(0x08080808, 1, 1), {1, 2, 3, 4}}), 32, {0x04030201}},
         {"raw, 16 bits",
@@ -378,6 +381,18 @@ TEST(ImageFiles, PicturesOfEndlessScansAreRefused) {
     EXPECT_FALSE(Load(many));
 }
 
+// Together the moves to the right exceed the range of an int.
+TEST(ImageFiles, RunsFarBeyondTheRowAreClipped) {
+    const std::vector<uint32_t> moves(INT32_MAX / 255 + 1, 0x00FF0200);
+    Bytes file = BMP(2, 1, 8, 1, TwoColors, {1, 1});
+    const auto* first = reinterpret_cast<const uint8_t*>(moves.data());
+    file.insert(file.end(), first, first + moves.size() * 4);
+    file.insert(file.end(), {1, 1, 0, 1});
+    const auto image = Load(file);
+    ASSERT_TRUE(image);
+    EXPECT_EQ(ReadPixels(*image), (Pixels{1, 0}));
+}
+
 // The sanitizers watch: every shorter file, and many with a few wrong bytes.
 TEST(ImageFiles, DamageNeverLeavesTheMemoryOfTheFile) {
     Noise noise;
@@ -471,9 +486,17 @@ TEST(ImageFiles, LoadAsAsked) {
     EXPECT_EQ(load({.alphaFile = true, .mirrored = true, .multiplied = true}), (Pixels{0, 0x80800000}));
     const std::string alpha = support::ReadText(folder / "Ship_a.bmp");
     EXPECT_EQ(load({.alphaImage = support::Bytes(alpha)}), (Pixels{0x80FF0000, 0x000000FF}));
+    ASSERT_TRUE(WriteDDS(folder / "Grey.dds", MakePicture(2, R8, {7, 9})));
+    EXPECT_EQ(ReadPixels(*LoadImage(folder / "Grey.dds", {.alphaImage = support::Bytes(alpha)})),
+              (Pixels{0x80070707, 0x00090909}));
 
     ASSERT_TRUE(WriteBMP(folder / "Ship_a.bmp", MakePicture(1, XRGB32, {0})));
     EXPECT_FALSE(LoadImage(path, {.alphaFile = true})) << "another size";
+
+    support::WriteText(folder / "Ship_a.bmp", alpha.substr(0, 20));
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(load({.alphaFile = true}), (Pixels{0xFFFF0000, 0xFF0000FF})) << "it is damaged";
+    EXPECT_NE(testing::internal::GetCapturedStderr().find("Ship_a.bmp"), std::string::npos);
 }
 
 TEST(ImageFiles, FailedWritesAreReported) {

@@ -55,6 +55,18 @@ TEST(Image, FillsAndClearsAreas) {
     EXPECT_FALSE(FillArea(image, {2, 0, 9, 1}, {}));
 }
 
+TEST(Image, BlocksAreNotPainted) {
+    ColorFormat format = ARGB32;  // as the DDS reader describes DXT1
+    format.blockType = 1, format.bitsPerPixel = 4;
+    Image image = MakeImage(64, 4, format);
+    std::fill_n(image.pixels, 128, 7);
+    FillImage(image, {});
+    DrawCircle(image, {}, 9, {}, true);
+    EXPECT_FALSE(FillArea(image, {0, 0, 2, 2}, {}));
+    EXPECT_FALSE(ClearArea(image, {0, 0, 2, 2}));
+    EXPECT_EQ(std::count(image.pixels, image.pixels + 128, 7), 128);
+}
+
 TEST(Image, IsPaintedAndCopiedInAllFormats) {
     constexpr Color red = {255, 0, 0}, none = {0, 0, 0, 0};
     for (const ColorFormat& format :
