@@ -282,7 +282,10 @@ public:
         const int pixels64 = size.em * 64 / size.stepsPerPixel;
         if (outlines.size != pixels64 && FT_Set_Char_Size(face, 0, pixels64, 72, 72)) return false;
         outlines.size = pixels64;
-        return size.smooth ? RenderSmooth(face, glyph, size, picture) : RenderHard(face, glyph, size, picture);
+        if (FT_Load_Glyph(face, glyph, size.smooth ? FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP : FT_LOAD_TARGET_MONO) ||
+            IsTooLarge(face->glyph->metrics, pixels64))
+            return false;
+        return size.smooth ? RenderSmooth(face, size, picture) : RenderHard(face, size, picture);
     }
 
     int Kerning(char32_t first, char32_t second) override {
@@ -302,6 +305,12 @@ private:
         if (!form || form == glyph) return stands == InVerticalText::Upright;
         glyph = form;
         return true;
+    }
+
+    // A game's font may hold anything. The widest letter of any script takes less than this.
+    static bool IsTooLarge(const FT_Glyph_Metrics& metrics, int64_t em64) {
+        return std::max(metrics.width, metrics.height) / 64 > INT16_MAX / 2 ||
+               metrics.width * metrics.height > 64 * em64 * em64;
     }
 
     // The base line of a glyph that stands upright in vertical text, below the pen, in 1/64 pixel.
@@ -334,8 +343,7 @@ private:
         if (italic && !(face->style_flags & FT_STYLE_FLAG_ITALIC)) FT_Outline_Transform(&outline, &slant);
     }
 
-    bool RenderSmooth(FT_Face face, FT_UInt glyph, const GlyphSize& size, GlyphPicture& picture) const {
-        if (FT_Load_Glyph(face, glyph, FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP)) return false;
+    bool RenderSmooth(FT_Face face, const GlyphSize& size, GlyphPicture& picture) const {
         FT_GlyphSlot slot = face->glyph;
         const int step = 64 / size.stepsPerPixel;  // in 1/64 pixel, as are outlines
         const auto steps = [&size](FT_Fixed advance) {
@@ -361,8 +369,7 @@ private:
         return true;
     }
 
-    bool RenderHard(FT_Face face, FT_UInt glyph, const GlyphSize& size, GlyphPicture& picture) const {
-        if (FT_Load_Glyph(face, glyph, FT_LOAD_TARGET_MONO)) return false;
+    bool RenderHard(FT_Face face, const GlyphSize& size, GlyphPicture& picture) const {
         FT_GlyphSlot slot = face->glyph;
         const auto pixels = [](FT_Pos length) { return int(length + 32) / 64; };
         const int baseLine = picture.upright ? pixels(VerticalBaseLine(slot->metrics)) : size.baseLine;

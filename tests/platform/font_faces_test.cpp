@@ -137,13 +137,34 @@ TEST(FontFaces, AreBoldFromWeight700On) {
     }
 }
 
-TEST(FontFaces, OfTheGameItselfComeFromItsFiles) {
+// The file of IPAGothic, under another name of the same length.
+std::string GothicNamed(const std::string& name) {
+    const auto wide = [](std::string_view text) {
+        std::string units;
+        for (const char letter : text) units += {'\0', letter};
+        return units;
+    };
     std::string font = support::ReadText("/usr/share/fonts/opentype/ipafont-gothic/ipag.ttf");
-    ASSERT_FALSE(font.empty());
-    for (const auto& [from, to] :
-         {std::pair{std::string("IPAGothic"), std::string("OwnGothic")},
-          {std::string("\0I\0P\0A\0G\0o\0t\0h\0i\0c", 18), std::string("\0O\0w\0n\0G\0o\0t\0h\0i\0c", 18)}})
+    for (const auto& [from, to] : {std::pair{std::string("IPAGothic"), name}, {wide("IPAGothic"), wide(name)}})
         for (size_t at = 0; (at = font.find(from, at)) != std::string::npos;) font.replace(at, from.size(), to);
+    return font;
+}
+
+TEST(FontFaces, ShowNoGlyphThatIsLargerThanAnyLetter) {
+    std::string font = GothicNamed("OddGothic");
+    const size_t mark = font.find("\x5F\x0F\x3C\xF5");  // in the table "head", 6 bytes before the units of the square
+    ASSERT_NE(mark, font.npos);
+    font.replace(mark + 6, 2, {'\0', 16});
+    AddFont(support::Bytes(font), "odd.ttf");
+    const auto face = OpenFontFace("OddGothic");
+    ASSERT_EQ(face->metrics.unitsPerEm, 16);
+    GlyphPicture picture;
+    for (const GlyphSize& size : {Smooth, Hard}) EXPECT_FALSE(face->Render(U'漢', 0, size, picture));
+}
+
+TEST(FontFaces, OfTheGameItselfComeFromItsFiles) {
+    const std::string font = GothicNamed("OwnGothic");
+    ASSERT_FALSE(font.empty());
     EXPECT_FALSE(IsFaceInstalled("OwnGothic"));
     AddFont(support::Bytes(font), "own.ttf");
     EXPECT_TRUE(IsFaceInstalled("OwnGothic"));

@@ -63,10 +63,13 @@ std::shared_ptr<GlyphSet> FindGlyphSet(FontSettings look) {
 }
 
 Font* LookupFont(int font) {
-    if (font != DefaultFont) return LookupHandle<Font>(font);
-    if (!fonts.started) return nullptr;
-    if (!fonts.defaultFont.glyphs) fonts.defaultFont.glyphs = FindGlyphSet(fonts.defaultFont.settings);
-    return &fonts.defaultFont;
+    Font* record = font == DefaultFont && fonts.started ? &fonts.defaultFont : LookupHandle<Font>(font);
+    if (!record) return nullptr;
+    std::shared_ptr<GlyphSet>& glyphs = record->glyphs;
+    if (!glyphs) glyphs = FindGlyphSet(record->settings);
+    if (glyphs->inTexture && !DrawsOnDevice())  // the card was reset, and has not come back
+        glyphs = std::make_shared<GlyphSet>(glyphs->look, false, glyphs->sized);
+    return record;
 }
 
 const Fault NoFont = {"There is no such font"};

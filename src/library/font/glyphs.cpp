@@ -115,11 +115,11 @@ SizedFace OpenFace(const FontSettings& look) {
 
 LineMeasures MeasureLine(const platform::FaceMetrics& face, int size, int stepsPerPixel) {
     // The whole line takes the size, unless the face keeps room in it beside the characters: then the line grows until
-    // they have the size for themselves.
+    // they have the size for themselves. A face may say anything, but its square stays within four times the size.
     const double steps = double(std::max(size, face.fixedSize)) * stepsPerPixel;
     const double line = std::max(face.ascent + face.descent, 1);
     const bool grows = line + face.lineGap > face.unitsPerEm && face.lineGap < face.unitsPerEm;
-    const double scale = steps / (grows ? face.unitsPerEm - face.lineGap : line);
+    const double scale = steps / std::max(grows ? face.unitsPerEm - face.lineGap : line, face.unitsPerEm / 4.0);
     const auto pixels = [&](double value) { return int(std::floor(value / stepsPerPixel + 1e-6)); };
     return {{.stepsPerPixel = stepsPerPixel,
              .em = std::max(int(std::lround(face.unitsPerEm * scale)), 1),
@@ -159,7 +159,7 @@ const Glyph& GlyphSet::Find(char32_t code, char32_t selector) {
     if (!place) {
         glyphs.push_back(Make(code, selector));
         place = uint32_t(glyphs.size() - 1);
-    } else if (glyphs[place].place.filling && GetGlyphTexture(glyphs[place].place) == -1) {
+    } else if (inTexture && glyphs[place].width && GetGlyphTexture(glyphs[place].place) == -1) {
         glyphs[place] = Make(code, selector);
     }
     return glyphs[place];
@@ -197,7 +197,7 @@ Glyph GlyphSet::Make(char32_t code, char32_t selector) {
     platform::GlyphPicture picture;
     if (!Render(code, selector, picture)) return {};
     Glyph glyph{.advance = int16_t(picture.advance + 2 * edgeWidth)};
-    if (picture.coverage.empty()) return glyph;
+    if (picture.coverage.empty() || code == U' ' || code == U'\u3000') return glyph;  // some faces mark their blanks
     glyph.x = int16_t(picture.left);
     glyph.y = int16_t(picture.top - (picture.upright ? 0 : sized.line.topOffset / 2));
     glyph.width = int16_t(picture.width + 2 * edgeWidth);

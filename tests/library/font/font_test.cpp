@@ -6,6 +6,7 @@
 #include <numbers>
 
 #include "library/core/log.h"
+#include "library/core/owned_handle.h"
 #include "library/font/built_in_face.h"
 #include "library/font/glyphs.h"
 #include "tests/library/font/text_test.h"
@@ -148,6 +149,38 @@ TEST_P(Text, LiesUnderOneWipe) {
 TEST(Lines, AreAsHighAsTheLettersOfAFixedFace) {
     EXPECT_GE(MeasureLine(MakeBuiltInFace()->metrics, 8, 1).height, 15);
     EXPECT_EQ(MeasureLine(MakeBuiltInFace()->metrics, 30, 1).height, 31);
+}
+
+TEST(Lines, HaveLettersNearTheirSizeWhateverTheFaceSays) {
+    const platform::FaceMetrics faces[] = {{.unitsPerEm = 2048, .ascent = 1900, .descent = 480, .lineGap = 2047},
+                                           {.unitsPerEm = 2048, .ascent = 1}};
+    for (const auto& face : faces) EXPECT_LE(MeasureLine(face, 20, 1).glyph.em, 80);
+}
+
+// Some faces mark their blanks, and one that lacks the wide blank has a sign for that.
+TEST(Glyphs, OfBlanksOnlyTakeRoom) {
+    struct Marked : platform::FontFace {
+        Marked() : FontFace("", false, {}) {}
+        bool Render(char32_t, char32_t, const platform::GlyphSize&, platform::GlyphPicture& picture) override {
+            picture = {.advance = 8, .width = 1, .height = 1, .coverage = {255}};
+            return true;
+        }
+        int Kerning(char32_t, char32_t) override { return 0; }
+    };
+    GlyphSet glyphs({}, false, {std::make_shared<Marked>()});
+    for (const char32_t code : {U' ', U'　', U'A'}) {
+        EXPECT_EQ(glyphs.Find(code, 0).advance, 8);
+        EXPECT_EQ(glyphs.Find(code, 0).width, code == U'A' ? 1 : 0);
+    }
+}
+
+TEST_P(Text, ShowsLettersThatFoundNoRoomBefore) {
+    if (!DrawsOnDevice()) return;
+    std::vector<OwnedHandle> all;
+    while (const auto texture = MakeTexture(Size{1, 1})) all.emplace_back(*texture);
+    DrawText("A", {});
+    all.clear();
+    EXPECT_FALSE(InkBox(Picture([] { DrawText("A", {}); })).IsEmpty());
 }
 
 // All pages of the texture are filled several times over; what is drawn must stay what it says.
