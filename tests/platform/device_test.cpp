@@ -1,8 +1,10 @@
 #include "platform/gpu/device.h"
 
+#include <epoxy/gl.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "platform/window.h"
 
@@ -181,6 +183,36 @@ TEST_P(GlDevice, ReadsOneAndTwoChannels) {
     device->Draw(Primitive::TriangleStrip, 4);
     EXPECT_EQ(ReadPixels(*target)[0], 0xC80A0A0A);
     EXPECT_EQ(ReadPixels(*target)[7], 0xFF1E1E1E);
+}
+
+// Any framebuffer that remained would keep the memory of its depth texture.
+TEST_P(GlDevice, ReleasesTheFramebuffersOfADeletedDepthTexture) {
+    for (int i = 0; i < 20; ++i) {
+        const auto depth =
+            device->CreateTexture({.width = 8, .height = 8, .format = Format::D16, .usage = DepthTarget});
+        device->SetTargets(std::vector<Surface>{{target.get()}}, depth.get());
+    }
+    int framebuffers = 0;
+    for (GLuint name = 1; name < 100; ++name) framebuffers += glIsFramebuffer(name);
+    EXPECT_EQ(framebuffers, 1);
+}
+
+TEST_P(GlDevice, NeedsNoMoreThanEightTextureUnits) {
+    device->Update({white.get()}, {0, 0, 1, 1}, &White, 4);
+    GLint unit = 0;
+    glGetIntegerv(GL_ACTIVE_TEXTURE, &unit);
+    EXPECT_LT(unit, GL_TEXTURE8);
+}
+
+TEST_P(GlDevice, CreatesObjectsWhileItsContextIsLost) {
+    static int queries;
+    queries = 0;
+    const auto real =
+        std::exchange(epoxy_glGetError, []() -> GLenum { return ++queries < 1000 ? GL_CONTEXT_LOST : 0; });
+    EXPECT_TRUE(device->CreateTexture({.width = 8, .height = 8}));
+    EXPECT_TRUE(device->CreateBuffer(64));
+    epoxy_glGetError = real;
+    EXPECT_LT(queries, 1000) << "some drivers report the loss endlessly";
 }
 
 TEST_P(GlDevice, TellsTheLineOfAFault) {

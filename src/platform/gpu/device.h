@@ -8,6 +8,7 @@
 //
 // Shaders are GLSL 1.20 without a #version line, which cards of all ages understand, and have these words beside it:
 // - `texture0` to `texture15`: the samplers, by their units; declared by the shader, as `uniform sampler2D texture0;`.
+//   Unit 6 is reserved for the device.
 // - `input0` to `input15`: the vertex inputs, by their attributes; declared as `attribute vec3 input0;`.
 // - CONSTANTS3(9); declares nine vec4, constants3[0] to [8]: what SetConstants gave slot 3. Slots are 0 to 7; both
 //   shaders of a program declare one alike. #define gives the members of a struct their names.
@@ -151,8 +152,8 @@ enum class Address : uint8_t { Wrap, Mirror, Clamp, Border };
 enum class Filter : uint8_t { Point, Linear, Anisotropic };
 struct Sampler {
     Filter filter = Filter::Point;
-    int samples = 16;  // that Anisotropic takes at most: 1 to 16
-    bool mipLinear = false;
+    int samples = 16;        // that Anisotropic takes at most: 1 to 16
+    bool mipLinear = false;  // takes the smaller copies, and mixes two of them; else only the picture itself
     Address u = Address::Clamp, v = Address::Clamp, w = Address::Clamp;
     std::array<float, 4> border = {};
     bool operator==(const Sampler&) const = default;

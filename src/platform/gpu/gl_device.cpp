@@ -8,6 +8,7 @@
 #include <cctype>
 #include <cstring>
 #include <optional>
+#include <set>
 
 #include "platform/gpu/recording_device.h"
 #include "platform/system.h"
@@ -93,7 +94,8 @@ constexpr AttributeRow Attributes[] = {
 };
 
 constexpr int TextureUnits = 16;
-constexpr int EditUnit = TextureUnits;  // textures are bound here to be changed, so that drawing keeps its own
+// Textures are bound here to be changed, so that drawing keeps its own. Old GPUs have only 8 or 16 units in all.
+constexpr int EditUnit = 6;
 constexpr int MostTargets = 8;
 constexpr int ConstantSlots = 8;
 constexpr size_t LargestConstants = 16384;  // bytes: smaller buffers may hold constants
@@ -194,6 +196,15 @@ bool Change(Value& current, const Value& wanted) {
     return true;
 }
 
+// Clears the driver's errors and returns true if there were any. A lost context reports its loss for every call, with
+// some drivers endlessly. That is not an error here: all objects are created again on the next device.
+bool TakeErrors() {
+    bool any = false;
+    for (GLenum error = glGetError(); error != GL_NO_ERROR && error != GL_CONTEXT_LOST; error = glGetError())
+        any = true;
+    return any;
+}
+
 bool fragile = false;        // for tests
 GlDevice* opened = nullptr;  // the same
 
@@ -290,8 +301,7 @@ public:
     std::shared_ptr<Buffer> CreateBuffer(size_t bytes, std::span<const std::byte> content) override {
         messages.clear();
         auto buffer = std::make_shared<GlBuffer>(bytes, link);
-        while (glGetError() != GL_NO_ERROR) {
-        }
+        TakeErrors();
         glGenBuffers(1, &buffer->name);
         BindForEdit(*buffer);
         glBufferData(EditTarget, GLsizeiptr(bytes), content.size() == bytes ? content.data() : nullptr,
@@ -300,7 +310,7 @@ public:
             buffer->content.resize((bytes + 15) / 16 * 4);
             Keep(*buffer, 0, content);
         }
-        if (glGetError() != GL_NO_ERROR) {
+        if (TakeErrors()) {
             messages = "The device has no room for the buffer";
             return nullptr;
         }
@@ -327,7 +337,7 @@ public:
         GLint linked = 0;
         glGetProgramiv(program->name, GL_LINK_STATUS, &linked);
         if (!linked) {
-            char text[2048];
+            char text[2048] = "";
             glGetProgramInfoLog(program->name, sizeof text, nullptr, text);
             messages = text;
             return nullptr;
@@ -583,11 +593,17 @@ public:
     void Flush() override { glFlush(); }
 
     void Forget(GlTexture& texture) {
-        for (const Framebuffer& framebuffer : texture.framebuffers) {
+        // The driver keeps a texture's memory as long as any framebuffer has it attached.
+        const auto release = [&](const Framebuffer& framebuffer) {
+            if (!std::ranges::count(framebuffer.attachments, texture.id, &Attachment::texture)) return false;
             for (GLuint* bound : {&drawFramebuffer, &readFramebuffer, &targetFramebuffer})
                 if (*bound == framebuffer.name) *bound = 0;
             glDeleteFramebuffers(1, &framebuffer.name);
-        }
+            return true;
+        };
+        std::erase_if(texture.framebuffers, release);
+        combined.erase(&texture);
+        for (GlTexture* first : combined) std::erase_if(first->framebuffers, release);
         if (IsRenderbuffer(texture)) return glDeleteRenderbuffers(1, &texture.name);
         glDeleteTextures(1, &texture.name);
     }
@@ -644,13 +660,12 @@ private:
         const TextureDesc& desc = texture.desc;
         const GLenum kind = texture.Kind();
         const FormatRow& row = RowOf(desc.format);
-        while (glGetError() != GL_NO_ERROR) {
-        }
+        TakeErrors();
         if (IsRenderbuffer(texture)) {
             glGenRenderbuffers(1, &texture.name);
             glBindRenderbuffer(GL_RENDERBUFFER, texture.name);
             glRenderbufferStorageMultisample(GL_RENDERBUFFER, desc.samples, row.internal, desc.width, desc.height);
-            return glGetError() == GL_NO_ERROR;
+            return !TakeErrors();
         }
         glGenTextures(1, &texture.name);
         BindForEdit(texture);
@@ -672,9 +687,15 @@ private:
                 glTexParameteri(kind, GL_TEXTURE_SWIZZLE_B, GL_RED);
                 if (desc.format == Format::RG8) glTexParameteri(kind, GL_TEXTURE_SWIZZLE_A, GL_GREEN);
             }
+            // Finer ones read as the whole where they have no channel, as they do in memory.
+            const bool isFine = row.layout != GL_RGBA && desc.format >= Format::R16 && desc.format <= Format::RGBA32F;
+            if (isFine && (!old || epoxy_has_gl_extension("GL_ARB_texture_swizzle"))) {
+                if (row.layout == GL_RED) glTexParameteri(kind, GL_TEXTURE_SWIZZLE_G, GL_ONE);
+                glTexParameteri(kind, GL_TEXTURE_SWIZZLE_B, GL_ONE);
+            }
             if (desc.format == Format::BGRX8 && byMesa) glTexParameteri(kind, GL_TEXTURE_SWIZZLE_A, GL_ONE);
         }
-        return glGetError() == GL_NO_ERROR;
+        return !TakeErrors();
     }
 
     void MakeQuadIndices() {
@@ -699,7 +720,7 @@ private:
         if (compiled) {
             glAttachShader(program, shader);
         } else {
-            char log[2048];
+            char log[2048] = "";
             glGetShaderInfoLog(shader, sizeof log, nullptr, log);
             messages = log;
         }
@@ -752,8 +773,8 @@ private:
     // Tells what the sampler is by calls of set(GLenum, GLint) and setAll(GLenum, const float*).
     void Describe(const Sampler& sampler, const auto& set, const auto& setAll) const {
         const bool smooth = sampler.filter != Filter::Point;
-        const GLenum least = smooth ? (sampler.mipLinear ? GL_LINEAR_MIPMAP_LINEAR : GL_LINEAR_MIPMAP_NEAREST)
-                                    : (sampler.mipLinear ? GL_NEAREST_MIPMAP_LINEAR : GL_NEAREST_MIPMAP_NEAREST);
+        const GLenum least = smooth ? (sampler.mipLinear ? GL_LINEAR_MIPMAP_LINEAR : GL_LINEAR)
+                                    : (sampler.mipLinear ? GL_NEAREST_MIPMAP_LINEAR : GL_NEAREST);
         set(GL_TEXTURE_MIN_FILTER, GLint(least));
         set(GL_TEXTURE_MAG_FILTER, smooth ? GL_LINEAR : GL_NEAREST);
         set(GL_TEXTURE_WRAP_S, GLint(Addresses[size_t(sampler.u)]));
@@ -797,6 +818,7 @@ private:
         glDrawBuffers(GLsizei(colors.size()), colors.data());
         glReadBuffer(colors[0]);
         known.push_back(wanted);
+        if (surfaces[1].texture) combined.insert(static_cast<GlTexture*>(surfaces[0].texture));
         return wanted.name;
     }
     void Attach(const Surface& surface, std::vector<GLenum>& colors) {
@@ -872,6 +894,7 @@ private:
     GLuint quadIndices = 0, indices = 0, boundIndices = 0;
 
     GLuint targetFramebuffer = 0, drawFramebuffer = 0, readFramebuffer = 0;
+    std::set<GlTexture*> combined;  // textures whose framebuffers have further attachments
     Rect viewport;
     std::optional<Rect> scissor, appliedScissor;
     BlendState blend;
