@@ -161,6 +161,7 @@ const Call<World> Calls[] = {
          if (ShadowMap* record = LookupHandle<ShadowMap>(map)) {
              record->direction = AnyVector(any);
              record->lowest = AnyVector(any), record->highest = AnyVector(any), record->edge = any.Float();
+             record->blur = any.Float();
          }
          BindShadowMap(any.Below(4), map);
          const DrawOn into(map);

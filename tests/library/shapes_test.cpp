@@ -20,7 +20,7 @@ void DrawShape(unsigned number) {
     std::minstd_rand random(number + 1);
     const auto any = [&](int low, int high) { return low + int(random() % unsigned(high - low + 1)); };
     const auto place = [&] { return Point{any(-80, Width + 80), any(-80, Height + 80)}; };
-    constexpr Color color = {0, 0, 1};
+    constexpr Color color = {0, 0, 1, 0};  // its alpha counts nowhere
     constexpr Ink adding = {.blend = Blend::Add};
     const Point from = place(), to = place();
     const Size radii = {any(0, 90), any(0, 90)};

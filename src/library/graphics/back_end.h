@@ -47,6 +47,7 @@ struct TextureImage {
     bool wipe = false;      // a wipe image: its strength is the alpha; in software drawing one byte a pixel
     int movie = -1;         // whose frames feed the image
     std::shared_ptr<const PixelSource> source;  // restore.h; null: none is kept
+    bool changed = false;                       // since it had the pixels of that
 
     std::shared_ptr<hardware::DeviceImage> onDevice;  // where the pixels are with a hardware back end
     MemoryImage memory;                               // and in software drawing

@@ -20,19 +20,15 @@ static bool NothingIsSeen() {
     return false;
 }
 
-// A wipe that hasn't begun shows nothing, whatever the blend makes of nothing.
-static inline bool WipeHidesAll() {
+// Draws of pictures and letters with this. A wipe that hasn't begun shows nothing, whatever the blend makes of nothing.
+static inline bool NoPictureIsSeen() {
+    if (NothingIsSeen()) return true;
     const SecondPicture& second = graphics.settings.second;
-    return second.border == 255 && second.kind == SecondPicture::Wipe && FindSecondPicture();
+    return second.texture && TakeCurrent(second.texture) && second.border == 255 && second.kind == SecondPicture::Wipe;
 }
 
-// And draws of textures with this. Null: there is nothing to draw.
-static inline Texture* TakeTexture(int texture) {
-    if (NothingIsSeen() || WipeHidesAll()) return nullptr;
-    Texture* data = LookupHandle<Texture>(texture);
-    if (data) ShowCurrentFrame(*data);
-    return data;
-}
+// Null: there is nothing to draw.
+static inline Texture* TakeTexture(int texture) { return NoPictureIsSeen() ? nullptr : TakeCurrent(texture); }
 
 static RectF Mirrored(RectF place, Flip flip) {
     if (flip.x) std::swap(place.left, place.right);
@@ -257,8 +253,7 @@ void DrawImage(const ImageView& image, PointF at, Ink ink) {
 }
 
 void DrawLetters(const Letters& text, const Turn& turn, Ink ink) {
-    if (!NothingIsSeen() && !WipeHidesAll() && graphics.backEnd->drawLetters)
-        graphics.backEnd->drawLetters(text, turn, ink);
+    if (!NoPictureIsSeen() && graphics.backEnd->drawLetters) graphics.backEnd->drawLetters(text, turn, ink);
 }
 void DrawPageLetters(int texture, std::span<const PageLetter> letters, Ink ink) {
     Texture* data = TakeTexture(texture);

@@ -1,7 +1,8 @@
 // Drawing. Every call says what, where and, by its ink, how; nothing has to be set before it and put back behind it.
 //
 // Places are pixels of the screen that is drawn on, corners run clockwise from the top left, angles are radians,
-// clockwise. What can't be seen, and a texture that is gone, is drawn as nothing.
+// clockwise. What can't be seen, and a texture that is gone, is drawn as nothing. The alpha of a colour counts only in
+// lists of corners: all else is as strong as its ink.
 //
 // Turned and mirrored pictures may end a pixel further in one way to draw than in another.
 #pragma once
@@ -51,7 +52,7 @@ void DrawTiled(int texture, Rect area, const Tiling& tiling = {}, Ink ink = {});
 struct TextureQuad {                  // for many at once: text
     Corners places = {}, parts = {};  // on the screen; the same corners in the texture, in pixels
     Color color = {255, 255, 255};    // times the ink's brightness
-    PointF toSecond = {};             // from a pixel of the texture to the one of the second picture that lies on it
+    PointF toSecond = {};             // on a device: from a pixel of the texture to that of the second picture on it
 };
 void DrawQuads(int texture, std::span<const TextureQuad> quads, Ink ink = {});
 

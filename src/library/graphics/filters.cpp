@@ -4,14 +4,13 @@
 
 #include "library/graphics/drawing.h"
 #include "library/graphics/screens.h"
-#include "library/graphics/state.h"
+#include "library/graphics/texture_making.h"
 #include "library/image/filter_work.h"
 
 namespace library {
 
-static const Fault NoTexture = {"There is no such texture"}, NoColors = {"The texture has no colours to filter"},
-                   NoArea = {"The area has no size"}, NoPart = {"The second texture has no such part"},
-                   NoMemory = {"There is no memory for the picture"};
+static const Fault NoColors = {"The texture has no colours to filter"}, NoArea = {"The area has no size"},
+                   NoPart = {"The second texture has no such part"};
 
 // ---- Pictures and areas ----
 
@@ -20,10 +19,10 @@ struct Picture {
     Size size;
     bool hasColors;
 };
-static std::optional<Picture> FindPicture(int handle) {
+static std::optional<Picture> FindPicture(int handle, Texture* (*take)(int)) {
     if (handle == BackScreen && graphics.backEnd) return Picture{nullptr, graphics.screen, true};
-    Texture* texture = LookupHandle<Texture>(handle);
-    if (!texture || !texture->image) return {};
+    Texture* texture = take(handle);
+    if (!texture) return {};
     return Picture{texture, texture->size, HasColors(texture->image->format)};
 }
 
@@ -131,18 +130,19 @@ static Result<void> ClearBeside(Texture* texture, const Rect& area, const Rect& 
 }
 
 Result<void> FilterTexture(int source, int target, const ImageFilter& filter, const FilterPlace& place) {
-    for (const int handle : {source, place.second})
-        if (const Texture* texture = LookupHandle<Texture>(handle); texture && texture->image)
-            ShowCurrentFrame(*texture);
-    const auto from = FindPicture(source), to = FindPicture(target);
-    Texture* second = place.second > 0 ? LookupHandle<Texture>(place.second) : nullptr;
+    const auto from = FindPicture(source, TakeCurrent), to = FindPicture(target, TakeToChange);
+    Texture* second = TakeCurrent(place.second);
     if (!from || !to || (place.second > 0 && !second)) return NoTexture;
     if (place.second == BackScreen || place.second == FrontScreen)
         return Fault{"The screen can't be the second picture: copy it into a texture first"};
     const FilterTraits traits = TraitsOf(filter);
-    if (!to->hasColors || (traits.planes ? !from->texture : !from->hasColors)) return NoColors;
-    if (second && (traits.planes ? second->image->format == TextureFormat::R8 : !HasColors(second->image->format)))
-        return NoColors;  // u and v are two values
+    const auto is = [](const Texture* texture, TextureFormat format) {
+        return texture && texture->image->format == format;
+    };
+    if (traits.planes && (!is(from->texture, TextureFormat::R8) || (second && !is(second, TextureFormat::RG8))))
+        return Fault{"Brightness is a texture of the format R8, and colour one of RG8"};
+    const bool readsColors = traits.planes || (from->hasColors && (!second || HasColors(second->image->format)));
+    if (!to->hasColors || !readsColors) return NoColors;
 
     const Size all = traits.planes ? GetFilteredSize(filter, from->size) : from->size;
     const Rect asked = place.area.value_or(AreaAt({}, all));

@@ -19,17 +19,20 @@ void SetSourcesKept(bool kept) {
 }
 bool AreSourcesKept() { return keepsSources && graphics.backEnd->tellsOfLoss && graphics.backEnd->tellsOfLoss(); }
 void KeepSource(int texture, std::function<Image()> read, Point corner) {
-    LookupHandle<Texture>(texture)->image->source =
-        std::make_shared<const PixelSource>(PixelSource{std::move(read), corner});
+    TextureImage& image = *LookupHandle<Texture>(texture)->image;
+    image.source = std::make_shared<const PixelSource>(PixelSource{std::move(read), corner});
+    image.changed = graphics.target && graphics.target->image.get() == &image;
 }
 
+// False: it has not all the pixels that it had.
 static bool Refill(const std::shared_ptr<TextureImage>& image) {
+    const bool changed = std::exchange(image->changed, false);
     if (!image->source) return false;
     Image pixels = image->source->read();
     if (pixels && image->wipe) pixels = TakeChannel(pixels, 2);
     const Point corner = image->source->corner;
     return pixels && Contains({pixels.width, pixels.height}, AreaAt(corner, image->size)) &&
-           WriteWhole(image, pixels, corner);
+           WriteWhole(image, pixels, corner) && !changed && (pixels.cubeMap || !image->cube);
 }
 
 void RestoreGraphics() {
@@ -44,6 +47,7 @@ void RestoreGraphics() {
     std::unordered_map<const TextureImage*, bool> restored;
     ForEachHandle<Texture>([&](int, Texture& texture) {
         if (!texture.image) return;
+        if (!DrawsOnDevice() && texture.image->HasAlpha()) texture.image->target = false;  // or it would get no pixels
         const auto [image, isFirst] = restored.try_emplace(texture.image.get());
         if (isFirst) image->second = graphics.backEnd->makePixels(*texture.image) && Refill(texture.image);
         if (!image->second && texture.lost) *texture.lost = 1;

@@ -161,14 +161,17 @@ const DrawSettings& GetDrawSettings() { return graphics.settings; }
 
 static Rect WholeTarget() { return AreaAt({}, graphics.targetSize); }
 
-void SetDrawScreen(int screen) { SetDrawSurface(screen, 0, 0); }
+void SetDrawScreen(int screen) {
+    SetDrawSurface(screen, 0, 0);
+    ClearShadowMap(screen);
+}
 void SetDrawSurface(int screen, int face, int level) {
     if (!graphics.backEnd) return;
     WaitWhileInactive();
+    if (graphics.settings.screen == FrontScreen) PresentFrame();  // first: the restore callback may delete textures
     Texture* texture = LookupHandle<Texture>(screen);
-    if (texture && !(texture->image && texture->image->target)) texture = nullptr;
+    texture = texture && texture->image && texture->image->target ? TakeToChange(screen) : nullptr;
     const bool isScreen = screen == BackScreen || screen == FrontScreen;
-    if (graphics.settings.screen == FrontScreen) PresentFrame();
     graphics.settings.screen = screen, graphics.settings.face = face, graphics.settings.level = level;
     ForgetCamera();
     graphics.target = texture;
@@ -241,15 +244,19 @@ void ClearArea(Rect area) {
     if (graphics.backEnd->clearDepth) graphics.backEnd->clearDepth(area);
 }
 
-DrawOn::DrawOn(int screen) : before(graphics.settings) {
+DrawOn::DrawOn(int screen) : before(graphics.settings), screenBefore(graphics.screen) {
+    // The front screen is not left for good: SetDrawScreen would show half a frame.
+    if (before.screen == FrontScreen) graphics.settings.screen = BackScreen;
     SetDrawScreen(screen);
     SetSecondPicture();
     SetMasked(false);
     SetAddedColor();
     SetAlphaTest();
     SetDepth();
-    ClearShadowMap(screen);
 }
-DrawOn::~DrawOn() { ReturnTo(before); }
+DrawOn::~DrawOn() {
+    ReturnTo(before);
+    if (graphics.screen != screenBefore && !graphics.target) SetDrawScreen(before.screen);  // as ChangeScreenMode does
+}
 
 }  // namespace library

@@ -27,9 +27,9 @@ Size GetScreenSize();                      // 640 x 480 before it is set
 void SetSmoothWindow(bool smooth);         // how the picture fills the window: smoothly at first, or by nearest pixel
 enum class FullScreen : uint8_t { Fitted, OwnSize };  // scaled to the display; pixel for pixel in its middle
 void SetFullScreenSize(FullScreen size);
-// It makes again what depends on the screen's size, and what was drawn on textures before the graphics card was reset.
-// All else comes back by itself: for that each texture keeps its file, or a copy of its pixels, unless that is turned
-// off.
+// It makes again what depends on the screen's size, and what was drawn, filled, filtered, copied or written in part on
+// textures before the graphics card was reset; SetLostFlag tells which they are. What was loaded or written whole comes
+// back by itself: for that each texture keeps its file, or a copy of its pixels, unless that is turned off.
 void SetGraphicsRestoreCallback(void (*restore)());
 void SetSourcesKept(bool kept);
 
@@ -85,10 +85,12 @@ struct DrawSettings {
     bool operator==(const DrawSettings&) const = default;
 };
 const DrawSettings& GetDrawSettings();
-void SetDrawScreen(int screen);  // the area becomes the whole of it; on what can't be drawn on, nothing is seen
+// The area becomes the whole of it; on what can't be drawn on, nothing is seen. It is the front screen at the start,
+// and when the texture that is drawn on is deleted.
+void SetDrawScreen(int screen);
 void SetDrawArea(Rect area);
-// In software drawing the second picture has to cover the drawn one. The blend Multiply knows no soft edge, but Fade
-// does.
+// In software drawing the second picture has to cover the drawn one. On a device nothing is seen under a cube, or under
+// the texture that is drawn on. The blend Multiply knows no soft edge, but Fade does.
 void SetSecondPicture(const SecondPicture& second = {});
 void SetMasked(bool masked);
 void SetAddedColor(const std::array<int16_t, 3>& added = {});
@@ -110,6 +112,7 @@ public:
 
 private:
     const DrawSettings before;
+    const Size screenBefore;
 };
 
 }  // namespace library

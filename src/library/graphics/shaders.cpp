@@ -63,7 +63,7 @@ Result<void> WriteShaderConstants(int buffer, int first, std::span<const std::by
 static bool GoesWithScreen(const Texture* texture, int level) {
     const Texture* screen = graphics.target;
     if (!texture || texture->image->samples > 1 || (screen && screen->image->samples > 1)) return false;
-    return texture->image->target && texture != screen &&
+    return texture->image->target && texture != screen && texture->corner == (screen ? screen->corner : PointF{}) &&
            (level ? texture->image->SizeOfLevel(level) : texture->size) == graphics.targetSize;
 }
 
@@ -82,7 +82,7 @@ Result<void> BindRenderTarget(int slot, int screen, int face, int level) {
         return {};
     }
     if (screen && !GoesWithScreen(texture, level))
-        return Report({"A further screen has to be as large as the first one, both with one sample a pixel"});
+        return Report({"A further screen has the size and the corner of the first one, both one sample a pixel"});
     ChangeScene([&](Scene& scene) { scene.furtherScreens[size_t(slot) - 1] = {screen, face, level}; });
     return {};
 }

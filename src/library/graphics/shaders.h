@@ -22,7 +22,7 @@ Result<int> MakeShaderConstants(int bytes);  // whole vec4s
 Result<void> WriteShaderConstants(int buffer, int first, std::span<const std::byte> bytes);
 
 // Slot 0 is the draw screen; 1 to 7 are for further outputs, each as large as it; 0 in place of a screen takes it away.
-// With several samples for a pixel (TextureOptions) a screen is alone.
+// With several samples for a pixel (TextureOptions) a screen is alone. Parts begin at the same place of their images.
 // `face`: of a cube; `level`: of a texture with smaller ones.
 Result<void> BindRenderTarget(int slot, int screen, int face = 0, int level = 0);
 

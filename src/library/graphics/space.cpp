@@ -246,19 +246,17 @@ static void TakeShadows(SceneView& view) {
 }
 
 static void UpdateMovies(const Surface& surface) {
-    const auto update = [](int handle) {
-        if (const Texture* texture = LookupHandle<Texture>(handle)) ShowCurrentFrame(*texture);
-    };
     for (const SurfaceTexture* picture : {&surface.texture, &surface.layer, &surface.normals, &surface.shine,
                                           &surface.toon, &surface.toonShine, &surface.sphere})
-        update(picture->handle);
-    for (const int texture : surface.ownTextures) update(texture);
+        TakeCurrent(picture->handle);
+    for (const int texture : surface.ownTextures) TakeCurrent(texture);
 }
 
 void RenderMesh(const MeshDraw& mesh, const Surface& surface) {
     ShadowMap* into = FindDrawnMap();
     if (!IsSpaceSeen() || mesh.count <= 0 || (!into && graphics.settings.area.IsEmpty())) return;
     if (into && mesh.outline > 0) return;  // it lies around its figure, and would keep the light from all of it
+    if (into && !into->texture) ClearShadowMap(graphics.settings.screen);  // its record was set anew meanwhile
     WaitWhileInactive();
     UpdateMovies(surface);
     const Scene& scene = GetScene();

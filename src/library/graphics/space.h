@@ -95,7 +95,8 @@ enum class Join : uint8_t { Over, Add, Multiply, MultiplyTwice };  // how a pict
 
 struct SurfaceTexture {
     // Or a shadow map; 0 or less: none. The first picture may be a part of an image, which then isn't repeated; all
-    // others count as a whole.
+    // others count as a whole, also `ownTextures`. A cube, the texture that is drawn on, and one that is larger than
+    // the device's count as none.
     int handle = 0;
     Join join = Join::Over;
     enum Filter : uint8_t { Nearest, Linear, Anisotropic } filter = Linear;  // Nearest, too, if the ink isn't smooth
@@ -168,6 +169,9 @@ struct ShadowMap {
     VectorD direction = {0, -1, 0};
     VectorD lowest = {}, highest = {};  // corners of the area
     float bias = .002f, edge = .0007f;  // darkness begins so far behind the first surface and grows over so much depth
+    // The rims of shadows run over so many pixels of the map, 8 at most; what lies as near to a surface throws none on
+    // it. Like direction and area, it is set before the map is drawn.
+    float blur = 0;
     std::shared_ptr<struct ShadowTexture> texture = {};
 };
 Result<int> MakeShadowMap(Size size);

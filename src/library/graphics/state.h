@@ -29,10 +29,19 @@ inline bool Contains(Size size, const Rect& area) {
     return !area.IsEmpty() && area.left >= 0 && area.top >= 0 && area.right <= size.width && area.bottom <= size.height;
 }
 
-// The texture of a movie gets the picture that is due now.
-inline void ShowCurrentFrame(const Texture& texture) {
-    if (texture.image->movie >= 0 && graphics.movies.update) [[unlikely]]
-        graphics.movies.update(texture.image->movie);
+// Whoever draws or reads a texture's pixels takes it from here: a movie gets the picture that is due now. Null: there
+// is no such texture.
+inline Texture* TakeCurrent(int handle) {
+    Texture* texture = LookupHandle<Texture>(handle);
+    if (texture && texture->image->movie >= 0 && graphics.movies.update) [[unlikely]]
+        graphics.movies.update(texture->image->movie);
+    return texture;
+}
+// And whoever changes them from here.
+inline Texture* TakeToChange(int handle) {
+    Texture* texture = TakeCurrent(handle);
+    if (texture) texture->image->changed = true;
+    return texture;
 }
 
 // While one lives, nobody draws on the texture's image: what has several values for each pixel has its pixels only

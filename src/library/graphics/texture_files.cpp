@@ -99,7 +99,8 @@ static Result<Picture> ReadPicture(const Origin& origin, std::optional<Color> ke
         return ReadMovie(origin, taken.openMovie);
     }
     Image keyed;
-    if (!image->cubeMap) ApplyKeyColor(*image, keyed, keyColor);
+    if (!image->cubeMap) ApplyKeyColor(*image, keyed, keyColor, image->mipMapCount);
+    if (keyed && origin.load.multiplied) (void)PremultiplyAlpha(keyed);  // ARGB32 is changed in place: it can't fail
     Picture picture = {.image = keyed ? std::move(keyed) : *std::move(image)};
     if (taken.prepare) picture.prepared = taken.prepare(picture.image);
     if (picture.prepared.data) picture.image = {};
@@ -255,10 +256,23 @@ Result<std::vector<int>> LoadSheet(FileBytes file, const SheetLayout& layout, co
     return LoadCells({file, load}, layout);
 }
 
+// Whether the file has all sides and smaller copies that the texture has, and for all of it.
+static bool RenewsAll(const Texture& texture, const Image& picture) {
+    const TextureImage& image = *texture.image;
+    return DrawsOnDevice() && !image.target && (image.cube || image.levels > 1) && picture.cubeMap == image.cube &&
+           std::max(picture.mipMapCount, 1) == image.levels && image.size == texture.size &&
+           image.size == Size{picture.width, picture.height};
+}
+static Result<void> RenewAll(const std::shared_ptr<TextureImage>& image, const Image& picture) {
+    graphics.backEnd->releasePixels(*image);
+    if (auto made = graphics.backEnd->makePixels(*image); !made) return made;
+    return WriteWhole(image, picture);
+}
+
 static Result<void> Reload(std::span<const int> textures, const Origin& origin, const SheetLayout& layout = {}) {
     const std::vector<int> handles(textures.begin(), textures.end());
     const auto keyColor = loading.Applied();
-    const auto write = [=](const ImageView& image) -> Result<void> {
+    const auto write = [=](const Image& image) -> Result<void> {
         const Size size = {image.width, image.height};
         const std::vector<Rect> cells = FindCells(size, layout, origin.load.mirrored);
         if (cells.empty() || cells.size() != handles.size()) return NoCells;
@@ -267,15 +281,19 @@ static Result<void> Reload(std::span<const int> textures, const Origin& origin, 
             if (!texture) return NoTexture;
             if (texture->size != SizeOf(cells[i])) return Fault{"The picture has another size now"};
         }
-        const TextureImage* kept = nullptr;  // cells of one image share its source
         for (size_t i = 0; i < cells.size(); ++i) {
-            Texture& texture = *LookupHandle<Texture>(handles[i]);
-            if (auto written = graphics.backEnd->writePixels(texture, {}, image, cells[i]); !written) return written;
+            Texture& texture = *TakeToChange(handles[i]);
+            const Settled settled(&texture);
+            const auto written = RenewsAll(texture, image)
+                                     ? RenewAll(texture.image, image)
+                                     : graphics.backEnd->writePixels(texture, {}, image, cells[i]);
+            if (!written) return written;
             // The whole image has its pixels from this picture when it lies in it.
             const Rect whole = AreaAt({cells[i].left - int(texture.corner.x), cells[i].top - int(texture.corner.y)},
                                       texture.image->size);
-            if (std::exchange(kept, texture.image.get()) != texture.image.get() && Contains(size, whole))
-                KeepSource(handles[i], origin, keyColor, {whole.left, whole.top});
+            const bool isLast =  // cells of one image share its source
+                i + 1 == cells.size() || LookupHandle<Texture>(handles[i + 1])->image != texture.image;
+            if (isLast && Contains(size, whole)) KeepSource(handles[i], origin, keyColor, {whole.left, whole.top});
         }
         return {};
     };

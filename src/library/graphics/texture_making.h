@@ -31,7 +31,7 @@ Result<void> SetPart(int target, int texture, RectF part);
 // An image with these options, of which the size and the format are still to come.
 std::shared_ptr<TextureImage> NewImage(const TextureOptions& options);
 // Pictures without alpha get the transparent colour as alpha 0; `keyed` then holds the pixels. Finer ones have none.
-const ImageView& ApplyKeyColor(const ImageView& image, Image& keyed, std::optional<Color> keyColor);
+const ImageView& ApplyKeyColor(const ImageView& image, Image& keyed, std::optional<Color> keyColor, int levels = 1);
 // What comes from no file is kept itself.
 void KeepPixels(int texture, const ImageView& pixels, Point corner = {});
 

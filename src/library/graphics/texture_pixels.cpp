@@ -20,7 +20,7 @@ static bool CutTransfer(Rect& area, Size source, Point& position, Size target) {
 }
 
 Result<void> WriteTexture(int texture, Point at, const ImageView& image, std::optional<Rect> area) {
-    Texture* data = LookupHandle<Texture>(texture);
+    Texture* data = TakeToChange(texture);
     if (!data) return NoTexture;
     Rect part = area.value_or(image.Bounds());
     if (!CutTransfer(part, {image.width, image.height}, at, data->size)) return {};
@@ -34,27 +34,43 @@ Result<void> WriteTexture(int texture, Point at, const ImageView& image, std::op
 struct Source {
     Texture* texture;
     Rect area;
+    int face = 0, level = 0;
 };
 static Result<Source> FindSource(int texture, std::optional<Rect> area) {
-    const auto size = GetTextureSize(texture);
+    auto size = GetTextureSize(texture);
     if (!size || !graphics.backEnd) return NoTexture;
-    const Rect part = area.value_or(WholeOf(*size));
-    if (!Contains(*size, part)) return Fault{"The texture has no such part"};
-    return Source{LookupHandle<Texture>(texture), part};
+    Source source = {TakeCurrent(texture), {}};
+    if (source.texture && source.texture == graphics.target && graphics.backEnd->readSurface)
+        source.face = graphics.settings.face, source.level = graphics.settings.level, size = graphics.targetSize;
+    source.area = area.value_or(WholeOf(*size));
+    if (!Contains(*size, source.area)) return Fault{"The texture has no such part"};
+    return source;
+}
+// The view serves until the next call.
+static Result<ImageView> Read(const Source& source) {
+    if (!source.face && !source.level) return graphics.backEnd->readPixels(source.texture, source.area);
+    const auto surface = graphics.backEnd->readSurface(*source.texture->image, source.face, source.level);
+    if (!surface) return surface;
+    return (source.level ? *surface : surface->Part(source.texture->Pixels())).Part(source.area);
 }
 
 Result<void> CopyTexture(int source, Rect area, int target, Point at) {
     const auto from = FindSource(source, area);
     if (!from) return from.Why();
-    Texture* to = LookupHandle<Texture>(target);
+    Texture* to = TakeToChange(target);
     if (!to) return NoTexture;
     if (!CutTransfer(area, *GetTextureSize(source), at, to->size)) return {};
     const Settled first(from->texture), second(to);
-    return Logged(graphics.backEnd->copyPixels(from->texture, area, *to, at));
+    // Pixels of few channels become others as they do in memory.
+    const TextureFormat format = from->texture ? from->texture->image->format : TextureFormat::XRGB8;
+    const bool alike = format == to->image->format || (HasColors(format) && HasColors(to->image->format));
+    if (alike && !from->face && !from->level) return Logged(graphics.backEnd->copyPixels(from->texture, area, *to, at));
+    const auto pixels = Read({from->texture, area, from->face, from->level});
+    return Logged(pixels ? graphics.backEnd->writePixels(*to, at, *pixels, pixels->Bounds()) : pixels.Why());
 }
 
 void FillTexture(int texture, Color color, std::optional<Rect> area) {
-    Texture* data = LookupHandle<Texture>(texture);
+    Texture* data = TakeToChange(texture);
     if (!data) return;
     const Rect part = area.value_or(WholeOf(data->size));
     if (!Contains(data->size, part)) return;
@@ -62,12 +78,11 @@ void FillTexture(int texture, Color color, std::optional<Rect> area) {
     graphics.backEnd->fill(*data, part, color);
 }
 
-// The view serves until the next call.
 static Result<ImageView> TakePixels(int texture, std::optional<Rect> area) {
     const auto source = FindSource(texture, area);
     if (!source) return source.Why();
     const Settled settled(source->texture);
-    return graphics.backEnd->readPixels(source->texture, source->area);
+    return Read(*source);
 }
 std::optional<ImageView> ViewPixels(int texture, std::optional<Rect> area) {
     const auto pixels = TakePixels(texture, area);
@@ -140,6 +155,8 @@ struct ImageRecord {
     Image image;
 };
 
+static const Fault NoImage = {"There is no such image"};
+
 void StartImages() { StartHandles<ImageRecord>(8192, "Image"); }
 
 Result<int> MakeImageHandle(Size size) {
@@ -152,7 +169,7 @@ Result<int> MakeImageHandle(Size size) {
 }
 Result<void> CaptureToImage(int image, Rect area) {
     ImageRecord* data = LookupHandle<ImageRecord>(image);
-    if (!data) return NoTexture;
+    if (!data) return NoImage;
     const auto pixels = TakePixels(graphics.settings.screen, area);
     if (!pixels) return pixels.Why();
     if (!Contains({data->image.width, data->image.height}, pixels->Bounds()))
@@ -162,7 +179,7 @@ Result<void> CaptureToImage(int image, Rect area) {
 }
 Result<int> MakeTextureOfImage(int image) {
     const ImageRecord* data = LookupHandle<ImageRecord>(image);
-    return data ? MakeTexture(data->image) : NoTexture;
+    return data ? MakeTexture(data->image) : NoImage;
 }
 void ReleaseAllImages() { DeleteHandlesOfType(HandleType::Image); }
 

@@ -71,16 +71,21 @@ Result<int> MakeTexture(Size size, const TextureOptions& options) {
     return Logged(AddTexture(std::move(image), options.stays));
 }
 
-const ImageView& ApplyKeyColor(const ImageView& image, Image& keyed, std::optional<Color> keyColor) {
+const ImageView& ApplyKeyColor(const ImageView& image, Image& keyed, std::optional<Color> keyColor, int levels) {
     if (!keyColor || image.format.HasAlpha() || image.format.channelBits > 8) return image;
-    keyed = MakeImage(image.width, image.height, ARGB32);
-    const PixelConversion conversion = {.source = image,
-                                        .target = keyed,
-                                        .area = image.Bounds(),
-                                        .position = {},
-                                        .keyToAlpha = true,
-                                        .keyColor = ToARGB(*keyColor) & 0xFFFFFF};
-    if (!keyed || !ConvertPixels(conversion)) return image;
+    const auto convert = [key = ToARGB(*keyColor) & 0xFFFFFF](const ImageView& from, ImageView to) {
+        return ConvertPixels(
+            {.source = from, .target = to, .area = from.Bounds(), .keyToAlpha = true, .keyColor = key});
+    };
+    // The smaller copies follow without a gap, like one long row.
+    const int more =
+        levels > 1 ? int((GetDataSize(image, levels) - GetDataSize(image)) / image.format.bytesPerPixel) : 0;
+    const auto copiesOf = [more](const ImageView& first) {
+        return ImageView{first.format, more, 1, more * first.format.bytesPerPixel, first.Row(first.height)};
+    };
+    keyed = MakeImage(image.width, image.height, ARGB32, size_t(more) * 4);
+    if (!keyed || !convert(image, keyed)) return image;
+    if (more && convert(copiesOf(image), copiesOf(keyed))) keyed.mipMapCount = levels;
     return keyed;
 }
 
@@ -142,7 +147,7 @@ Result<int> MakeTexture(const ImageView& image, const TextureOptions& options, c
         return Report({"The picture and its alpha differ in size"});
     Image own;
     if (alpha && !(own = WithAlpha(image, *alpha))) return Report(NoMemory);
-    const ImageView& pixels = alpha ? own : ApplyKeyColor(image, own, loading.Applied());
+    const ImageView& pixels = alpha ? own : options.target ? image : ApplyKeyColor(image, own, loading.Applied());
     return Logged(AddTexture([&](int texture) {
         LookupHandle<Texture>(texture)->stays = options.stays;
         auto filled = SetPicture(texture, pixels, NewImage(options));

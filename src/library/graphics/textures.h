@@ -25,7 +25,9 @@ using FileBytes = std::span<const std::byte>;
 enum class TextureFormat : unsigned char {
     ARGB8,  // colour and alpha
     XRGB8,  // colour, opaque
-    R8,     // one and two values for a pixel: the planes of a movie's frame
+    // One and two values for a pixel, no colours: the planes of a movie's frame, wipe images. Software drawing neither
+    // shows them nor draws on them.
+    R8,
     RG8,
     // One, two and four channels of 16 bits, half and single floats; floats may lie beyond 0 and 1. A format that the
     // device lacks becomes a wider one; in software drawing all have 8 bits a channel.
@@ -67,7 +69,8 @@ struct SheetLayout {
 // A movie gives a movie texture. Textures keep their floats, smaller copies and, on a graphics device, sides of a cube.
 Result<int> LoadTexture(std::string_view path, const PictureLoad& load = {});
 Result<int> LoadTexture(FileBytes file, const PictureLoad& load = {});
-// New pixels of the same size under the same handle; a cube gets them on its first side.
+// New pixels of the same size under the same handle. A loaded texture takes sides and smaller copies from a file that
+// has as many; else a cube gets them on its first side.
 Result<void> ReloadTexture(int texture, std::string_view path, const PictureLoad& load = {});
 Result<void> ReloadTexture(int texture, FileBytes file, const PictureLoad& load = {});
 // Cells, row by row; in a mirrored sheet they count from the right.
@@ -97,13 +100,15 @@ std::optional<Size> GetTextureSize(int texture);       // also of the screens
 std::optional<Size> GetTextureImageSize(int texture);  // of the image that the texture shows a part of
 void SetLostFlag(int texture, int* lost);              // the int becomes 1 when the texture's pixels are gone
 
-// Loaded images without alpha get this colour transparent, as long as the switch is on.
+// Loaded images without alpha get this colour transparent, as long as the switch is on; targets don't.
 void UseKeyColor(bool enabled);
 void SetKeyColor(Color color);
 Color GetKeyColor();
 
 // Pixels. A screen may stand wherever these read a texture; without an area they take all of it. What is written is cut
-// at the target's edges; what is read or filled has to lie in the texture.
+// at the target's edges, and knows no key colour; what is read or filled has to lie in the texture. A movie is read at
+// the picture that is due, a texture that is drawn on at that side or smaller copy (BindRenderTarget). What is written,
+// filled or filtered is always the first side in its full size; a movie keeps it until its next picture.
 Result<void> WriteTexture(int texture, Point at, const ImageView& image, std::optional<Rect> area = {});
 void FillTexture(int texture, Color color, std::optional<Rect> area = {});  // with the colour's alpha
 std::optional<Color> GetPixel(int texture, Point at);

@@ -1,6 +1,7 @@
 // A graphics card that is reset between two frames: the next one looks as if nothing had happened, but for what was
 // drawn on textures.
 #include "graphics_test.h"
+#include "library/graphics/filters.h"
 #include "library/graphics/masks.h"
 #include "library/graphics/shaders.h"
 #include "library/graphics/space.h"
@@ -89,6 +90,47 @@ TEST_P(LostDevice, GetsItsPicturesBack) {
     PresentFrame();
     SetLostFlag(canvas, nullptr);
     SetLostFlag(file, nullptr);
+}
+
+// Whoever leaves the front screen shows it, and so finds the loss.
+TEST_P(LostDevice, LetsTheCallbackDeleteTheNextScreen) {
+    static int canvas;
+    canvas = *MakeTexture(Size{30, 30}, {.target = true});
+    SetGraphicsRestoreCallback([] { DeleteHandle(canvas); });
+    SetDrawScreen(FrontScreen);
+    platform::gpu::LoseDevice();
+    SetDrawScreen(canvas);
+    SetGraphicsRestoreCallback(nullptr);
+    EXPECT_TRUE(GetDrawSettings().area.IsEmpty());
+}
+
+// They come back as they were at first.
+TEST_P(LostDevice, TellsOfTexturesThatWereChanged) {
+    using Change = void (*)(int texture);
+    const Change changes[] = {
+        [](int t) {
+            FillTexture(t, {1, 2, 3});
+        },
+        [](int t) {
+            EXPECT_TRUE(WriteTexture(t, {1, 1}, MakePicture(2, 2, Noise)));
+        },
+        [](int t) {
+            EXPECT_TRUE(CopyTexture(BackScreen, {0, 0, 2, 2}, t));
+        },
+        [](int t) { EXPECT_TRUE(FilterTexture(t, Invert{})); },
+        [](int t) { DrawOn{t}, ClearScreen(); },
+    };
+    static std::array<int, 5> lost;
+    for (size_t i = 0; i < lost.size(); ++i) {
+        const int texture = *MakeTexture(MakePicture(4, 4, Noise), {.target = true}, nullptr);
+        SetLostFlag(texture, &lost[i]);
+        changes[i](texture);
+    }
+    for (const int told : {1, 0}) {  // the second time they have lost nothing more
+        platform::gpu::LoseDevice();
+        PresentFrame();
+        EXPECT_EQ(std::exchange(lost, {}), (std::array{told, told, told, told, told}));
+    }
 }
 
 // With their floats, smaller copies and sides, unless another picture has taken their place.

@@ -3,6 +3,7 @@
 
 #include "graphics_test.h"
 #include "library/graphics/masks.h"
+#include "library/graphics/shaders.h"
 
 using namespace library;
 
@@ -133,6 +134,45 @@ TEST_P(DrawnByDevice, EdgesAreSoftOnScreensWithSamples) {
     for (int y = 0; y < 40; ++y)
         for (int x = 0; x < 40; ++x) between += std::abs(int(seen.Row<uint32_t>(y)[x] & 0xFF) - 128) < 100;
     EXPECT_GT(between, 20);
+}
+
+TEST_P(DrawnByDevice, AntiAliasedEdgesShowNoOtherImage) {
+    std::array<int, 3> images;
+    for (size_t i = 0; i < 3; ++i) images[i] = MakeTexture(64, 64, [i](int, int) { return i == 1 ? ~0xFFFF00u : ~0u; });
+    SetDrawScreen(*MakeTexture(Size{40, 40}, {.format = TextureFormat::XRGB8, .target = true, .samples = 4}));
+    DrawBox({0, 0, 40, 40}, {});
+    DrawTurned(images[1], {.at = {20, 20}, .angle = .3, .scale = {.25, .25}});
+    const Image seen = ReadScreen({40, 40});
+    for (int y = 0; y < 40; ++y)
+        for (int x = 0; x < 40; ++x) ASSERT_EQ(seen.Row<uint32_t>(y)[x] & 0xFFFF00, 0u) << x << ", " << y;
+}
+
+TEST_P(DrawnByDevice, TheSecondPictureAlsoAppliesAfterAShape) {
+    const int red = MakeTexture(8, 8, [](int, int) { return 0xFFFF0000; });
+    const int blue = MakeTexture(8, 8, [](int, int) { return 0xFF0000FF; });
+    SetSecondPicture({.texture = blue, .kind = SecondPicture::CrossFade, .ratio = 255});
+    DrawBox({10, 0, 20, 10}, {0, 255, 0});
+    DrawTexture(red, {0, 0});
+    EXPECT_EQ(PixelAt(4, 4), 0x0000FFu);
+}
+
+TEST_P(DrawnByDevice, TransparentPixelsLeaveAFloatTargetUnchanged) {
+    const int nothing = MakeTexture(8, 8, [](int, int) { return 0u; });
+    const int screen = *MakeTexture(Size{16, 16}, {.format = TextureFormat::RGBA16F, .target = true});
+    FillTexture(screen, {128, 128, 128});
+    SetDrawScreen(screen);
+    for (int i = 0; i < 20; ++i) DrawTexture(nothing, {});
+    EXPECT_EQ(GetPixel(screen, {4, 4}), GetPixel(screen, {12, 12}));
+}
+
+TEST_P(DrawnByDevice, MipmapLevelsAreDrawnOnWithDepth) {
+    const int screen = *MakeTexture(Size{32, 32}, {.target = true, .levels = 2});
+    SetDepth(.5f);
+    for (const int level : {0, 1}) {
+        EXPECT_TRUE(BindRenderTarget(0, screen, 0, level));
+        DrawBox({0, 0, 8, 8}, {0, 0, uint8_t(10 + level)});
+    }
+    EXPECT_EQ(GetPixel(screen, {4, 4}), (Color{0, 0, 11}));
 }
 
 TEST_P(DrawnByDevice, ColorsRunFromCornerToCorner) {

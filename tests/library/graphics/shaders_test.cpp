@@ -30,6 +30,8 @@ TEST_P(Shaders, WriteSeveralScreensAtOnce) {
     const int small = *MakeTexture({Width / 2, Height}, {.target = true});
     EXPECT_FALSE(BindRenderTarget(1, small));
     EXPECT_FALSE(BindRenderTarget(8, normals));
+    const int wide = *MakeTexture({2 * Width, Height}, {.target = true});
+    EXPECT_FALSE(BindRenderTarget(1, *MakePart(wide, Rect{Width, 0, 2 * Width, Height})));
     ASSERT_TRUE(BindRenderTarget(1, normals));
     const InBackground here;
     const int pixel = *MakeShader(ShaderKind::Pixel, R"(
@@ -74,9 +76,15 @@ TEST_P(Shaders, ReadTheSidesOfACube) {
         for (int face = 0; face < 6; ++face) {
             ASSERT_TRUE(BindRenderTarget(0, cube, face));
             DrawBox({0, 0, 8, 8}, colors[face]);
+            EXPECT_EQ(GetPixel(cube, {1, 1}), colors[face]);
         }
     }
     EXPECT_EQ(GetDrawSettings().face, 0);
+    const int other = *MakeTexture({8, 8}, {.cube = true}), corner = *MakePart(other, Rect{4, 4, 8, 8});
+    ASSERT_TRUE(BindRenderTarget(0, corner, 3));
+    DrawBox({0, 0, 4, 4}, colors[3]);
+    EXPECT_EQ(GetPixel(corner, {1, 1}), colors[3]);
+    SetDrawScreen(BackScreen);
     const int shader = *MakeShader(ShaderKind::Pixel, R"(
         uniform samplerCube texture11;
         void main() { result = textureCube(texture11, own.rgb); })");
@@ -96,6 +104,8 @@ TEST_P(Shaders, ReadTheSidesOfACube) {
             EXPECT_EQ(PixelAt(80, 60), ToARGB(colors[face]) & 0xFFFFFF) << face << " of " << each;
         }
     DrawTexture(cube, {0, 0});  // shows nothing
+    SetSecondPicture({.texture = cube, .kind = SecondPicture::CrossFade, .ratio = 128});
+    DrawTexture(MakeTexture(8, 8, [](int, int) { return 0xFFFFFFFF; }), {0, 0});  // nor does anything under it
     EXPECT_EQ(PixelAt(4, 4), PixelAt(80, 60));
 }
 
@@ -113,9 +123,17 @@ TEST_P(Shaders, DrawOnSmallerCopies) {
     DrawBox({0, 0, 64, 64}, {0, 255, 0});
     EXPECT_EQ(seenHalved(), 0x00FF00);
     EXPECT_EQ(GetDrawSettings().level, 1);
+    const int copy = *MakeTexture({8, 8});
+    EXPECT_TRUE(CopyTexture(texture, {24, 24, 32, 32}, copy));
+    EXPECT_EQ(GetPixel(copy, {7, 7}), (Color{0, 255, 0}));
     SetDrawScreen(texture);
     DrawWall({.kind = Surface::Unlit, .diffuse = {1, 0, 0, 1}});
     EXPECT_EQ(seenHalved(), 0xFF0000);
+    DrawBox({0, 0, 64, 64}, {0, 0, 255});
+    SetDrawScreen(BackScreen);
+    const char* far = "uniform sampler2D texture11; void main() { result = texture2D(texture11, place, 9.0); }";
+    DrawWall({.pixelShader = *MakeShader(ShaderKind::Pixel, far), .ownTextures = {texture}});
+    EXPECT_EQ(PixelAt(80, 60), 0x0000FF);
 }
 
 // Not what the surface before has given.

@@ -189,6 +189,43 @@ TEST_P(SpaceSeen, ShadowsFallWhereTheLightIsHidden) {
     EXPECT_GT(seen[1], 300);
 }
 
+// A blur makes the rim wider, and neither moves it nor darkens what the light reaches.
+TEST_P(SpaceSeen, RimsOfShadowsMayBeSoft) {
+    const Solid wall = MakeBox({0, 0, 0}, {160, 120, 1}), board = MakeBox({-99, 0, -21}, {60, 120, -20});
+    const int map = *MakeShadowMap({128, 128});
+    ShadowMap& record = *LookupHandle<ShadowMap>(map);
+    record.direction = LookupHandle<Light>(GetDefaultLight())->direction = {1, 0, 1};
+    record.lowest = {-20, -20, -30}, record.highest = {180, 140, 10};
+    BindShadowMap(0, map);
+    for (const bool shadowed : {true, false}) {
+        SetDrawScreen(map);  // serves, too
+        if (shadowed) DrawVertices3D(board.List());
+        SetDrawScreen(BackScreen);
+        DrawVertices3D(wall.List());
+        EXPECT_EQ((PixelAt(40, 60) & 0xFF) < 40, shadowed);
+    }
+    std::array<int, 2> rim = {}, light = {}, brightest = {};
+    for (const size_t soft : {0u, 1u}) {
+        record.blur = soft ? 8 : 0;
+        {
+            const DrawOn shadows(map);
+            DrawVertices3D(wall.List()), DrawVertices3D(board.List());
+        }
+        DrawVertices3D(wall.List());
+        const Image seen = ReadScreen();
+        brightest[soft] = seen.At(140, 60)[0];
+        for (int x = 20; x < 140; ++x) {
+            const int value = seen.At(x, 60)[0];
+            const bool inRim = value > 5 && value < brightest[soft] - 5;
+            EXPECT_TRUE(!inRim || value > seen.At(x - 1, 60)[0] + 5) << "a step at " << x;
+            rim[soft] += inRim, light[soft] += value;
+        }
+    }
+    EXPECT_GT(rim[1], rim[0] + 3);
+    EXPECT_EQ(brightest[1], brightest[0]);
+    EXPECT_NEAR(light[1], light[0], brightest[0]);
+}
+
 // On the side of the light a round thing looks the same without any shadows.
 TEST_P(SpaceSeen, RoundThingsStaySmoothInTheirOwnShadow) {
     const Solid ball = MakeBall({80, 60, 0}, 45);

@@ -64,7 +64,7 @@ std::optional<Three> Paint(const Wall& wall, const Three& place) {
     const Surface& s = wall.surface;
     Three t = {1, 1, 1}, n = {0, 0, -1};
     double alpha = s.diffuse.alpha * s.ink.strength / 255;
-    if (const auto* p = picture(&Surface::texture)) t = colorOf(*p), alpha *= p->color.alpha / 255.;
+    if (const auto* p = picture(&Surface::texture)) t = colorOf(*p), alpha *= s.ink.opaque ? 1 : p->color.alpha / 255.;
     join(t, &Surface::layer);
     if (const auto* p = picture(&Surface::normals)) {  // tangent: x, binormal: y
         const Three bump = colorOf(*p) * 2 - Three{1, 1, 1};
@@ -277,6 +277,9 @@ TEST_P(Walls, MeetTheScreenAsTheirInkSays) {
                                    }),
                    .pictures = {{&Surface::texture, {250, 200, 150, 200}}}});
         }
+    for (const int strength : {255, 100})
+        Check({.surface = {.ink = {.strength = strength, .opaque = true}, .kind = Surface::Unlit},
+               .pictures = {{&Surface::texture, {250, 200, 150, 0}}}});
     for (int test = 1; test <= 8; ++test)
         for (const int alpha : {99, 100, 101})
             Check({.surface = With(Glossy,

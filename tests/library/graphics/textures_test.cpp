@@ -201,12 +201,22 @@ TEST_P(Textures, TakeTheLevelsOfTheirFile) {
     std::fill_n(image.Row<uint32_t>(32), 16 * 16, 0xFF0000FF);
     image.mipMapCount = 2;
     ASSERT_TRUE(WriteDDS(folder / "levels.dds", image));
-    const int texture = LoadTexture(folder / "levels.dds").Or(-1);
-    ClearScreen();
-    DrawStretched(texture, {0, 0, 32, 32}, {.smooth = true});
-    DrawStretched(texture, {40, 0, 56, 16}, {.smooth = true});
-    EXPECT_EQ(PixelAt(8, 8), 0xFFFFFFu);
-    EXPECT_EQ(PixelAt(48, 8), 0x0000FFu);
+    image.format = XRGB32;
+    ASSERT_TRUE(WriteDDS(folder / "keyed.dds", image));
+    UseKeyColor(true);
+    std::vector<uint32_t> blocks = {0x20534444, 124, 0x21007, 32, 32, 0, 0, 2};
+    blocks.resize(32);
+    blocks[19] = 32, blocks[20] = 4, blocks[21] = 0x31545844, blocks[27] = 0x401008;
+    for (int block = 0; block < 64 + 16; ++block) blocks.insert(blocks.end(), {block < 64 ? 0xFFFFu : 0x001F, 0});
+    for (const int texture : {*LoadTexture(folder / "levels.dds"), *LoadTexture(folder / "keyed.dds"),
+                              *LoadTexture(std::as_bytes(std::span(blocks)))}) {
+        EXPECT_EQ(GetPixel(texture, {}), (Color{255, 255, 255}));  // blocks become pixels by that
+        ClearScreen();
+        DrawStretched(texture, {0, 0, 32, 32}, {.smooth = true});
+        DrawStretched(texture, {40, 0, 56, 16}, {.smooth = true});
+        EXPECT_EQ(PixelAt(8, 8), 0xFFFFFFu);
+        EXPECT_EQ(PixelAt(48, 8), 0x0000FFu);
+    }
 }
 
 // A sky keeps its sun, as far as the way to draw has room for it.
@@ -250,6 +260,8 @@ TEST_P(Textures, BecomeColorsOfTwoPlanes) {
     const int luma = plane(8, 8, TextureFormat::R8, 180), chroma = plane(4, 4, TextureFormat::RG8, 128);
     const int odd = plane(6, 8, TextureFormat::RG8, 128), target = MakeTexture(8, 8, Noise);
     EXPECT_FALSE(FilterTexture(luma, target, YuvToRgb{}, {.second = odd}));
+    EXPECT_FALSE(FilterTexture(luma, target, YuvToRgb{}, {.second = MakeTexture(4, 4, Noise)}));
+    EXPECT_FALSE(FilterTexture(*MakeTexture({8, 8}, {TextureFormat::R16}), target, YuvToRgb{}, {.second = chroma}));
     EXPECT_FALSE(FilterTexture(luma, target, Invert{}));
     EXPECT_FALSE(FilterTexture(target, luma, Invert{}));
     EXPECT_EQ(Draw(target).Row<uint32_t>(3)[3], Noise(3, 3)) << "untouched";
@@ -375,6 +387,23 @@ TEST_P(Textures, TakeTheirAlphaFromASecondImage) {
     EXPECT_FALSE(MakeTexture(colors, {}, &other));
 }
 
+TEST_P(Textures, HaveAKeyColorUnlessTheyAreDrawnOn) {
+    UseKeyColor(true);
+    const Image image = ConvertedCopy(MakePicture(2, 2, [](int, int) { return ToARGB(GetKeyColor()); }), XRGB32);
+    for (const bool target : {false, true}) {
+        const auto texture = MakeTexture(image, {.target = target}, nullptr);
+        ASSERT_TRUE(texture);
+        EXPECT_EQ(GetPixel(*texture, {})->alpha, target ? 255 : 0);
+    }
+
+    const support::TemporaryFolder folder;
+    ASSERT_TRUE(WriteBMP(folder / "key.bmp", image));
+    EXPECT_EQ(GetPixel(*LoadTexture(folder / "key.bmp", {.multiplied = true}), {}), (Color{0, 0, 0, 0}));
+    Image grey = MakeImage(1, 1, R8);
+    FillImage(grey, {100});
+    EXPECT_EQ(GetPixel(*MakeTexture(grey), {}), (Color{100, 100, 100, 255}));
+}
+
 TEST_P(Textures, AreSavedWithTheirSmallerCopies) {
     support::TemporaryFolder folder;
     const std::string path = folder / "picture.dds";
@@ -433,6 +462,39 @@ TEST_P(Textures, AreSavedWithAllSidesOfACube) {
         const auto converted = LoadImage(png);
         ASSERT_TRUE(converted);
         EXPECT_EQ(GetPixel(*converted, {5, 5}), colorOf(side));
+    }
+}
+
+TEST_P(Textures, AreReloadedWithAllSidesAndSmallerCopies) {
+    if (GetParam() == Renderer::Software) return;  // it has none
+    const support::TemporaryFolder folder;
+    for (const auto& [sides, levels] : {std::pair{6, 1}, {6, 2}, {1, 2}}) {
+        const size_t count = size_t(sides * (levels > 1 ? 20 : 16));
+        Image file = MakeImage(4, 4, ARGB32, count * 4);
+        file.cubeMap = sides > 1, file.mipMapCount = levels;
+        const std::span pixels(file.Row<uint32_t>(0), count);
+        std::ranges::fill(pixels, 0xFFFF0000);
+        ASSERT_TRUE(WriteDDS(folder / "day.dds", file));
+        for (size_t i = 0; i < count; ++i) pixels[i] = 0xFF000000 + uint32_t(i);
+        ASSERT_TRUE(WriteDDS(folder / "night.dds", file));
+        const int sky = LoadTexture(folder / "day.dds").Or(-1);
+        ASSERT_TRUE(ReloadTexture(sky, folder / "night.dds"));
+        ASSERT_TRUE(SaveTexture(sky, folder / "seen.dds", {.kind = PictureFile::Dds}));
+        const auto seen = LoadImage(folder / "seen.dds");
+        ASSERT_TRUE(seen);
+        EXPECT_TRUE(std::ranges::equal(std::span(seen->Row<uint32_t>(0), count), pixels)) << sides << ", " << levels;
+    }
+}
+
+TEST_P(Textures, OfFewFineChannelsAreDrawnAsTheyAreRead) {
+    const support::TemporaryFolder folder;
+    for (const ColorFormat& format : {SetupChannelFormat(1, 16), SetupChannelFormat(2, 32, true)}) {
+        Image image = MakeImage(1, 1, format);
+        SetPixel(image, {}, {0, 1, 0, 1});
+        ASSERT_TRUE(WriteDDS(folder / "few.dds", image));
+        ClearScreen();
+        DrawTexture(LoadTexture(folder / "few.dds").Or(-1), {0, 0});
+        EXPECT_EQ(PixelAt(0, 0), 0x00FFFFu);
     }
 }
 
@@ -547,6 +609,40 @@ TEST_P(Textures, ShowManyPartsAtOnceAsOneByOne) {
     ExpectEqual(ReadScreen(), each);
 }
 
+// On a device other pictures lie beside a small one.
+TEST_P(Textures, ShowNoOtherPictureBeyondTheirSides) {
+    std::array<int, 3> textures;
+    for (uint32_t i = 0; i < 3; ++i)
+        textures[i] = MakeTexture(8, 8, [i](int x, int) { return 0xFF000010 + i * 0x10 + uint32_t(x); });
+    const TextureQuad quad = {{{{0, 0}, {24, 0}, {24, 8}, {0, 8}}}, {{{-8, 0}, {16, 0}, {16, 8}, {-8, 8}}}};
+    DrawQuads(textures[1], {&quad, 1});
+    EXPECT_EQ((std::array{PixelAt(4, 4), PixelAt(12, 4), PixelAt(20, 4)}), (std::array{0u, 0x24u, 0u}));
+    if (!DrawsOnDevice()) return;
+    std::array<ScreenVertex, 4> corners;
+    for (size_t i = 0; i < 4; ++i) corners[i] = {quad.places[i], quad.parts[i]};
+    DrawVertices(textures[1], corners, PrimitiveType::TriangleFan);
+    EXPECT_EQ((std::array{PixelAt(4, 4), PixelAt(12, 4), PixelAt(20, 4)}), (std::array{0x20u, 0x24u, 0x27u}));
+
+    // A tinted quad that is clipped at the left edge of its texture still covers the screen.
+    for (int i = 1; i < 60; ++i) {
+        const float left = -float(i) / 7;
+        const TextureQuad cut = {quad.places, {{{left, 0}, {7.3f, 0}, {7.3f, 8}, {left, 8}}}};
+        DrawBox({0, 0, 24, 8}, {100, 0, 0});
+        DrawQuads(textures[1], {&cut, 1}, {.bright = {255, 0, 255}});
+        EXPECT_LT(PixelAt(16, 4), 0x100u) << left;
+    }
+}
+
+TEST_P(Textures, TakeImagesThatAreUpsideDown) {
+    for (const int side : {8, 600}) {  // on a sheet, and too large for one
+        const Image image = MakePicture(side, side, Noise);
+        const int texture = *MakeTexture(image.UpsideDown());
+        EXPECT_EQ(GetPixel(texture, {5, 7}), FromARGB(Noise(5, side - 8)));
+        EXPECT_TRUE(WriteTexture(texture, {}, image.UpsideDown(), Rect{1, 1, 8, 8}));
+        EXPECT_EQ(GetPixel(texture, {5, 6}), FromARGB(Noise(6, side - 8)));
+    }
+}
+
 TEST_P(Textures, AreCoveredByTheMaskHoweverFarTheyReach) {
     const int texture = MakeTexture(40, 24, Noise);
     EXPECT_TRUE(MakeScreenMask());
@@ -567,12 +663,16 @@ TEST_P(Textures, AreCoveredByTheMaskHoweverFarTheyReach) {
 
 TEST_P(Textures, AreCoveredOnScreensLargerThanTheWindow) {
     constexpr Size large = {Width + 40, Height + 30};
-    SetDrawScreen(MakeTexture(large, {.format = TextureFormat::XRGB8, .target = true}).Or(-1));
-    EXPECT_TRUE(MakeScreenMask());
-    FillScreenMask(true);
-    DrawBox({0, 0, large.width, large.height}, {255, 0, 0});
-    DeleteScreenMask();
-    EXPECT_EQ(ReadScreen(large).Row<uint32_t>(large.height - 1)[large.width - 1] & 0xFFFFFF, 0u);
+    for (const TextureFormat format : {TextureFormat::XRGB8, TextureFormat::R8}) {
+        const auto screen = MakeTexture(large, {.format = format, .target = true});
+        if (!screen && format == TextureFormat::R8) continue;  // old cards can't draw on it
+        SetDrawScreen(*screen);
+        EXPECT_TRUE(MakeScreenMask());
+        FillScreenMask(true);
+        DrawBox({0, 0, large.width, large.height}, {255, 0, 0});
+        DeleteScreenMask();
+        EXPECT_EQ(ReadScreen(large).Row<uint32_t>(large.height - 1)[large.width - 1] & 0xFFFFFF, 0u);
+    }
 }
 
 TEST_P(Textures, AreThereAtAnySize) {

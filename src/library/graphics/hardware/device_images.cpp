@@ -224,8 +224,11 @@ static bool Decompress(TextureImage& image) {
     const auto pixels = MakeDeviceTexture(image.size, GetTextureFormat(image), false, image.levels);
     gpu::Program* program = pixels ? FindProgram("draw") : nullptr;
     if (!program) return false;
-    BeginQuads({pixels.get()}, {.program = program, .texture = onDevice.texture.get()}, true);
-    AddUpright(AreaAt({}, image.size), {0, 0, 1, 1}, 0xFFFFFFFF);
+    for (int level = 0; level < image.levels; ++level) {  // a smooth draw takes the copy of its size
+        BeginQuads({pixels.get(), 0, level},
+                   {.program = program, .texture = onDevice.texture.get(), .smooth = level > 0}, true);
+        AddUpright(AreaAt({}, image.SizeOfLevel(level)), {0, 0, 1, 1}, 0xFFFFFFFF);
+    }
     Flush();
     SetPlace(onDevice, pixels, {});
     return true;
@@ -327,6 +330,7 @@ static bool WriteLevels(const ImageView& image, TextureImage& original) {
             level.pitch = blocks ? 0 : level.width * level.format.bytesPerPixel;
         }
     }
+    KeepLevels(texture.get());  // one that is gone may have had its address
     SetPlace(*original.onDevice, std::move(texture), {});
     return true;
 }
@@ -355,7 +359,7 @@ static Result<void> Write(const ImageView& image, Rect area, TextureImage& origi
     const ColorFormat& format = GetPixelFormat(original);
     Image converted;
     ImageView pixels = image.Part(area);
-    if (!image.format.SameLayout(format)) {
+    if (!image.format.SameLayout(format) || image.pitch <= 0) {  // the device needs rows from the top down
         converted = MakeImage(area.Width(), area.Height(), format);
         if (!converted || !CopyArea(image, area, converted, {})) return NoMemory;
         pixels = converted;
@@ -390,6 +394,12 @@ void FillImage(TextureImage& image, Rect area, Color color) {
     if (IsCompressed(onDevice) && !TakeOwnTexture(image)) return;
     if (!onDevice.texture && !(whole && MayShare(image, area) && MoveIntoSheet(onDevice)) && !TakeOwnTexture(image))
         return;
+    if (!CanBeDrawnOn(*onDevice.texture)) {  // nor cleared
+        Image pixels = MakeImage(area.Width(), area.Height(), ARGB32);
+        if (!pixels) return;
+        library::FillImage(pixels, color);
+        return (void)Write(pixels, pixels.Bounds(), image, {area.left, area.top});
+    }
     if (onDevice.sheet) {
         // With the border where the picture ends. Sheets have an alpha.
         area = {area.left - !area.left, area.top - !area.top, area.right + (area.right == image.size.width),

@@ -57,13 +57,13 @@ static gpu::Texture* SendTable(Table which, Size size, gpu::Format format, std::
 
 // A picture within a texture.
 struct Place {
-    gpu::Texture* texture = nullptr;  // null: in pieces, or there is no room
+    gpu::Texture* texture = nullptr;  // null: in pieces, a cube, or there is no room
     int left = 0, top = 0;
 };
 static Place PlaceOf(Texture* texture, const Rect& area) {
     if (!texture) return {GetScreenTexture(), area.left, area.top};
     const DeviceImage* picture = IsInPieces(*texture->image) ? nullptr : ImageToDraw(*texture->image);
-    if (!picture) return {};
+    if (!picture || texture->image->cube) return {};
     const Rect pixels = texture->Pixels();
     return {picture->texture.get(), int(picture->left) + pixels.left + area.left,
             int(picture->top) + pixels.top + area.top};

@@ -96,13 +96,14 @@ void OutdateLevels(const gpu::Texture* texture) {
     if (texture->desc.levels > 1 && std::ranges::find(state.outdated, texture) == state.outdated.end())
         state.outdated.push_back(texture);
 }
+void KeepLevels(const gpu::Texture* texture) { std::erase(state.outdated, texture); }
 void UpdateLevels(gpu::Texture* texture) {
     if (texture && !state.outdated.empty() && std::erase(state.outdated, texture)) GetDevice()->MakeLevels(*texture);
 }
 
 void MarkDrawn(const gpu::Surface& target) {
     if (target.level)  // who draws on them keeps them
-        std::erase(state.outdated, target.texture);
+        KeepLevels(target.texture);
     else
         OutdateLevels(target.texture);
 }

@@ -61,6 +61,7 @@ void BeforeTextureChange(const gpu::Texture* inUse = nullptr);
 // The smaller copies behind a texture's picture: they are made anew from it before the next smooth draw takes them.
 // What is drawn here outdates them by itself.
 void OutdateLevels(const gpu::Texture* texture);
+void KeepLevels(const gpu::Texture* texture);  // they are right as they are
 void UpdateLevels(gpu::Texture* texture);
 void MarkDrawn(const gpu::Surface& target);  // by who borrows the device; others needn't
 

@@ -205,6 +205,10 @@ void DrawTurned(Texture& texture, Ink ink, const Turn& turn, const Placing& plac
 static bool AreUpright(const Corners& c) {
     return c[0].x == c[3].x && c[1].x == c[2].x && c[0].y == c[1].y && c[2].y == c[3].y;
 }
+// On a sheet other pictures lie beyond its sides.
+static bool LiesIn(const Texture& texture, PointF part) {
+    return part.x >= 0 && part.y >= 0 && part.x <= float(texture.size.width) && part.y <= float(texture.size.height);
+}
 void DrawQuads(Texture& texture, Ink ink, std::span<const TextureQuad> quads) {
     const Layer layer = LayerOf(texture, ink);
     const bool hasSecond = layer.second != nullptr;
@@ -213,7 +217,8 @@ void DrawQuads(Texture& texture, Ink ink, std::span<const TextureQuad> quads) {
     for (const TextureQuad& quad : quads) {
         const auto& [p, t, own, toSecond] = quad;
         const uint32_t color = own == Color{255, 255, 255} ? inkColor : MultiplyColors(PackColor(own), inkColor);
-        if (picture && !hasSecond && AreUpright(p) && AreUpright(t)) {
+        const bool inside = std::ranges::all_of(t, [&](PointF part) { return LiesIn(texture, part); });
+        if (picture && inside && !hasSecond && AreUpright(p) && AreUpright(t)) {
             run.AddRectangle({p[0].x, p[0].y, p[2].x, p[2].y},
                              PlaceOnDevice(*picture, texture, {t[0].x, t[0].y, t[2].x, t[2].y}), color);
             continue;
@@ -222,13 +227,13 @@ void DrawQuads(Texture& texture, Ink ink, std::span<const TextureQuad> quads) {
             return Corner{quad.places[i].x, quad.places[i].y, quad.parts[i].x, quad.parts[i].y};
         };
         const QuadCorners corners = {corner(0), corner(1), corner(2), corner(3)};
-        if (!hasSecond) {
-            AddPart(layer, picture, corners, color);
-            continue;
-        }
-        // Each quad is a run of its own: the second picture lies elsewhere over every letter.
-        const Layer under = LayerOf(texture, ink, toSecond);
-        AddPart(under, run.Begin(under), corners, color);
+        const auto add = [&](const QuadCorners& seen) {
+            if (!hasSecond) return AddPart(layer, picture, seen, color);
+            // Each quad is a run of its own: the second picture lies elsewhere over every letter.
+            const Layer under = LayerOf(texture, ink, quad.toSecond);
+            AddPart(under, run.Begin(under), seen, color);
+        };
+        inside ? add(corners) : CutQuadrangle(corners, AreaAt({}, texture.size), &Corner::u, &Corner::v, add);
     }
 }
 
@@ -295,6 +300,8 @@ private:
 };
 
 void DrawTriangles(Texture* texture, Ink ink, std::span<const ScreenVertex> corners) {
+    const auto isInside = [texture](const ScreenVertex& corner) { return LiesIn(*texture, corner.part); };
+    if (texture && !std::ranges::all_of(corners, isInside)) TakeOwnTexture(*texture->image);
     std::optional<Layer> layer;
     if (texture) layer.emplace(LayerOf(*texture, ink, {}, true));
     const DeviceImage* picture = texture ? run.Begin(*layer) : nullptr;
@@ -305,7 +312,7 @@ void DrawTriangles(Texture* texture, Ink ink, std::span<const ScreenVertex> corn
         const auto vertex = [&](size_t number) -> Vertex {
             const auto& [at, part, color] = corners[i + number];
             const PointF place = picture ? PlaceOnDevice(*picture, *texture, part) : texture ? part : flat;
-            return {{at.x, at.y, place.x, place.y}, MultiplyColors(PackColor(color), inkColor)};
+            return {{at.x, at.y, place.x, place.y}, MultiplyColors(PackColor(color, color.alpha), inkColor)};
         };
         const Triangle triangle = {vertex(0), vertex(1), vertex(2)};
         const auto& [a, b, c] = triangle;

@@ -152,11 +152,18 @@ const DeviceImage* Run::TakeAnother(Texture& texture, Ink ink) {
                                                                                     : Begin(LayerOf(texture, ink));
 }
 
+static bool IsMultisampled() { return GetDrawTarget().texture->desc.samples > 1; }
+
 const DeviceImage* Run::Begin(const Layer& layer) {
+    // Partly covered pixels sample outside the image, where a sheet holds other images.
+    if (layer.texture.image->onDevice->sheet && IsMultisampled()) TakeOwnTexture(*layer.texture.image);
     const DeviceImage* picture = ImageToDraw(*layer.texture.image);
-    if (!picture || (layer.second && !TakeOwnTexture(*layer.second->image))) return nullptr;
+    const auto serves = [](const gpu::Texture* texture) {  // nothing is drawn onto itself
+        return texture && !IsDrawnOn(texture) && !texture->desc.cube;
+    };
+    if (!picture || (layer.second && !serves(TakeOwnTexture(*layer.second->image)))) return nullptr;
     gpu::Texture* wanted = picture->texture.get();
-    if (IsDrawnOn(wanted) || wanted->desc.cube) return nullptr;  // nothing is drawn onto itself
+    if (!serves(wanted)) return nullptr;
     Ink ink = layer.ink;
     ink.opaque = ink.opaque && layer.texture.image->HasAlpha();
     Begin(wanted, ink, layer.running, picture, &layer);
@@ -206,8 +213,10 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const DeviceImage* 
     // The next draw may have another strength, but less than full brightness only if the program takes it.
     constexpr uint64_t strength = InkBits({.strength = 255}) & ~InkBits({.strength = 0});
     constexpr uint64_t bright = InkBits({}) & ~InkBits({.bright = {}});
-    // A second picture lies on each other one anew, and what follows may be squeezed less.
-    source = second || running || paint.squeezed ? nullptr : wanted;
+    // A second picture lies on each other one anew, and what follows may be squeezed less. A shape uses a sheet: an
+    // image that joined its run would miss the second picture, or stay on the sheet despite multisampling.
+    const bool alone = second || running || paint.squeezed || (!layer && (settings.second.texture || IsMultisampled()));
+    source = alone ? nullptr : wanted;
     kind = InkBits(ink);
     fixed = ~(varied || method.exact ? strength | bright : strength);
     leastColor = blend == Blend::Copy ? 255 : 0;
@@ -262,6 +271,7 @@ static int CutPolygon(Corner* corners, int count, float Corner::*number, float l
         const float dl = forward ? da : db, dh = forward ? db : da, t = dl / (dl - dh);
         kept[keptCount++] = {low.x + (high.x - low.x) * t, low.y + (high.y - low.y) * t, low.u + (high.u - low.u) * t,
                              low.v + (high.v - low.v) * t};
+        kept[keptCount - 1].*number = line;  // exactly: a u that is rounded below 0 would mark the quad as added
     }
     std::copy_n(kept.begin(), keptCount, corners);
     return keptCount;

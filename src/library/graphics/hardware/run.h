@@ -94,8 +94,10 @@ private:
 extern Run run;
 void ForgetPrograms();  // before the device ends
 
-// Colours as quads have them.
-constexpr uint32_t PackColor(Color c) { return uint32_t(c.blue) << 24 | c.green << 16 | c.red << 8 | c.alpha; }
+// Colours as quads have them. Their own alpha counts only where it is asked for: software drawing knows none.
+constexpr uint32_t PackColor(Color c, uint8_t alpha = 255) {
+    return uint32_t(c.blue) << 24 | c.green << 16 | c.red << 8 | alpha;
+}
 constexpr uint32_t MultiplyColors(uint32_t a, uint32_t b) {
     constexpr uint32_t white = ~uint32_t(0);
     if (a == white || b == white) return a & b;

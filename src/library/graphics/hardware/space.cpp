@@ -25,6 +25,7 @@ struct SceneValues {
     std::array<Four, 3> shadowEdge;
     Four fog;
     PointF targetCorner, maskPixel;
+    Four shadowBlur;
     struct Light {
         Four position, direction, diffuse, specular, ambient, attenuation, shadows;
     };
@@ -78,7 +79,7 @@ static bool IsGone(const Made& made) {
 
 int CountTargets() { return GetDevice()->MaxTargets(); }
 int CountMatrices() {
-    constexpr int Others = 45;  // constants of a vertex shader
+    constexpr int Others = 46;  // constants of a vertex shader
     return std::min((GetDevice()->MaxConstants() - Others) / 3, MostMatrices);
 }
 
@@ -132,12 +133,16 @@ static gpu::Texture* FindShadowDepth(const ShadowMap* map) {
     return map && map->texture && !IsGone(*map->texture) ? map->texture->depth.get() : nullptr;
 }
 
+static float GetBlur(const ShadowMap& map) { return map.blur > 0 ? std::min(map.blur, 8.f) : 0; }
+
 // What this draw reads, after SetTarget. Null: there is none, or it is drawn on; that is left out, as in 2D.
 static gpu::Texture* FindTexture(int handle) {
     if (handle <= 0) return nullptr;
     const Texture* texture = LookupHandle<Texture>(handle);
     if (!texture) return FindShadowDepth(LookupHandle<ShadowMap>(handle));
-    gpu::Texture* wanted = TakeOwnTexture(*texture->image);
+    // Blocks stay as they are: to make pixels of them is a draw, and would take the device from this one.
+    const DeviceImage& onDevice = *texture->image->onDevice;
+    gpu::Texture* wanted = IsCompressed(onDevice) ? onDevice.texture.get() : TakeOwnTexture(*texture->image);
     const bool isTarget = IsDrawnOn(wanted) || std::ranges::count(state.targets, wanted, &gpu::Surface::texture);
     return isTarget ? nullptr : wanted;
 }
@@ -217,6 +222,7 @@ static SceneValues DescribeScene(const SceneView& view, bool foggy) {
         scene.toShadow[i] = Matrix4(view.toShadow[i]).rows;
         scene.shadowEdge[i] = {map->bias, std::max(map->edge, 1e-6f), float(depth->desc.width),
                                float(depth->desc.height)};
+        scene.shadowBlur[i] = GetBlur(*map);
     }
     if (foggy) {
         const Fog& fog = view.fog;
@@ -250,6 +256,7 @@ gpu::Texture* TakeDrawDepth() {
     DepthTexture& depth = GetDepth();
     const Size size = GetSurfaceSize(GetDrawTarget());
     if (!depth.texture || GetSurfaceSize({depth.texture.get()}) != size) {
+        if (depth.texture) KeepUntilDrawn(depth.texture, GetSurfaceSize({depth.texture.get()}));
         depth.texture = GetDevice()->CreateTexture({.width = size.width,
                                                     .height = size.height,
                                                     .format = FindDepthFormat(),
@@ -304,8 +311,12 @@ static bool SetTarget(const SceneView& view, bool further) {
 // What a program's own shaders read beside the rest.
 static void SetOwnInputs(const Surface& surface) {
     gpu::Device& device = *GetDevice();
-    const gpu::Sampler sampler = {.filter = surface.ink.smooth ? gpu::Filter::Linear : gpu::Filter::Point};
-    for (int i = 0; i < 4; ++i) device.SetTexture(11 + i, FindTexture(surface.ownTextures[size_t(i)]), sampler);
+    const gpu::Filter filter = surface.ink.smooth ? gpu::Filter::Linear : gpu::Filter::Point;
+    for (int i = 0; i < 4; ++i) {
+        gpu::Texture* texture = FindTexture(surface.ownTextures[size_t(i)]);
+        UpdateLevels(texture);
+        device.SetTexture(11 + i, texture, {.filter = filter, .mipLinear = texture && texture->desc.levels > 1});
+    }
     for (int i = 0; i < 5; ++i) {
         ShaderConstants* constants = LookupHandle<ShaderConstants>(surface.ownConstants[size_t(i)]);
         device.SetConstants(3 + i, Update((constants ? *constants : state.noConstants).data));
@@ -340,6 +351,7 @@ static void SetLights(const Surface& surface, const SceneView& view, Task& task)
     for (int i = 0; i < 3; ++i)
         if (gpu::Texture* depth = FindShadowDepth(view.shadows[size_t(i)])) {
             task.Do(Shadows, i + 1);
+            if (GetBlur(*view.shadows[size_t(i)]) > 0) task.Do(Blurred, 1);
             GetDevice()->SetTexture(8 + i, depth);
         }
 }
@@ -369,6 +381,7 @@ static void PrepareColors(const Surface& surface, const Meeting& meeting, bool f
     task.Do(Word::Strong, family >= BlendRow::Strong);
     task.Do(Word::Faded, family == BlendRow::Faded);
     task.Do(Word::Premultiplied, multiplies);
+    task.Do(Word::Opaque, surface.ink.opaque);
     task.Do(Word::Translucent, meeting.translucent || task.words[Whole]);  // a program's own shader gives what it likes
     task.Do(Word::Discards, meeting.row.discards && meeting.translucent);
     task.Do(Word::Tested, surface.alphaTest != Comparison::Always);
@@ -432,7 +445,8 @@ static SurfaceValues DescribeSurface(const MeshDraw& mesh, const Surface& surfac
 
 // In a shadow map all that counts is how near it is. A slope lies there deeper, by as much as it falls from one pixel
 // to the next in both directions: who looks for a place on it reads these, too, and would find it hidden by itself.
-static void SetDeviceState(const Surface& surface, const Meeting& meeting, bool inMap, bool isOutline) {
+// A blur reads further.
+static void SetDeviceState(const Surface& surface, const Meeting& meeting, const ShadowMap* inMap, bool isOutline) {
     gpu::Device& device = *GetDevice();
     const bool covers = inMap || (surface.ink.blend == Blend::Mix && !meeting.translucent);  // faster without a blend
     device.SetBlend(covers ? gpu::BlendState{} : meeting.state.state);
@@ -443,7 +457,7 @@ static void SetDeviceState(const Surface& surface, const Meeting& meeting, bool 
     device.SetRaster({.cull = culls[cull],
                       .wireframe = surface.wireframe,
                       .depthBias = float(surface.depthBias),
-                      .slopeBias = inMap ? 2.f : 0});
+                      .slopeBias = inMap ? 2 + GetBlur(*inMap) : 0});
 }
 
 // For cards that have no room for a program with light.
@@ -491,7 +505,7 @@ void RenderMesh(const MeshDraw& mesh, const Surface& surface, const SceneView& v
     gpu::Buffer *vertices = Update(*mesh.vertices), *indices = mesh.indices ? Update(*mesh.indices) : nullptr;
     if (!program || !vertices || (mesh.indices && !indices)) return;  // the log has told why
 
-    SetDeviceState(surface, meeting, inMap, isOutline);
+    SetDeviceState(surface, meeting, view.into, isOutline);
     state.scene.Set(0, DescribeScene(view, foggy));
     state.surface.Set(1, DescribeSurface(mesh, surface, meeting, view));
     if (mesh.copies > 1 || mesh.weights) SendMatrices(mesh.matrices);

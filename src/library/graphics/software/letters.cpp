@@ -39,17 +39,6 @@ static Rect FindInk(const Letters& text) {
     return ink;
 }
 
-// A part of the wipe image as if its outermost pixels went on beyond its sides: texts may reach over it.
-static MemoryImage CopyWipe(const MemoryImage& wipe, Rect part) {
-    MemoryImage copy;
-    if (!SetupPixels(copy, part.Width(), part.Height(), PixelKind::Byte, false)) return {};
-    for (int y = 0; y < copy.height; ++y)
-        for (int x = 0; x < copy.width; ++x)
-            *copy.At(x, y) =
-                *wipe.At(std::clamp(part.left + x, 0, wipe.width - 1), std::clamp(part.top + y, 0, wipe.height - 1));
-    return copy;
-}
-
 static bool MayBeSeen(const TextAxes& axes, const RectF& ink) {
     const std::array corners = {axes.Place(ink.left, ink.top), axes.Place(ink.right, ink.top),
                                 axes.Place(ink.right, ink.bottom), axes.Place(ink.left, ink.bottom)};
@@ -93,7 +82,7 @@ void DrawLetters(const Letters& text, const Turn& turn, Ink ink) {
                 Blit(onto, pixels, from, ink, over);
         };
         if (second && JoinsPictures()) return DrawJoined(target, image, {part.left, part.top}, ink, seen, draw);
-        const MemoryImage over = second ? CopyWipe(StrengthsOf(*second), PlaceOnSecond(part)) : MemoryImage();
+        const MemoryImage over = second ? StrengthsOf(*second, PlaceOnSecond(part)) : MemoryImage();
         draw(target, image, ink, over.data ? &over : nullptr);
     };
 

@@ -13,7 +13,7 @@ void SetMask(const ImageView* mask, Rect /*changed*/) { state.mask = mask; }
 void DrawBehindMask(Rect area, const std::function<void(MemoryImage& target)>& draw) {
     ClipRectToRect(area, GetDrawSettings().area);
     const MemoryImage from = BorrowPart(*state.target, area);
-    if (!from.data) return;
+    if (!from.data || !HasColors(from.data->pixelKind)) return;
     MemoryImage covered = TakeWork(state.covered, {from.width, from.height});
     if (!covered.data) return;
     CopyRect(covered, from, from.Bounds(), {});
@@ -50,8 +50,9 @@ static void DrawPixels(const Texture& texture, Ink ink, const Rect& part, std::s
     const Texture* second = FindSecondPicture();
     if (!second) return DrawMasked(ink, reach, [&](MemoryImage& target) { draw(target, pixels, ink, nullptr); });
     const bool joins = JoinsPictures();
-    const MemoryImage over = BorrowPart(joins ? PixelsOf(*second) : StrengthsOf(*second), PlaceOnSecond(part));
-    if (!over.data && !GetDrawSettings().second.onScreen) return;  // it has to cover the picture
+    const bool covers = BorrowPart(PixelsOf(*second), PlaceOnSecond(part)).data != nullptr;
+    if (!covers && !GetDrawSettings().second.onScreen) return;
+    const MemoryImage over = joins ? MemoryImage() : StrengthsOf(*second, PlaceOnSecond(part));
     DrawMasked(ink, reach, [&](MemoryImage& target) {
         if (joins)
             DrawJoined(target, pixels, {part.left, part.top}, ink, Around(reach), draw);

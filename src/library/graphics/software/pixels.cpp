@@ -14,10 +14,9 @@ bool MakeEmpty(MemoryImage& image, Size size, PixelKind kind, bool alpha) {
     return true;
 }
 
-MemoryImage TakeWork(MemoryImage& work, Size size, bool alpha) {
+MemoryImage TakeWork(MemoryImage& work, Size size, bool alpha, PixelKind kind) {
     if (work.width < size.width || work.height < size.height)
-        if (!MakeEmpty(work, {std::max(work.width, size.width), std::max(work.height, size.height)}, PixelKind::XRGB32,
-                       alpha))
+        if (!MakeEmpty(work, {std::max(work.width, size.width), std::max(work.height, size.height)}, kind, alpha))
             return {};
     return BorrowPart(work, AreaAt({}, size));
 }
@@ -35,9 +34,8 @@ Result<void> MakePixels(TextureImage& image) {
     if (image.memory.data) return {};
     if (image.target && image.HasAlpha())
         return Fault{"Without a graphics device only textures without alpha can be drawn on: TextureFormat::XRGB8"};
-    constexpr TextureFormat formats[] = {
-        TextureFormat::XRGB8, TextureFormat::R8, TextureFormat::RG8, {}, TextureFormat::ARGB8};
-    if (const int channels = CountChannels(image.format)) image.format = formats[channels];
+    if (image.format >= TextureFormat::R16)
+        image.format = image.HasAlpha() ? TextureFormat::ARGB8 : TextureFormat::XRGB8;
     const PixelKind kind = image.format == TextureFormat::R8    ? PixelKind::Byte
                            : image.format == TextureFormat::RG8 ? PixelKind::TwoBytes
                                                                 : PixelKind::XRGB32;

@@ -13,18 +13,22 @@ bool JoinsPictures() {
 void SetSecondPicture() {
     const SecondPicture& wanted = GetDrawSettings().second;
     BuildBorderTable(wanted.border, wanted.range);
-    state.strengths = {};
-    const Texture* second = FindSecondPicture();
-    if (!second || JoinsPictures() || second->image->format == TextureFormat::R8) return;
-    const ImageView pixels = ViewPixels(*second);
-    if (!MakeEmpty(state.strengths, second->size, PixelKind::Byte, false)) return;
-    // Its alpha counts, or the red of one without.
-    const int channel = pixels.format.bytesPerPixel < 4 ? 0 : second->image->HasAlpha() ? 3 : 2;
-    for (int y = 0; y < pixels.height; ++y)
-        for (int x = 0; x < pixels.width; ++x) *state.strengths.At(x, y) = pixels.At(x, y)[channel];
 }
 
-MemoryImage StrengthsOf(const Texture& second) { return state.strengths.data ? state.strengths : PixelsOf(second); }
+MemoryImage StrengthsOf(const Texture& second, const Rect& part) {
+    const MemoryImage pixels = PixelsOf(second);
+    if (!pixels.data) return {};
+    if (const MemoryImage own = BorrowPart(pixels, part); own.data && own.data->pixelKind == PixelKind::Byte)
+        return own;
+    const MemoryImage copy = TakeWork(state.strengths, SizeOf(part), false, PixelKind::Byte);
+    // Its alpha counts, or the red of one without.
+    const int channel = !HasColors(pixels.data->pixelKind) ? 0 : second.image->HasAlpha() ? 3 : 2;
+    for (int y = 0; y < copy.height; ++y)
+        for (int x = 0; x < copy.width; ++x)
+            *copy.At(x, y) = pixels.At(std::clamp(part.left + x, 0, pixels.width - 1),
+                                       std::clamp(part.top + y, 0, pixels.height - 1))[channel];
+    return copy;
+}
 
 Rect PlaceOnSecond(const Rect& part) {
     const auto [x, y] = GetDrawSettings().second.at;

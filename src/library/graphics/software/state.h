@@ -16,7 +16,7 @@ struct State {
     MemoryImage* target = nullptr;  // one of these
     MemoryImage text;               // that is drawn as a picture
 
-    MemoryImage strengths;  // the wipe image's, when it is an ordinary texture: one byte a pixel
+    MemoryImage strengths;  // of the last draw under a wipe, where they had to be copied
     // Of draws that join two pictures: the result, the numbers of the pixels, and where each comes to lie.
     MemoryImage joined, numbers, places;
     MemoryPixels opaque = {.format = &XRGB32, .hasKeyColor = false};  // what a picture with alpha counts as for some
@@ -33,7 +33,7 @@ extern State state;
 // pixels.cpp
 bool MakeEmpty(MemoryImage& image, Size size, PixelKind kind, bool alpha);
 // An image of this size, its pixels left from before.
-MemoryImage TakeWork(MemoryImage& work, Size size, bool alpha = false);
+MemoryImage TakeWork(MemoryImage& work, Size size, bool alpha = false, PixelKind kind = PixelKind::XRGB32);
 inline Rect WholeOf(const Texture& texture) { return AreaAt({}, texture.size); }
 inline MemoryImage PixelsOf(const Texture& texture) { return BorrowPart(texture.image->memory, texture.Pixels()); }
 ImageView ViewPixels(const Texture& texture);
@@ -53,8 +53,8 @@ void DrawMasked(Ink ink, std::span<const Point> reach, const Draw& draw) {
 // A wipe on the picture is a matter of strength, which all draws know. With any other second picture the two are joined
 // first, in a work image that is then drawn like all pictures.
 bool JoinsPictures();
-// Of a wipe; one byte a pixel; for one draw.
-MemoryImage StrengthsOf(const Texture& second);
+// Of a part of a wipe, whose outermost pixels go on beyond its sides; one byte a pixel; for one draw.
+MemoryImage StrengthsOf(const Texture& second, const Rect& part);
 // From a place on the picture to that on the second one.
 Rect PlaceOnSecond(const Rect& part);
 // Draws pixels of a picture onto the target, with the ink, and with the strengths over them or null.

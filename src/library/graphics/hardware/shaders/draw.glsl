@@ -124,7 +124,8 @@ void main() {
     opacity *= parameter;
 
 #ifdef MIXED
-    pixel.rgb = pixel.rgb * opacity - (opacity < 1.0 ? 0.5 / 255.0 : 0.0);
+    // Float targets don't clamp the result at 0, so a transparent pixel must not subtract the half step.
+    pixel.rgb = pixel.rgb * opacity - (opacity > 0.0 && opacity < 1.0 ? 0.5 / 255.0 : 0.0);
 #endif
 #ifdef AMOUNT
     vec3 amount = floor(floor(pixel.rgb * 255.0 + 0.5) * opacity + 0.0001);

@@ -17,7 +17,12 @@ FLAT varying float added;
 
 void main() {
     gl_Position = vec4(input0 * targetPixel + vec2(-1.0, 1.0), depth, 1.0);
-    place = vec2(abs(input1.x), input1.y) + nudge;
     color = vec4(input2.yzw, input2.x < 1.0 ? input2.x * unit : 1.0);
+#ifdef RUNNING  // triangles: their coordinates may really be negative
+    place = input1 + nudge;
+    added = 0.0;
+#else
+    place = vec2(abs(input1.x), input1.y) + nudge;
     added = input1.x < 0.0 ? 1.0 : 0.0;
+#endif
 }

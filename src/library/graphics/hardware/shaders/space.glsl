@@ -24,7 +24,7 @@ attribute vec4 input8;
 #define vertexOwn input8
 #endif
 
-CONSTANTS0(21 + (DIRECTIONAL + SPOTS + POINTS) * 7);  // the scene
+CONSTANTS0(22 + (DIRECTIONAL + SPOTS + POINTS) * 7);  // the scene
 #define toTarget mat4(constants0[0], constants0[1], constants0[2], constants0[3])
 #define shadowEdge(map) constants0[16 + (map)].xy  // how far behind the first surface it darkens, and over which depth
 #define shadowSize(map) constants0[16 + (map)].zw
@@ -34,7 +34,8 @@ CONSTANTS0(21 + (DIRECTIONAL + SPOTS + POINTS) * 7);  // the scene
 #define fogDensity constants0[19].w
 #define targetCorner constants0[20].xy  // from where the target's pixels are counted
 #define maskPixel constants0[20].zw     // 1 / the mask's size
-#define lightRow(i) (21 + (i) * 7)
+#define shadowBlur(map) constants0[21][map]  // pixels of the map
+#define lightRow(i) (22 + (i) * 7)
 #define lightPosition(i) constants0[lightRow(i)].xyz
 #define lightRange(i) constants0[lightRow(i)].w  // squared
 #define lightDirection(i) constants0[lightRow(i) + 1].xyz
