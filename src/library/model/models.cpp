@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <limits>
 #include <string_view>
 #include <utility>
 
@@ -194,7 +195,7 @@ float WidenOutline(const Surface& surface, const Matrix4D& toCamera, const Matri
     };
     const double dots = std::abs(xOnScreen(surface.outline) - xOnScreen(0));
     const double least = surface.outlineDots < 1e-7f ? 1.125 : surface.outlineDots;
-    if (dots >= least) return surface.outline;
+    if (!(dots < least)) return surface.outline;  // NaN for an origin in the camera's plane
     return float(surface.outline * (dots < 1e-8 ? 1e7 : least / dots));
 }
 
@@ -250,8 +251,11 @@ void DrawMesh(Model& model, size_t index, std::span<const Matrix4D> places, cons
         draw.outline = 0;
         if (!surface.onlyOutline) RenderMesh(draw, surface);
         if (!outlined) continue;
-        const Matrix4D toCamera = MultiplyMatrix(places[from * frames + size_t(mesh.frame)], view);
-        draw.outline = WidenOutline(surface, toCamera, toScreen);
+        draw.outline = std::numeric_limits<float>::max();
+        for (size_t copy = from; copy < to; ++copy) {
+            const Matrix4D toCamera = MultiplyMatrix(places[copy * frames + size_t(mesh.frame)], view);
+            draw.outline = std::min(draw.outline, WidenOutline(surface, toCamera, toScreen));
+        }
         if (draw.outline > 0) RenderMesh(draw, surface);
     }
 }
@@ -283,12 +287,14 @@ void DrawModel(int handle, ModelPart part) {
     for (size_t i = 0; i < base.meshes.size(); ++i) {
         const ModelMeshBase& mesh = base.base.meshes[i];
         const ModelLook& look = LookOf(*model, i);
-        const float alpha = model->materials[size_t(mesh.material)].diffuse.alpha * look.diffuse.alpha;
+        const Surface& surface = model->materials[size_t(mesh.material)];
+        const float alpha = surface.diffuse.alpha * look.diffuse.alpha;
         if (!look.visible || mesh.indices.empty() || !(alpha > 1e-7f)) continue;
         const bool translucent = !base.base.materialOrder && IsTranslucent(*model, i);
         if (part == (translucent ? ModelPart::Opaque : ModelPart::Translucent)) continue;
         const ReadyMesh& ready = base.meshes[i];
-        if (copies.empty() && mesh.weights.empty() && !ready.bent &&
+        const bool isRigid = mesh.weights.empty() && !ready.bent && surface.vertexShader <= 0;
+        if (copies.empty() && isRigid &&
             IsBoxHidden(ready.lowest, ready.highest, MultiplyMatrix(places[size_t(mesh.frame)], worldToScreen)))
             continue;
         drawn.push_back({base.base.materialOrder ? mesh.material : !translucent ? 0 : mesh.drawnLast ? 2 : 1, i});

@@ -121,6 +121,8 @@ TEST_F(Models, MultiplyTheLooksOfWhatTheyStandOn) {
     EXPECT_FALSE(isDrawn());
     model.look.diffuse.alpha = 1, model.place = Moved(5000, 0, 0);  // far beside the screen
     EXPECT_FALSE(isDrawn());
+    model.materials[0].vertexShader = 1;  // may move the mesh into view
+    EXPECT_TRUE(isDrawn());
     model.place = {}, model.meshes.clear();
     EXPECT_FALSE(isDrawn());
 }
@@ -193,6 +195,16 @@ TEST_F(Models, OutlinesAreSeenFromAfar) {
     EXPECT_NEAR(widthAt(5000), 1.125, 1e-4);
     EXPECT_NEAR(widthAt(100), 1.125, 1e-4);
     EXPECT_GT(widthAt(-80), 1.5);
+
+    // A distant copy doesn't thicken the outline of a near one, and an origin beside the camera keeps the width.
+    Model& model = *LookupHandle<Model>(handle);
+    const double camera = -GetCamera().view.rows[3][2];
+    for (const std::vector<Matrix4D>& copies :
+         {std::vector{Moved(0, 0, 5000), Moved(0, 0, -80)}, {Moved(0, 0, camera)}}) {
+        model.copies = copies;
+        DrawModel(handle);
+        EXPECT_EQ(draws.back().outline, .5f);
+    }
 }
 
 // In a shadow map they would keep the light from their figures.
