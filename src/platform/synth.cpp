@@ -29,7 +29,8 @@ std::vector<std::string> DataFolders() {
 void AddFontsIn(const std::string& folder, std::vector<std::string>& fonts) {
     const size_t first = fonts.size();
     for (const char* ending : {".sf2", ".sf3"})
-        for (const FolderEntry& file : ListFiles(folder, ending)) fonts.push_back(folder + "/" + file.name);
+        for (const FolderEntry& file : ListFiles(folder, ending))  // the synthesizer opens them, by their stored names
+            fonts.push_back(ResolvePath(folder + "/" + file.name));
     // Of several, the one that the user chose is named so; others may hold a single instrument.
     const auto rank = [](const std::string& path) {
         const std::u32string name = FoldName(path.substr(path.rfind('/') + 1));

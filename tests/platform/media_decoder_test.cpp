@@ -109,11 +109,14 @@ TEST(SoundDecoder, FindsEveryPlaceInLongMusic) {
 }
 
 TEST(SoundDecoder, KeepsSamplesAsTheyAre) {
-    const auto music = support::MakeMusic(44100, 2, 1);
-    support::MemoryBytes file(support::EncodeSound(44100, 2, music, ".flac"));
-    const auto decoder = SoundDecoder::Open(file);
-    ASSERT_TRUE(decoder);
-    EXPECT_EQ(ReadAll(*decoder), music);
+    for (const double seconds : {2.0, 0.05}) {  // many packets, and a single one
+        const auto music = support::MakeMusic(44100, 2, seconds);
+        support::MemoryBytes file(support::EncodeSound(44100, 2, music, ".flac"));
+        const auto decoder = SoundDecoder::Open(file);
+        ASSERT_TRUE(decoder);
+        decoder->Seek(0);
+        EXPECT_EQ(ReadAll(*decoder), music) << seconds;
+    }
 }
 
 TEST(SoundDecoder, RefusesWhatIsNoSound) {

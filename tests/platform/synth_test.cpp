@@ -29,14 +29,15 @@ TEST(Synth, MakesTheSoundOfItsFont) {
 TEST(SoundFonts, OfTheGameComeFirst) {
     const support::TemporaryFolder folder;
     const std::string game = folder / "Game", system = folder / "share";
-    for (const char* file : {"/Organ.SF2", "/readme.txt"}) support::WriteText(game + file, "");
+    for (const char* file : {"/Organ.SF2", "/readme.txt", "/\x89\xB9.sf2"}) support::WriteText(game + file, "");
     for (const char* file : {"/a piano.sf3", "/default-GM.sf2", "/FluidR3_GM.sf2"})
         support::WriteText(system + "/soundfonts" + file, "");
     setenv("XDG_DATA_HOME", (folder / "none").c_str(), 1);
     setenv("XDG_DATA_DIRS", system.c_str(), 1);
-    const std::vector<std::string> expected = {game + "/Organ.SF2", system + "/soundfonts/default-GM.sf2",
-                                               system + "/soundfonts/FluidR3_GM.sf2",
-                                               system + "/soundfonts/a piano.sf3"};
+    const std::vector<std::string> expected = {
+        game + "/Organ.SF2", game + "/\x89\xB9.sf2",  // in CP932, as it is stored
+        system + "/soundfonts/default-GM.sf2", system + "/soundfonts/FluidR3_GM.sf2",
+        system + "/soundfonts/a piano.sf3"};
     EXPECT_EQ(FindSoundFonts(game), expected);
     unsetenv("XDG_DATA_HOME");
     unsetenv("XDG_DATA_DIRS");

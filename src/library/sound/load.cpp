@@ -14,16 +14,20 @@ namespace {
 
 constexpr int64_t LongestPcm = 180;  // seconds; what is longer stays compressed
 
+// What reaches beyond the sound ends with it.
 LoopArea Valid(LoopArea loop, int64_t frames) {
-    const bool isArea = loop.start >= 0 && loop.start < std::min(loop.end < 0 ? frames : loop.end, frames);
+    loop = {std::max<int64_t>(loop.start, -1), std::clamp<int64_t>(loop.end, -1, frames)};
+    const bool isArea = std::max<int64_t>(loop.start, 0) < (loop.end < 0 ? frames : loop.end);
     return isArea ? loop : LoopArea{};
 }
+
+bool IsGiven(LoopArea loop) { return loop.start >= 0 || loop.end >= 0; }
 
 // Decodes a sound that is to be changed, or is short; null when it is long or loops inside.
 std::shared_ptr<const Pcm> DecodeWhole(StreamSource& source, const SoundLoad& load) {
     auto reader = SoundReader::Open(source);
     if (!reader || reader->frames / reader->rate > LongestPcm) return nullptr;
-    if (load.loop.start >= 0 || (load.readsLoop && reader->loop.start >= 0)) return nullptr;
+    if (IsGiven(load.loop) || (load.readsLoop && reader->loop.start >= 0)) return nullptr;
     auto samples = reader->ReadAll();
     if (!samples || samples->empty()) return nullptr;
     return std::make_shared<Pcm>(Pcm{reader->rate, reader->channels, std::move(*samples)});
@@ -33,7 +37,7 @@ std::shared_ptr<const Pcm> DecodeWhole(StreamSource& source, const SoundLoad& lo
 Result<Sound> ReadChanged(StreamSource& source, SoundLoad load) {
     const auto sound = DecodeMemorySound(source);
     if (!sound) return sound.Why();
-    if (load.loop.start < 0 && load.readsLoop)
+    if (!IsGiven(load.loop) && load.readsLoop)
         if (const auto reader = SoundReader::Open(source)) load.loop = reader->loop;
     return Change(*sound, load);
 }
@@ -50,7 +54,7 @@ Result<Sound> Read(std::unique_ptr<StreamSource> source, const SoundLoad& load) 
     auto reader = SoundReader::Open(std::move(source));
     if (!reader) return NoDecoder();
     if (load.keep != SoundLoad::OnDisk) reader->lead = 1;  // no disk has to wake up
-    const LoopArea loop = load.loop.start < 0 && load.readsLoop ? reader->loop : load.loop;
+    const LoopArea loop = !IsGiven(load.loop) && load.readsLoop ? reader->loop : load.loop;
     auto stream = std::make_shared<SoundStream>(std::move(*reader));
     const LoopArea valid = Valid(loop, stream->Frames());
     return Sound{.stays = load.stays, .stream = std::move(stream), .loop = valid};
@@ -119,17 +123,19 @@ Sound SoundOf(std::shared_ptr<const Pcm> pcm, const SoundLoad& load) {
 }
 
 Result<int> LoadSound(std::string_view path, const SoundLoad& load) {
-    return AddHandle(std::string(path), [path = std::string(path), load]() -> Result<Sound> {
+    const auto read = [path = std::string(path), load]() -> Result<Sound> {
         SoundLoad beside = load;
-        if (load.readsLoop && load.readsLoopText && load.loop.start < 0)
+        if (load.readsLoop && load.readsLoopText && !IsGiven(load.loop))
             if (const LoopArea loop = ReadLoopText(path); loop.start >= 0) beside.loop = loop;
         auto source = OpenFile(path, load.keep);
         return source ? Read(std::move(*source), beside) : source.Why();
-    });
+    };
+    return AddHandle(std::string(path), read, {.stays = load.stays});
 }
 
 Result<int> LoadSound(std::span<const std::byte> file, const SoundLoad& load) {
-    return AddHandle(load.name, [bytes = Copy(file), load] { return Read(OpenMemoryStream(bytes), load); });
+    const auto read = [bytes = Copy(file), load] { return Read(OpenMemoryStream(bytes), load); };
+    return AddHandle(load.name, read, {.stays = load.stays});
 }
 
 // With bytes that live as long as the load.
@@ -160,7 +166,7 @@ static Result<Sound> ReadParts(const std::vector<OwnPart>& parts, const SoundLoa
 Result<int> LoadSound(std::span<const SoundPart> parts, const SoundLoad& load) {
     std::vector<OwnPart> own;
     for (const SoundPart& part : parts) own.push_back({part.path, Copy(part.file), part.repeats});
-    return AddHandle("", [own = std::move(own), load] { return ReadParts(own, load); });
+    return AddHandle("", [own = std::move(own), load] { return ReadParts(own, load); }, {.stays = load.stays});
 }
 
 std::shared_ptr<SoundStream> OpenMovieSound(std::unique_ptr<StreamSource> movie) {
@@ -171,7 +177,7 @@ std::shared_ptr<SoundStream> OpenMovieSound(std::unique_ptr<StreamSource> movie)
 Result<int> DuplicateSound(int handle, int voices) {
     const Sound* sound = LookupHandle<Sound>(handle);
     if (!sound || !sound->pcm) return Report({"There is no such sound, or it is decoded while it plays"});
-    return AddSound(SoundOf(sound->pcm, {.voices = voices}));
+    return AddSound(SoundOf(sound->pcm, {.voices = voices, .stays = sound->stays}));
 }
 
 Result<int> MakeSoundPlayer(int rate, int channels) {

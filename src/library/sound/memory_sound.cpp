@@ -194,7 +194,7 @@ bool TimeStretchMemorySound(int source, int target) { return ChangeInto(source, 
 Result<int> MakeSound(int memorySound, const SoundLoad& load) {
     const auto* source = LookupHandle<MemorySound>(memorySound);
     if (!source) return Report({"There is no such sound in memory"});
-    return AddHandle("", [source = *source, load] { return Change(source, load); });
+    return AddHandle("", [source = *source, load] { return Change(source, load); }, {.stays = load.stays});
 }
 
 }  // namespace library

@@ -119,6 +119,11 @@ void Playing::Move(const Sound& sound, int64_t to) {
     if (goesOn) Start(sound, to, loops);
 }
 
+void Playing::TakeLoop(const Sound& sound) {
+    if (!IsPlaying() || (voice && sound.stream && sound.stream->SetRange(RangeOf(sound, loops)))) return;
+    Move(sound, Position(sound));
+}
+
 void Playing::Forget(const Sound& sound) {
     Stop(sound);
     if (voice) voice->stopped = true;
@@ -283,8 +288,7 @@ bool SetSoundLoop(int handle, LoopArea loop) {
     if (loop.end >= 0 && loop.start >= loop.end) return false;
     if (loop == sound->loop) return true;
     sound->loop = loop;
-    for (Playing& playing : sound->voices)
-        if (playing.IsPlaying()) playing.Move(*sound, playing.Position(*sound));
+    for (Playing& playing : sound->voices) playing.TakeLoop(*sound);
     return true;
 }
 

@@ -42,6 +42,7 @@ struct Sound {
         void Stop(const Sound& sound);
         bool GoOn(const Sound& sound, bool loops);  // with what is decoded; false: it has to start anew
         void Move(const Sound& sound, int64_t to);  // what plays goes on from there, by the sound's loop of now
+        void TakeLoop(const Sound& sound);          // a new one, without a break if it can
         void Forget(const Sound& sound);            // stops, and drops what is decoded
         void Hold(const Sound& sound);
         void Release(const Sound& sound);
@@ -64,12 +65,14 @@ struct Sound {
 
 bool IsSoundStarted();
 
-// A new handle for what `read` gives, now or in the background: a Result<Sound> or a Result<MemorySound>.
+// A new handle for what `read` gives, now or in the background: a Result<Sound> or a Result<MemorySound>. Until then
+// it holds `meanwhile`.
 template <class Read, class Content = std::remove_cvref_t<decltype(*std::declval<std::invoke_result_t<Read>>())>>
-Result<int> AddHandle(std::string name, Read read) {
+Result<int> AddHandle(std::string name, Read read, Content meanwhile = {}) {
     if (!IsSoundStarted()) return Fault{"The sound system doesn't run"};
     const int handle = AllocateHandle(Content::Type);
     if (handle < 0) return WhyNoHandle(Content::Type);
+    *LookupHandle<Content>(handle) = std::move(meanwhile);
     const auto keep = [handle](Result<Content> content) -> Result<void> {
         if (!content) return content.Why();
         *LookupHandle<Content>(handle) = std::move(*content);

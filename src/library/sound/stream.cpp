@@ -108,6 +108,15 @@ bool SoundStream::SetSpeed(double to) {
     return true;
 }
 
+bool SoundStream::SetRange(const PlayRange& to) {
+    std::lock_guard lock(mutex);
+    Forget();
+    if (output->end != std::numeric_limits<uint64_t>::max() || stretches.size() > 1 || !held.empty()) return false;
+    if (stretches[0].FrameAt(Written()) >= double(to.end)) return false;
+    range = to;
+    return true;
+}
+
 bool SoundStream::IsDecoding() {
     std::lock_guard lock(mutex);
     return !rests && output->end == std::numeric_limits<uint64_t>::max();

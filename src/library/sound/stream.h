@@ -25,8 +25,9 @@ public:
     void Rest();
     // Goes on where it rests, with the PcmStream that it has. False when it has none, or has decoded for another range.
     static bool GoOn(const std::shared_ptr<SoundStream>& stream, const PlayRange& range);
-    int64_t Position();           // frame that is heard next
-    bool SetSpeed(double speed);  // false: whoever plays it has to do it
+    int64_t Position();                     // frame that is heard next
+    bool SetSpeed(double speed);            // false: whoever plays it has to do it
+    bool SetRange(const PlayRange& range);  // false: it has decoded up to an end, the old or the new one
 
     // From the thread that refills.
     bool IsDecoding();

@@ -28,7 +28,7 @@ struct PacketSource {
     virtual void Seek(int64_t frame) = 0;  // to a packet from which the decoder can reach it
 };
 
-// Read from the file while it plays, and placed by its clock: movies and FLAC files.
+// Read from the file while it plays, and placed by its clock: movies and long FLAC files.
 class ReadPackets final : public PacketSource {
 public:
     ReadPackets(Track& opened, int rate) : track(opened), unit(opened.stream->time_base), frameTime{1, rate} {
@@ -177,7 +177,8 @@ public:
         channels = std::min(track.codec->ch_layout.nb_channels, 2);
         if (rate <= 0 || channels <= 0) return false;
         const bool isFlac = std::string_view(track.file->iformat->name) == "flac";
-        if (isMovie || (isFlac && track.stream->duration > 0))
+        constexpr int64_t LongestFlacPacket = 65535;  // frames; in a file of a single one no place is found
+        if (isMovie || (isFlac && track.stream->duration > LongestFlacPacket))
             packets = std::make_unique<ReadPackets>(track, rate);
         else
             packets = std::make_unique<HeldPackets>(track, source, rate);

@@ -20,10 +20,10 @@ TEST(SoundsInBackground, AreThoseThatLoadAtOnce) {
         std::vector<int> sounds;
         const auto add = [&](Result<int> sound) { sounds.push_back(std::move(sound).Or(-1)); };
         for (const auto keep : {SoundLoad::Decoded, SoundLoad::Compressed, SoundLoad::OnDisk})
-            add(LoadSound(folder / "a.wav", {.keep = keep}));
-        add(LoadSound(support::Bytes(second), {.voices = 3, .length = 2}));
+            add(LoadSound(folder / "a.wav", {.keep = keep, .stays = true}));
+        add(LoadSound(support::Bytes(second), {.voices = 3, .length = 2, .stays = true}));
         const SoundPart parts[] = {{.path = folder / "a.wav"}, {.file = support::Bytes(second), .repeats = 2}};
-        add(LoadSound(parts));
+        add(LoadSound(parts, {.stays = true}));
         add(LoadSound(folder / "none.wav"));
         add(LoadSound(folder / "broken.wav"));
         return sounds;
@@ -39,6 +39,7 @@ TEST(SoundsInBackground, AreThoseThatLoadAtOnce) {
     EXPECT_EQ(CountLoads(), int(later.size()) + 1);
     HoldSounds(true);  // the window may lose the focus meanwhile
     HoldSounds(false);
+    DeleteAllSounds();
     for (size_t i = 0; i < now.size(); ++i) {
         SCOPED_TRACE(i);
         const auto expected = GetSoundState(now[i]), state = GetSoundState(later[i]);

@@ -247,6 +247,17 @@ TEST_F(Sounds, LoopWhereToldTo) {
     EXPECT_EQ(GetSoundState(sound)->loop, (LoopArea{100, 200}));
     for (const LoopArea wrong : {LoopArea{9000, -1}, {0, 9001}, {200, 200}}) EXPECT_FALSE(SetSoundLoop(sound, wrong));
     EXPECT_EQ(GetSoundState(sound)->loop, (LoopArea{100, 200}));
+    EXPECT_EQ(GetSoundState(Load(file, {.loop = {.end = 7000}}))->loop, (LoopArea{-1, 7000}));
+}
+
+TEST_F(Sounds, TakeAnotherLoopWithoutABreak) {
+    const int sound = Load(minute, {.keep = SoundLoad::Compressed});
+    PlaySound(sound);
+    const auto voice = Record(sound).voices[0].GetVoice();
+    EXPECT_TRUE(SetSoundLoop(sound, {100, 400000}));
+    EXPECT_EQ(Record(sound).voices[0].GetVoice(), voice);
+    EXPECT_TRUE(SetSoundLoop(sound, {100, 200}));  // it has decoded beyond that
+    EXPECT_NE(Record(sound).voices[0].GetVoice(), voice);
 }
 
 TEST_F(Sounds, EnterTheirLoopFromBehindIt) {
@@ -289,6 +300,7 @@ TEST_F(Sounds, TakeTheLoopThatTheirFilesName) {
         {"plain.wav", "LOOPSTART=1000\r\nLOOPLENGTH=500", true, 1000, 1500},
         {"plain.wav", "\xEF\xBB\xBFhere: LOOPSTART = 1000 LOOPEND = 1200 end", true, 1000, 1200},
         {"plain.wav", "\xFF\xFEL\0O\0O\0P\0S\0T\0A\0R\0T\0=\0005\0 \0L\0O\0O\0P\0E\0N\0D\0=\0009\0"s, true, 5, 9},
+        {"plain.wav", "LOOPSTART=1000 LOOPLENGTH=180999", true, 1000, 180999},
         {"plain.wav", "Look: LOOPSTART=1000 LOOPEND=1200", false, -1, -1},
         {"plain.wav", "LOOPSTART=2000 LOOPEND=1000", false, -1, -1},
         {"plain.wav", "LOOPSTART=2000", false, -1, -1},
@@ -456,11 +468,12 @@ TEST_F(Sounds, AreNoLongerThanMemory) {
 TEST_F(Sounds, LiveUntilTheyAreDeleted) {
     support::WriteText(folder / "track.wav", second);
     const int track = *AddSound({.stays = true, .stream = OpenMovieSound(*OpenFileStream(folder / "track.wav"))});
-    const int stays = Load(second, {.stays = true}), other = Load(second);
+    const int stays = Load(second, {.stays = true}), copy = *DuplicateSound(stays, 1), other = Load(second);
     PlaySound(track);
     DeleteAllSounds();
     EXPECT_TRUE(IsSoundPlaying(track));
     EXPECT_TRUE(GetSoundState(stays));
+    EXPECT_TRUE(GetSoundState(copy));
     EXPECT_FALSE(GetSoundState(other));
     EXPECT_FALSE(DuplicateSound(track, 1));  // music plays once at a time
     StartSound(), EndSound(), EndSound();    // again: no more than once

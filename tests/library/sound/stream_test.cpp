@@ -147,6 +147,18 @@ TEST(SoundStream, GoesOnWithWhatItHasDecoded) {
     StopSoundStreamThread();
 }
 
+TEST(SoundStream, GoesOnIntoAnotherRange) {
+    std::vector<int16_t> ramp(30000);
+    for (size_t i = 0; i < ramp.size(); ++i) ramp[i] = int16_t(i);
+    const auto stream = Open(support::MakeWave(1000, 1, ramp));
+    const auto output = SoundStream::Start(stream, 0, {0, 30000});
+    EXPECT_TRUE(stream->SetRange({15000, 20000, true}));
+    ramp[20000] = 15000;
+    ramp.resize(20001);
+    EXPECT_EQ(Hear(*output, ramp.size()), ramp);
+    StopSoundStreamThread();
+}
+
 TEST(SoundStream, PlaysAtTheLowestRate) {
     const std::vector<int16_t> samples = {1, 2, 3, 4, 5};
     const auto stream = Open(support::MakeWave(1, 1, samples));
