@@ -2,9 +2,12 @@
 
 #include <utility>
 
+#include "library/core/clock.h"
+
 namespace library {
 
-constexpr size_t Ahead = 8;  // pictures
+constexpr int Ahead = 8;             // pictures
+constexpr int64_t LongPause = 1000;  // ms
 
 std::optional<MovieFile> MovieFile::Open(std::unique_ptr<StreamSource> stream) {
     auto decoder = platform::MovieDecoder::Open(*stream);
@@ -30,15 +33,19 @@ void FrameSource::Seek(int64_t frame) {
     std::lock_guard lock(mutex);
     if (first && frame == start) return;  // what is decoded begins there
     while (!ready.empty()) spare.push_back(std::move(ready.front())), ready.pop_front();
-    sought = start = frame;
+    sought = start = asked = frame;
     first = true;
     ended = false;
     changed.notify_all();
 }
 
 const platform::MovieFrame* FrameSource::Show(int64_t frame) {
+    // A movie that has played unseen would race through all that was missed.
+    if (frame > asked + Ahead && GetMillisecondTime() - askedAt > LongPause) Seek(frame);
     std::unique_lock lock(mutex);
     if (first) changed.wait(lock, [this] { return ended || !ready.empty(); });
+    asked = frame;
+    askedAt = GetMillisecondTime();
     bool isNew = false;
     while (!ready.empty() && (first || ready.front().number <= frame)) {
         std::swap(shown, ready.front());
@@ -59,11 +66,11 @@ void FrameSource::Decode(std::stop_token stop) {
         if (stop.stop_requested()) return;
         const int64_t to = std::exchange(sought, -1);
         if (to >= 0 || ended) {
-            round = to >= 0 ? 0 : round + file.decoder->frames;
+            round = to >= 0 ? to - to % Frames() : round + Frames();
             ended = false;
             hasFrames = false;
             lock.unlock();
-            file.decoder->Seek(std::max<int64_t>(to, 0));
+            file.decoder->Seek(to >= 0 ? to - round : 0);
             lock.lock();
             continue;
         }

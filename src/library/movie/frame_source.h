@@ -34,8 +34,10 @@ public:
     bool IsOver();              // no other picture follows
     void Seek(int64_t frame);
     // The picture for a frame, counted on over all rounds; null when the last one still is right. Only the first one
-    // after the start or a seek is waited for: a slow machine shows others late. Valid until the next call.
+    // after the start, a seek or a long time without a call is waited for: a slow machine shows others late. Valid
+    // until the next call.
     const platform::MovieFrame* Show(int64_t frame);
+    const platform::MovieFrame& Shown() const { return shown; }  // the last one that it gave
 
 private:
     void Decode(std::stop_token stop);
@@ -52,6 +54,7 @@ private:
     bool loops = false, ended = false;
     bool hasFrames = false;  // in this round: without any, the next one would have none, either
 
+    int64_t asked = 0, askedAt = 0;  // the last frame that was wanted, and when, in ms
     platform::MovieFrame shown;
     std::jthread thread;  // the last member: it ends first
 };

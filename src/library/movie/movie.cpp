@@ -7,6 +7,7 @@
 
 #include "library/core/clock.h"
 #include "library/core/handles.h"
+#include "library/core/owned_handle.h"
 #include "library/graphics/back_end.h"
 #include "library/graphics/filters.h"
 #include "library/graphics/hooks.h"
@@ -39,9 +40,10 @@ struct Movie {
     bool stopped = true;   // doesn't move: not playing, or the window is not active
 
     std::function<void(int, int64_t)> onPicture;
-    bool isCalling = false;  // it runs, and the picture stays as it is
+    bool isChanging = false;  // a picture is written, or that runs: no other one comes meanwhile
 
     int luma = -1, chroma = -1;  // textures for the conversion on the graphics device
+    int lost = 0;                // the card was reset: they and the picture are gone
     Image image;                 // for the one on the processor
 
     std::optional<int64_t> PlaceOfSound(bool moves) const {
@@ -49,6 +51,7 @@ struct Movie {
         now.moves = moves && speed > 0;
         return SoundPlace(now);
     }
+    bool IsOver() const { return !moment.loops && moment.elapsed >= std::max(moment.pictures, moment.sound); }
     ~Movie() {
         for (const int handle : {sound, luma, chroma})
             if (handle >= 0) DeleteHandle(handle);
@@ -63,18 +66,20 @@ int64_t DueFrame(const Movie& movie) {
     return movie.moment.loops ? frame : std::min(frame, movie.pictures->Frames() - 1);
 }
 
-void ShowPicture(Movie& movie, const platform::MovieFrame& frame) {
+void ShowPicture(Movie& movie, const platform::MovieFrame& frame, int texture) {
     const int width = movie.pictures->Width(), height = movie.pictures->Height();
     const Size half = {(width + 1) / 2, (height + 1) / 2};
+    movie.lost = 0;
     if (DrawsOnDevice()) {
         const TextureOptions plane = {.format = TextureFormat::R8, .stays = true, .rewritten = true};
         const TextureOptions planes = {.format = TextureFormat::RG8, .stays = true, .rewritten = true};
         if (movie.luma < 0) movie.luma = MakeTexture(Size{width, height}, plane).Or(-1);
         if (movie.chroma < 0) movie.chroma = MakeTexture(half, planes).Or(-1);
+        SetLostFlag(movie.luma, &movie.lost);
         const ImageView luma = {R8, width, height, frame.pitch, const_cast<uint8_t*>(frame.luma.data())};
         const ImageView chroma = {RG8, half.width, half.height, frame.pitch, const_cast<uint8_t*>(frame.chroma.data())};
         if (WriteTexture(movie.luma, {}, luma) && WriteTexture(movie.chroma, {}, chroma))
-            (void)FilterTexture(movie.luma, movie.texture, YuvToRgb{.bt709 = frame.bt709}, {.second = movie.chroma});
+            (void)FilterTexture(movie.luma, texture, YuvToRgb{.bt709 = frame.bt709}, {.second = movie.chroma});
         return;
     }
     if (!movie.image) movie.image = MakeImage(width, height, XRGB32);
@@ -86,7 +91,22 @@ void ShowPicture(Movie& movie, const platform::MovieFrame& frame) {
                 .v = {chroma + 1, frame.pitch, 2},
                 .bt709 = frame.bt709},
                movie.image);
-    (void)WriteTexture(movie.texture, {}, movie.image);  // a frame that can't be shown is in the log
+    (void)WriteTexture(texture, {}, movie.image);  // a frame that can't be shown is in the log
+}
+
+// Parts of a movie may outlive its texture, as the cells of a sheet do: then this gives another one for all of it.
+OwnedHandle ReplaceTexture(const Movie& movie, int handle) {
+    const auto shows = [handle](const Texture* texture) {
+        return texture && texture->image && texture->image->movie == handle;
+    };
+    const Texture* own = PeekHandle<Texture>(movie.texture);
+    if (shows(own) && own->size == own->image->size) return -1;
+    OwnedHandle whole = AllocateHandle(HandleType::Texture);
+    if (Texture* data = LookupHandle<Texture>(whole))
+        ForEachHandle<Texture>([&](int, const Texture& part) {
+            if (shows(&part)) data->image = part.image, data->size = part.image->size;
+        });
+    return whole;
 }
 
 // Lets the sound play where it belongs now, or be silent.
@@ -101,6 +121,7 @@ void PlaceSound(const Movie& movie) {
 
 void SeekTo(Movie& movie, int64_t microseconds) {
     movie.moment.elapsed = microseconds;
+    movie.clock = GetMicrosecondTime();
     movie.pictures->Seek(DueFrame(movie));
     PlaceSound(movie);
 }
@@ -114,9 +135,10 @@ void Advance(Movie& movie) {
     moment.elapsed += step;
     const auto place = movie.PlaceOfSound(true);
     const bool isHeard = IsSoundPlaying(movie.sound);
-    if (moment.loops && !moment.ownLoop && moment.elapsed / moment.pictures != round) {
-        PlaceSound(movie);
-    } else if (isHeard && place) {
+    const auto isNewRound = [&] {
+        return moment.loops && !moment.ownLoop && moment.elapsed / moment.pictures != round;
+    };
+    if (isHeard && place && !isNewRound()) {
         // The sound leads, whatever held it up.
         const auto state = GetSoundState(movie.sound);
         int64_t gap = state->ToMs(state->position) * 1000 - *place;
@@ -124,7 +146,8 @@ void Advance(Movie& movie) {
             gap -= std::llround(double(gap) / double(moment.sound)) * moment.sound;
         moment.elapsed += std::abs(gap) > LargestGap ? gap : std::clamp(gap, -step / 4, step / 4);
     }
-    const bool atEnd = !moment.loops && DueFrame(movie) == movie.pictures->Frames() - 1 && !isHeard;
+    if (isNewRound()) PlaceSound(movie);  // the sound itself may have led there
+    const bool atEnd = !moment.loops && moment.elapsed >= moment.pictures && !isHeard;
     if (!atEnd && !(moment.loops && movie.pictures->IsOver())) return;
     moment.elapsed = std::max({moment.elapsed, moment.pictures, moment.sound});
     StopSound(movie.sound);
@@ -198,16 +221,17 @@ Result<MovieHooks::Show> OpenMovie(const MovieHooks::OpenFile& openFile) {
 
 void UpdateMovieFrame(int handle) {
     Movie* movie = LookupHandle<Movie>(handle);
-    if (!movie || movie->isCalling) return;
+    if (!movie || movie->isChanging) return;
     if (!movie->stopped) Advance(*movie);
-    const platform::MovieFrame* frame = movie->pictures->Show(DueFrame(*movie));
-    if (!frame) return;
-    ShowPicture(*movie, *frame);
-    if (!movie->onPicture) return;
-    movie->isCalling = true;
-    const auto call = movie->onPicture;  // it may set another one
-    call(movie->texture, frame->number % movie->pictures->Frames());
-    movie->isCalling = false;
+    if (!movie->pictures->Show(DueFrame(*movie)) && !movie->lost) return;
+    const platform::MovieFrame& frame = movie->pictures->Shown();
+    const OwnedHandle other = ReplaceTexture(*movie, handle);
+    const int texture = other >= 0 ? int(other) : movie->texture;
+    movie->isChanging = true;
+    ShowPicture(*movie, frame, texture);
+    if (const auto call = movie->onPicture)  // it may set another one
+        call(texture, frame.number % movie->pictures->Frames());
+    movie->isChanging = false;
 }
 
 void SetMovieFrameCallback(int texture, std::function<void(int texture, int64_t frame)> callback) {
@@ -218,8 +242,7 @@ void PlayMovie(int texture, std::optional<bool> loops) {
     Movie* movie = FindMovie(texture);
     if (!movie || !movie->stopped) return;
     MovieMoment& moment = movie->moment;
-    const bool looped = moment.loops, atEnd = !looped && DueFrame(*movie) == movie->pictures->Frames() - 1;
-    const bool isOver = atEnd && !movie->PlaceOfSound(true);
+    const bool looped = moment.loops, isOver = movie->IsOver();
     moment.loops = loops.value_or(looped);
     movie->pictures->SetLoops(moment.loops);
     if (isOver || (looped && !moment.loops)) SeekTo(*movie, isOver ? 0 : moment.elapsed % moment.pictures);
@@ -261,6 +284,7 @@ std::optional<MovieState> GetMovieState(int texture) {
     if (!movie->stopped) Advance(*movie);
     const FrameSource& pictures = *movie->pictures;
     return MovieState{.isPlaying = movie->playing,
+                      .isOver = !movie->playing && movie->IsOver(),
                       .time = ToInt(double(DueFrame(*movie) % pictures.Frames()) * 1000 / pictures.Rate()),
                       .frames = ToInt(double(pictures.Frames())),
                       .framePeriod = int64_t(Second / pictures.Rate())};

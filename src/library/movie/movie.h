@@ -26,15 +26,16 @@ void SetMovieSpeed(int texture, double factor);  // 0 stands still, 100 at most;
 
 struct MovieState {
     bool isPlaying = false;
+    bool isOver = false;      // it has played to its end; PlayMovie begins it anew
     int time = 0;             // ms
     int frames = 0;           // of the whole movie
     int64_t framePeriod = 0;  // microseconds
 };
 std::optional<MovieState> GetMovieState(int texture);
 
-// Called when the texture has got a new picture, with the number of its frame, once for each, also after a seek; an
-// empty function ends it. It runs inside the draw that asked for the picture, and may filter or read the texture, seek
-// and stop the movie, but not delete it.
+// Called when the texture has got a new picture, with the number of its frame, once for each, also after a seek or a
+// reset of the card; an empty function ends it. It runs inside the call that asked for the picture, and may filter or
+// read the texture, seek and stop the movie, but not delete it.
 void SetMovieFrameCallback(int texture, std::function<void(int texture, int64_t frame)> callback);
 
 // What plays waits while the window is not active.

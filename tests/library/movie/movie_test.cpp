@@ -10,6 +10,7 @@
 #include "library/core/handles.h"
 #include "library/graphics/drawing.h"
 #include "library/graphics/filters.h"
+#include "library/graphics/restore.h"
 #include "library/graphics/screens.h"
 #include "library/graphics/textures.h"
 #include "library/image/image.h"
@@ -39,6 +40,7 @@ protected:
         support::RunFfmpeg(pictures + "-c:v libtheora -q:v 10 " + *files / "silent.ogv");
         const std::string longTone = "-f lavfi -i \"sine=r=48000:d=60\" ";
         support::RunFfmpeg(pictures + longTone + "-c:v libtheora -q:v 10 -c:a libvorbis " + *files / "long_tone.ogv");
+        support::RunFfmpeg(pictures + longTone + "-c:v mpeg4 -q:v 1 -c:a mp2 " + *files / "long_tone.avi");
         support::RunFfmpeg("-f lavfi -i testsrc=s=320x240:r=25:d=1 -c:v rawvideo -pix_fmt yuv420p " +
                            *files / "large.avi");
         for (const char* name : {"theora.ogv", "mpeg4.avi", "silent.ogv"})
@@ -150,6 +152,26 @@ TEST_P(Movie, HasTheColorsItWasMadeWith) {
     }
 }
 
+TEST_P(Movie, HasItsPictureWithoutBeingDrawn) {
+    const int texture = LoadTexture(*files / "silent.ogv").Or(-1), other = MakeTexture({32, 16}).Or(-1);
+    SeekMovie(texture, 10 * 1000 / Rate);
+    EXPECT_TRUE(CopyTexture(texture, {0, 0, 32, 16}, other));
+    EXPECT_EQ(Shown(other), 10);
+    SeekMovie(texture, 20 * 1000 / Rate);
+    SetSecondPicture({.texture = texture, .kind = SecondPicture::CrossFade, .ratio = 255});
+    EXPECT_EQ(Shown(other), 20);
+}
+
+TEST_P(Movie, KeepsItsPictureWhenTheCardIsReset) {
+    if (!DrawsOnDevice()) return;
+    const int texture = LoadTexture(*files / "silent.ogv").Or(-1);
+    SetMovieFrameCallback(texture, [](int of, int64_t) { (void)FilterTexture(of, Invert{}); });
+    SeekMovie(texture, 10 * 1000 / Rate);
+    EXPECT_EQ(Shown(texture), 17);
+    RestoreGraphics();
+    EXPECT_EQ(Shown(texture), 17);
+}
+
 TEST_P(Movie, GoesWhereItIsSent) {
     for (const char* name : {"theora.ogv", "mpeg4.avi"}) {
         SCOPED_TRACE(name);
@@ -216,6 +238,49 @@ TEST_P(Movie, KeepsItsSoundBehindTheLastPicture) {
     PlayMovie(texture);
     EXPECT_TRUE(waitFor(1100));
     EXPECT_TRUE(GetMovieState(texture)->isPlaying);  // it still loops
+}
+
+TEST_P(Movie, BeginsItsSoundWithEachRound) {
+    const int texture = LoadTexture(*files / "long_tone.avi").Or(-1);
+    PlayMovie(texture, true);
+    // The sound is ahead, and takes the pictures into their second round.
+    ForEachHandle<Sound>([](int sound, Sound&) { SetSoundPosition(sound, GetSoundState(sound)->ToFrames(1200)); });
+    EXPECT_TRUE(GetMovieState(texture)->isPlaying);
+    EXPECT_LT(Heard(), 1200);
+}
+
+TEST_P(Movie, GivesItsLastPictureItsTime) {
+    const int texture = LoadTexture(*files / "silent.ogv").Or(-1);
+    SetMovieSpeed(texture, 0.001);
+    SeekMovie(texture, (Frames - 1) * 1000 / Rate);
+    PlayMovie(texture, false);
+    EXPECT_EQ(Shown(texture), Frames - 1);
+    EXPECT_TRUE(GetMovieState(texture)->isPlaying);
+    SetMovieSpeed(texture, 1);
+    EXPECT_TRUE(Ends(texture));
+}
+
+TEST_P(Movie, KeepsTimeWhileNobodyLooks) {
+    const auto play = [](bool loops, double speed) {
+        const int texture = LoadTexture(*files / "silent.ogv").Or(-1);
+        Shown(texture);
+        SetMovieSpeed(texture, speed);
+        PlayMovie(texture, loops);
+        return texture;
+    };
+    const int once = play(false, 1), looping = play(true, 10.5), sought = play(false, 0.1);
+    WaitMilliseconds(1200);
+    EXPECT_EQ(Shown(once), Frames - 1);
+
+    PauseMovie(looping);
+    const int frame = GetMovieState(looping)->time * Rate / 1000;
+    EXPECT_EQ(Shown(looping), frame);
+    SetMovieSpeed(looping, 1);
+    PlayMovie(looping);
+    EXPECT_TRUE(support::Eventually([&] { return Shown(looping) != frame; }));
+
+    SeekMovie(sought, 0);
+    EXPECT_LT(GetMovieState(sought)->time, 100);
 }
 
 TEST_P(Movie, GoesAtAnySpeed) {
