@@ -87,6 +87,7 @@ Result<void> StartLibrary() {
 void EndLibrary() {
     if (!IsLibraryStarted()) return;
     SetLibraryStarted(false);
+    detail::resting = false;  // nothing waits for the player to come back
     EndLoads();
     EndModules(std::size(Modules));
 }

@@ -137,9 +137,13 @@ constexpr KeyRow Keys[] = {
 };
 
 constexpr KeyRow JapaneseKeys[] = {
-    {SDL_SCANCODE_EQUALS, Key::Circumflex},        {SDL_SCANCODE_LEFTBRACKET, Key::At},
-    {SDL_SCANCODE_RIGHTBRACKET, Key::LeftBracket}, {SDL_SCANCODE_APOSTROPHE, Key::Colon},
-    {SDL_SCANCODE_BACKSLASH, Key::RightBracket},   {SDL_SCANCODE_NONUSHASH, Key::RightBracket},
+    {SDL_SCANCODE_EQUALS, Key::Circumflex},
+    {SDL_SCANCODE_LEFTBRACKET, Key::At},
+    {SDL_SCANCODE_RIGHTBRACKET, Key::LeftBracket},
+    {SDL_SCANCODE_APOSTROPHE, Key::Colon},
+    {SDL_SCANCODE_BACKSLASH, Key::RightBracket},
+    {SDL_SCANCODE_NONUSHASH, Key::RightBracket},
+    {SDL_SCANCODE_GRAVE, Key::Kanji},
 };
 
 Key KeyAt(const KeyRow& row) {
@@ -242,6 +246,8 @@ struct {
     std::array<Presses, 256> keyPresses;  // by Key
     Mouse mouse;
     Presses mousePresses;
+    Rect inside;               // of the window, at the last pump
+    bool windowMoved = false;  // since the mouse did
     int wheel = 0;
     std::vector<Touch> touches;
     std::vector<Typed> typed;
@@ -366,12 +372,15 @@ void ReadMouse(const Window& window, unsigned clicked) {
     double scale = 1;
     SDL_Window* focus = SDL_GetMouseFocus();
     if (focus && focus != window.Handle()) buttons = 0;  // over another window of the program
-    if (focus == window.Handle()) {
-        scale = PixelsPerPoint(focus);
-    } else if (std::string_view(SDL_GetCurrentVideoDriver()) == "x11") {  // elsewhere nobody tells
+    // No event tells of a mouse that is outside, or under which the window has moved.
+    if (std::exchange(input.inside, window.State().inside) != window.State().inside) input.windowMoved = true;
+    const bool told = focus == window.Handle() && !input.windowMoved;
+    if (!told && std::string_view(SDL_GetCurrentVideoDriver()) == "x11") {  // elsewhere nobody tells
         SDL_GetGlobalMouseState(&x, &y);
         x -= window.State().inside.left;
         y -= window.State().inside.top;
+    } else if (focus == window.Handle()) {
+        scale = PixelsPerPoint(focus);
     } else if (focus) {
         x = input.mouse.x;
         y = input.mouse.y;
@@ -405,6 +414,7 @@ void UpdateInput(const Window& window) {
                 Compose(event.editExt.text, event.editExt.start, event.editExt.length);
                 SDL_free(event.editExt.text);
                 break;
+            case SDL_MOUSEMOTION: input.windowMoved = false; break;
             case SDL_MOUSEBUTTONDOWN:
                 if (event.button.windowID == own) clicked |= unsigned(SDL_BUTTON(event.button.button));
                 break;

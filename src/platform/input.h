@@ -1,7 +1,7 @@
 // Keyboard, mouse, touch and pads as plain state, as of the last Window::PumpEvents.
 //
 // - Keys count by their position, typed text by the layout. Of a Japanese keyboard the five signs right of the letters
-//   count by what they write: Circumflex, At, LeftBracket, Colon, RightBracket.
+//   count by what they write: Circumflex, At, LeftBracket, Colon, RightBracket. The key left of 1 is Kanji there.
 // - What goes down and up again between two pumps is down for one of them; whoever looks less often recalls it. What is
 //   held when the focus or a pad goes away is released.
 // - Typed text, its composition and the wheel are kept until somebody asks.

@@ -1,6 +1,8 @@
 #include "platform/window.h"
 
 #include <SDL.h>
+#include <SDL_syswm.h>
+#undef None  // of Xlib
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <unistd.h>
@@ -13,6 +15,7 @@
 #include <cstddef>
 #include <cstdlib>
 #include <functional>
+#include <utility>
 
 #include "platform/input.h"
 #include "platform/module.h"
@@ -23,19 +26,28 @@ namespace {
 
 bool hiddenDisplay = false;
 
+void* FindInXlib(const char* symbol) {
+    static const std::unique_ptr<Module> xlib = Module::Open("libX11.so.6").Or(nullptr);
+    return xlib ? xlib->Find(symbol) : nullptr;
+}
+
 void HandleXErrors() {
     using Handler = int (*)(void* display, void* error);
     using EndHandler = int (*)(void* display);
-    static const std::unique_ptr<Module> xlib = Module::Open("libX11.so.6").Or(nullptr);
-    if (!xlib) return;
     // Where OpenGL has no driver, the X server answers with errors, and those would end the program.
-    if (void* set = xlib->Find("XSetErrorHandler"))
+    if (void* set = FindInXlib("XSetErrorHandler"))
         reinterpret_cast<Handler (*)(Handler)>(set)([](void*, void*) { return 0; });
     // The desktop has ended. An orderly exit would wait without end for its answers.
-    if (void* set = xlib->Find("XSetIOErrorHandler"))
-        reinterpret_cast<EndHandler (*)(EndHandler)>(set)([](void*) -> int { std::_Exit(1); });
+    if (void* set = FindInXlib("XSetIOErrorHandler"))
+        reinterpret_cast<EndHandler (*)(EndHandler)>(set)([](void*) -> int { std::quick_exit(1); });
     // What is written to it after its end comes back as an error, and not as a signal that ends the program.
     if (const auto before = std::signal(SIGPIPE, SIG_IGN); before != SIG_DFL) std::signal(SIGPIPE, before);
+}
+
+// The end of the terminal or of the session asks the program to end, as SIGTERM does.
+void EndOnHangUp() {
+    if (const auto before = std::signal(SIGHUP, [](int) { std::raise(SIGTERM); }); before != SIG_DFL)
+        std::signal(SIGHUP, before);
 }
 
 // Displays, clipboard and windows need it; the first one starts it.
@@ -60,6 +72,7 @@ bool StartVideo(std::string* error = nullptr) {
         return false;
     }
     if (driver == "x11") HandleXErrors();
+    EndOnHangUp();
     // On Wayland SDL shows pixels only through a renderer of its own.
     SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, driver == "wayland" ? "1" : "0");
     SDL_StopTextInput();
@@ -67,6 +80,22 @@ bool StartVideo(std::string* error = nullptr) {
 }
 
 SDL_Window* Native(void* handle) { return static_cast<SDL_Window*>(handle); }
+
+// SDL assumes that it gets every size and place it asks for, but a desktop refuses them while it holds the window in a
+// tile or in its own full screen. So X11 is asked directly, and SDL hears what comes of it. False: ask through SDL.
+template <class... Values>
+bool AskX11(void* handle, const char* request, Values... values) {
+    SDL_SysWMinfo info = {};
+    SDL_VERSION(&info.version);
+    if (!(SDL_GetWindowFlags(Native(handle)) & SDL_WINDOW_RESIZABLE)) return false;  // SDL has to change its limits
+    if (!SDL_GetWindowWMInfo(Native(handle), &info) || info.subsystem != SDL_SYSWM_X11) return false;
+    const auto ask = reinterpret_cast<int (*)(::Display*, ::Window, Values...)>(FindInXlib(request));
+    const auto send = reinterpret_cast<int (*)(::Display*)>(FindInXlib("XFlush"));
+    if (!ask || !send) return false;
+    ask(info.info.x11.display, info.info.x11.window, values...);
+    send(info.info.x11.display);
+    return true;
+}
 
 constexpr const char* SelfData = "platform";  // leads from SDL's window to ours
 Window* FindWindow(uint32_t id) {
@@ -159,7 +188,11 @@ void Window::Follow(int event) {
     WindowState& typedInto = (owner ? owner : this)->state;
     switch (event) {
         case SDL_WINDOWEVENT_CLOSE: state.closeRequested = true; break;
-        case SDL_WINDOWEVENT_FOCUS_GAINED: typedInto.active = true; break;
+        case SDL_WINDOWEVENT_MINIMIZED: returnsMaximized = state.maximized; break;
+        case SDL_WINDOWEVENT_FOCUS_GAINED:
+            typedInto.active = true;
+            if (std::exchange(returnsMaximized, false)) Maximize();
+            break;
         case SDL_WINDOWEVENT_FOCUS_LOST: typedInto.active = false; break;
         case SDL_WINDOWEVENT_EXPOSED:
         case SDL_WINDOWEVENT_SIZE_CHANGED: ++state.exposed; break;
@@ -221,7 +254,7 @@ void Window::ReadState() {
     state.display = std::max(0, SDL_GetWindowDisplayIndex(Native(handle)));
     const unsigned flags = SDL_GetWindowFlags(Native(handle));
     state.minimized = flags & SDL_WINDOW_MINIMIZED;
-    state.maximized = flags & SDL_WINDOW_MAXIMIZED;
+    state.maximized = flags & SDL_WINDOW_MAXIMIZED || returnsMaximized;
     state.fullScreen = flags & SDL_WINDOW_FULLSCREEN;
 }
 
@@ -244,16 +277,27 @@ void Window::SetIcon(int width, int height, std::span<const uint32_t> pixels) {
 }
 
 void Window::SetSize(int width, int height) {
-    SDL_SetWindowSize(Native(handle), std::max(1, ToPoints(width)), std::max(1, ToPoints(height)));
+    width = std::max(1, ToPoints(width)), height = std::max(1, ToPoints(height));
+    // X11 reports only changes. If the size stays, SDL must be told: it may assume a full screen that was not granted.
+    XWindowAttributes now = {};
+    const bool changes = AskX11(handle, "XGetWindowAttributes", &now) && (now.width != width || now.height != height);
+    if (!changes || !AskX11(handle, "XResizeWindow", width, height)) SDL_SetWindowSize(Native(handle), width, height);
 }
-void Window::SetPlace(int x, int y) { SDL_SetWindowPosition(Native(handle), ToPoints(x), ToPoints(y)); }
+void Window::SetPlace(int x, int y) {
+    const Rect frame = FrameWidths();
+    if (!AskX11(handle, "XMoveWindow", x - frame.left, y - frame.top))
+        SDL_SetWindowPosition(Native(handle), ToPoints(x), ToPoints(y));
+}
 void Window::SetFrame(bool frame) { SDL_SetWindowBordered(Native(handle), SDL_bool(frame)); }
 void Window::SetResizable(bool resizable) { SDL_SetWindowResizable(Native(handle), SDL_bool(resizable)); }
 void Window::SetFullScreen(bool fullScreen) {
     SDL_SetWindowFullscreen(Native(handle), fullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
 }
 void Window::Maximize() { SDL_MaximizeWindow(Native(handle)); }
-void Window::Restore() { SDL_RestoreWindow(Native(handle)); }
+void Window::Restore() {
+    returnsMaximized = false;
+    SDL_RestoreWindow(Native(handle));
+}
 void Window::Raise() { SDL_RaiseWindow(Native(handle)); }
 
 void Window::ShowCursor(bool shown) { SDL_ShowCursor(shown ? SDL_ENABLE : SDL_DISABLE); }

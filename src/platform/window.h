@@ -95,6 +95,7 @@ private:
     void* handle = nullptr;
     Window* owner = nullptr;
     WindowState state;
+    bool returnsMaximized = false;  // SDL forgets that when the window is minimised
 };
 
 struct Display {

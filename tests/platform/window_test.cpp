@@ -173,6 +173,13 @@ TEST_P(OpenWindow, ChangesSizeAndMode) {
     window->Restore();
     EXPECT_TRUE(
         Until([](const WindowState& state) { return !state.maximized && SizeOf(state) == std::pair(640, 480); }));
+
+    // The desktop holds the window, as it does in a tile.
+    window->Maximize();
+    ASSERT_TRUE(Until([](const WindowState& state) { return state.maximized && state.inside.Width() > 1000; }));
+    window->SetSize(400, 300);
+    window->PumpEvents();
+    EXPECT_GT(window->State().inside.Width(), 1000);
 }
 
 namespace {
@@ -287,8 +294,8 @@ TEST(Keyboard, HasTheCodesOfAJapaneseOne) {
         int code;  // as the X server numbers it
         Key key;
         const char* sign;
-    } keys[] = {{21, Key::Circumflex, "^"}, {34, Key::At, "@"},           {35, Key::LeftBracket, "["},
-                {48, Key::Colon, ":"},      {51, Key::RightBracket, "]"}, {38, Key::A, "a"}};
+    } keys[] = {{21, Key::Circumflex, "^"},   {34, Key::At, "@"}, {35, Key::LeftBracket, "["},  {48, Key::Colon, ":"},
+                {51, Key::RightBracket, "]"}, {38, Key::A, "a"},  {49, Key::Kanji, "半角/全角"}};
     for (const auto& key : keys) {
         screen.Do("key " + std::to_string(key.code));
         EXPECT_TRUE(Eventually([&] {

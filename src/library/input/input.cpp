@@ -11,8 +11,6 @@
 namespace library {
 namespace {
 
-constexpr int MaximumPads = 16;
-
 constexpr int DefaultDeadZone = 0.35 * 0x10000;
 std::array<int, MaximumPads> deadZones = [] {
     std::array<int, MaximumPads> zones;

@@ -1,6 +1,6 @@
 // What the player presses: keyboard, pads, mouse and touch as plain state of the last pump.
 //
-// - Pads count from 1 to 16.
+// - Pads count from 1 to MaximumPads, and keep their numbers while others come and go.
 // - Keys, buttons and pads are read only while the game may run: the calls wait for that, as drawing does.
 // - A short press is down for one pump. Whoever looks less often than the program pumps recalls it first.
 #pragma once
@@ -23,6 +23,7 @@ void RecallPresses();
 bool IsKeyDown(Key key);
 KeyTable ReadKeyboardTable();  // which ones are down
 
+constexpr int MaximumPads = 16;
 struct Pad {
     int x = 0, y = 0, z = 0, rx = 0, ry = 0, rz = 0;  // -1000 to 1000, right and down positive; 0 in the dead zone
     std::array<int, 2> sliders = {};

@@ -10,6 +10,7 @@
 #include "library/window/layout.h"
 #include "platform/clock.h"
 #include "platform/input.h"
+#include "platform/utf8.h"
 #include "platform/window.h"
 
 namespace library {
@@ -44,6 +45,7 @@ struct MainWindow {
     std::unique_ptr<platform::Window> window;
     bool maximized = false;       // by the game or the player
     bool shownMaximized = false;  // as the window said last
+    bool layoutWaits = false;     // for the player to restore it
     Rect frame;                   // as far as the window's place takes it into account
     Size size;                    // that the window was given in window mode
     Size inside;                  // that it had last
@@ -86,6 +88,8 @@ Rect PlanOn(platform::Display display) {
 void ApplyLayout() {
     if (!own.window) return;
     platform::Window& window = *own.window;
+    own.layoutWaits = own.maximized;
+    own.resizing = false;
     window.SetFullScreen(CoversDisplay());
     if (CoversDisplay()) return;
     window.SetFrame(HasFrame());
@@ -94,7 +98,8 @@ void ApplyLayout() {
         window.Maximize();
         return;
     }
-    if (window.State().maximized) window.Restore();
+    // It may have been maximised since the last pump. A window that is only minimised stays so.
+    if (window.State().maximized || !window.State().minimized) window.Restore();
     own.frame = window.FrameWidths();
     const Rect inside = PlanOn(CurrentDisplay(window.State().display));
     window.SetSize(inside.Width(), inside.Height());
@@ -108,13 +113,20 @@ void FollowFrame() {
     if (framed && own.frame == Rect{} && own.window->FrameWidths() != own.frame) ApplyLayout();
     if (std::exchange(own.shownMaximized, state.maximized) != state.maximized && !state.fullScreen)
         own.maximized = state.maximized;
-    if (const Size inside = SizeOf(state.inside); std::exchange(own.inside, inside) != inside) {
+    const bool restored = own.layoutWaits && !own.maximized;  // not every desktop changes the size with that
+    const Size inside = SizeOf(state.inside);
+    if (std::exchange(own.inside, inside) != inside || (restored && !own.resizing)) {
         own.resizedAt = GetMillisecondTime();
         own.resizing = true;
     }
     if (!own.resizing || GetMillisecondTime() - own.resizedAt < ResizeEnds || platform::IsMouseHeldAnywhere()) return;
     own.resizing = false;
-    if (!HasOwnSize() || state.fullScreen || own.inside == own.size) return;
+    if (!HasOwnSize() || state.fullScreen) return;
+    if (restored) {  // it stays where the desktop has put it
+        if (!own.wish.place) own.wish.place = GetMainWindowPosition();
+        return ApplyLayout();
+    }
+    if (own.inside == own.size) return;
     if (!own.fitToScreen) {
         own.dragged = own.size = own.inside;
         return;
@@ -146,7 +158,6 @@ Result<void> StartWindow() {
     const platform::Display display = CurrentDisplay(number);
     if (!own.scaleChosen) own.wish.scaleX = own.wish.scaleY = display.scale;
     own.maximized = own.windowFrame == WindowFrame::Maximized;
-    own.cursor = own.windowed;
     own.frame = {};
     const Rect inside = PlanOn(display);
     own.inside = own.size;
@@ -165,7 +176,7 @@ Result<void> StartWindow() {
         own.endRequested = true;
         return Report({0x01010003, "The window can't be made: " + reason, reason});
     }
-    own.shownMaximized = own.paused = own.resizing = false;
+    own.shownMaximized = own.layoutWaits = own.paused = own.resizing = false;
     if (own.maximized) ApplyLayout();
     if (!own.icon.empty()) own.window->SetIcon(own.iconSize.width, own.iconSize.height, own.icon);
     if (!own.cursor) own.window->ShowCursor(false);
@@ -309,7 +320,10 @@ void RaiseMainWindow() {
 }
 
 void SetMainWindowTitle(std::string_view title) {
-    own.title = title;
+    constexpr int Longest = 255;  // a desktop may hang up on a program that sends it thousands of bytes
+    size_t end = 0;
+    for (int i = 0; i < Longest; ++i) platform::ReadCharCode(title, end);
+    own.title = title.substr(0, end);
     if (own.window) own.window->SetTitle(own.title);
 }
 void SetWindowIcon(Size size, std::span<const uint32_t> pixels) {

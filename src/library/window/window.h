@@ -73,10 +73,10 @@ void RaiseMainWindow();           // above others, with the keyboard
 std::span<const platform::Display> GetDisplays();
 std::optional<double> GetRefreshRate();  // of the display with the window; empty when it isn't told, or below 20
 
-void SetMainWindowTitle(std::string_view title);
+void SetMainWindowTitle(std::string_view title);                  // its first 255 characters
 void SetWindowIcon(Size size, std::span<const uint32_t> pixels);  // 0xAARRGGBB
 
-void SetMouseCursorVisible(bool visible);  // over the window
+void SetMouseCursorVisible(bool visible);  // over the window; a change of mode shows it, or hides it for full screen
 bool GetMouseCursorChoice();
 void SetMousePosition(int x, int y);          // in screen pixels
 void SetMouseClip(std::optional<Rect> area);  // of the window; may be said in each frame

@@ -174,6 +174,12 @@ TEST(Input, FindsTheGamesPixelInAScaledWindow) {
     RecallPresses();
     EXPECT_EQ(GetMouseButtons(), 2);
 
+    screen.Do("mousemove_relative 20 0");
+    ASSERT_TRUE(Until([] { return GetMousePosition() == Point{110, 50}; }));
+    const Point corner = GetMainWindowPosition();
+    MoveMainWindow(corner.x - 40, corner.y - 20);
+    EXPECT_TRUE(Until([] { return GetMousePosition() == Point{130, 60}; })) << "the window moved, the mouse rests";
+
     screen.Do("keydown Right");
     EXPECT_TRUE(Until([] { return IsKeyDown(Key::Right); }));
     EXPECT_EQ(GetPadButtons(1 + AddKeyboard), PadRight);

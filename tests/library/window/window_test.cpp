@@ -7,6 +7,7 @@
 #include "library/core/clock.h"
 #include "library/window/layout.h"
 #include "platform/window.h"
+#include "tests/support/devices.h"
 #include "tests/support/screen.h"
 
 using namespace library;
@@ -125,6 +126,22 @@ TEST(EnlargedDesktop, EnlargesTheWindowToo) {
     EndWindow();
 }
 
+TEST(NoWindowManager, TheWindowReturnsFromFullScreen) {
+    VirtualScreen screen(VirtualScreen::BareX11);
+    ASSERT_TRUE(screen.Works());
+    SetWindowScreenSize({320, 240});
+    SetWindowResizable(true, true);
+    SetRunsInBackground(true);
+    ASSERT_TRUE(StartWindow());
+    const Rect before = GetLetterboxRect();
+    for (const bool windowed : {false, true}) {
+        ChangeWindowMode(windowed);
+        PumpMessages();
+    }
+    EXPECT_EQ(GetLetterboxRect(), before);
+    EndWindow();
+}
+
 TEST_F(MainWindow, ChangesScaleStyleAndMode) {
     SetWindowScaleRate(2, -1);
     EXPECT_TRUE(Until([] { return Inside() == Size{640, 480}; }));
@@ -198,6 +215,49 @@ TEST_F(MainWindow, KeepsAnySizeOfThePlayerWhereItMay) {
     EXPECT_EQ(GetLetterboxRect(), (Rect{80, 0, 400, 240}));
     SetWindowResizable(true, true);
     EXPECT_TRUE(Until([] { return Inside() == Size{320, 240}; }));
+}
+
+TEST_F(MainWindow, StaysMaximizedUntilItIsRestored) {
+    const auto maximize = [] {  // as the player does
+        GetMainWindow()->Maximize();
+        return Until([] { return IsMainWindowActive() && IsWindowMaximized() && Inside().width > 1000; });
+    };
+    ASSERT_TRUE(Until([] { return GetMainWindow()->FrameWidths().top > 0; }));
+    MoveMainWindow(40, 50);
+    ASSERT_TRUE(Until([] { return GetMainWindowPosition() == Point{40, 50}; }));
+    ASSERT_TRUE(maximize());
+    SetWindowScaleRate(2, -1);
+    GetMainWindow()->Restore();
+    EXPECT_TRUE(Until([] { return Inside() == Size{640, 480}; })) << "what was set meanwhile";
+    WaitMilliseconds(100);
+    EXPECT_EQ(GetMainWindowPosition(), (Point{40, 50}));
+
+    ASSERT_TRUE(maximize());
+    screen.Do("search --sync --name ^window.test$ windowminimize");
+    ASSERT_TRUE(Until([] { return GetMainWindow()->State().minimized; }));
+    screen.Do("search --sync --name ^window.test$ windowactivate");
+    ASSERT_TRUE(Until([] { return IsMainWindowActive(); }));
+    EXPECT_TRUE(IsWindowMaximized());
+
+    ChangeWindowMode(false);
+    ASSERT_TRUE(Until([] { return Inside() == Size{VirtualScreen::Width, VirtualScreen::Height}; }));
+    ChangeWindowMode(true);
+    MaximizeMainWindow(false);
+    EXPECT_TRUE(Until([] { return Inside() == Size{640, 480}; }));
+}
+
+TEST_F(MainWindow, CutsALongTitle) {
+    std::string title;
+    for (int i = 0; i < 2000; ++i) title += "あ";
+    SetMainWindowTitle(title);
+    EXPECT_EQ(support::TitleOf(GetMainWindow()->Handle()).size(), 255 * std::string("あ").size());
+}
+
+TEST_F(MainWindow, OpensWithoutAPointerIfItIsToldSo) {
+    EndWindow();
+    SetMouseCursorVisible(false);
+    ASSERT_TRUE(StartWindow());
+    EXPECT_FALSE(GetMouseCursorChoice());
 }
 
 TEST_F(MainWindow, ComesToTheFront) {
