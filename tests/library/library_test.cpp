@@ -12,15 +12,20 @@
 #include "library/core/log.h"
 #include "library/core/state.h"
 #include "library/files/archive.h"
+#include "library/files/streams.h"
+#include "library/files/write_behind.h"
 #include "library/graphics/drawing.h"
 #include "library/graphics/frames.h"
 #include "library/graphics/masks.h"
 #include "library/graphics/screens.h"
 #include "library/graphics/textures.h"
+#include "library/image/image_file.h"
 #include "library/sound/memory_sound.h"
 #include "library/sound/sound.h"
 #include "library/window/window.h"
+#include "platform/gpu/recording_device.h"
 #include "platform/window.h"
+#include "tests/support/media.h"
 #include "tests/support/screen.h"
 
 using namespace library;
@@ -55,6 +60,28 @@ TEST(Library, KeepsThePaceWhetherAnythingMovesOrNot) {
     RequestLibraryEnd();
     EXPECT_FALSE(NextFrame());
     EndLibrary();
+    platform::UseHiddenDisplay(false);
+}
+
+// The front screen is drawn on at first, and SetDrawScreen shows it when it is left.
+TEST(Library, ShowsOnlyWholeFrames) {
+    platform::UseHiddenDisplay();
+    platform::gpu::UseRecordingDevice();
+    SelectRenderer(Renderer::OpenGL3);
+    ASSERT_TRUE(StartLibrary());
+    const int texture = MakeTexture({8, 8}, {.target = true}).Or(-1);
+    const auto shown = [](const auto& frame) {
+        auto& device = *platform::gpu::GetRecordingDevice();
+        device.calls.clear();
+        DrawBox({0, 0, int(GetMicrosecondTime() % 600) + 1, 9}, {255, 0, 0}, {.blend = Blend::Add});
+        frame();
+        return device.Count(platform::gpu::RecordedCall::Present);
+    };
+    EXPECT_EQ(shown([&] { const DrawOn here(texture); }), 0);
+    EXPECT_EQ(shown([] { EXPECT_TRUE(NextFrame()); }), 1);
+    EXPECT_EQ(shown([&] { SetDrawScreen(texture); }), 0);
+    EndLibrary();
+    platform::gpu::UseRecordingDevice(false);
     platform::UseHiddenDisplay(false);
 }
 
@@ -109,6 +136,49 @@ TEST(Library, MayBeLeftWhileItLoads) {
         std::exit(testing::Test::HasFailure());
     };
     EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
+}
+
+// A global of the program: it is made before those of the libraries that are linked behind it, and goes after them.
+static struct LastWords {
+    std::function<void()> say;
+    ~LastWords() {
+        if (say) say();
+    }
+} lastWords;
+
+TEST(Library, ServesTheDestructorsOfGlobals) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    std::optional<support::TemporaryFolder> own;
+    if (!std::getenv("LAST_WORDS")) setenv("LAST_WORDS", (own.emplace() / "").c_str(), 1);  // for the fresh process
+    const std::string folder = std::getenv("LAST_WORDS");
+    // Once while the library runs, and once behind everything.
+    const auto calls = [folder](const std::string& when) {
+        const std::string name(40, when[0]);  // too long for the room within a string
+        LogFormat("%s words", when);
+        (void)ProgramFolder();
+        (void)WriteWholeFile(folder + when + ".key", support::Bytes(name));
+        (void)WriteBehind(platform::Folder(folder), when + ".sav", support::Bytes(when));
+        (void)ReadKeyFile(folder + "early.key");
+        (void)PackArchive::Write(folder + "Data", folder + "Data.varn", name);
+        (void)WritePNG(folder + "last.png", MakeImage(8, 8, ARGB32), 1);
+    };
+    const auto leave = [&] {
+        setenv("SDL_AUDIODRIVER", "dummy", 1);
+        platform::UseHiddenDisplay();
+        support::WriteText(folder + "Data/packed.txt", "a");
+        SetLogFilePath(folder + "Log.txt");
+        SetLogFileOutput(true);
+        if (!StartLibrary()) return;
+        calls("early");
+        const int texture = (InBackground(), LoadTexture(folder + "last.png").Or(-1));
+        const int sound = LoadSound(support::Bytes(support::MakeWave(8000, 1, support::MakeMusic(8000, 1, 1)))).Or(-1);
+        lastWords.say = [=] { calls("last"), DeleteHandle(texture), DeleteHandle(sound); };
+        std::exit(0);
+    };
+    EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
+    unsetenv("LAST_WORDS");
+    EXPECT_EQ(support::ReadText(folder + "last.sav"), "last");
+    EXPECT_NE(support::ReadText(folder + "Log.txt").find("last words\n"), std::string::npos);
 }
 
 TEST(Library, SaysInItsLogWhatItHasFoundAndWhyItGivesUp) {
@@ -196,6 +266,21 @@ TEST(Library, EndsWithItsDesktop) {
         while (PumpMessages()) PresentFrame();
     };
     EXPECT_EXIT(play(), testing::ExitedWithCode(1), "");
+}
+
+TEST(Library, EndsWhileThePlayerIsAway) {
+    support::VirtualScreen desktop;
+    ASSERT_TRUE(desktop.Works());
+    const auto play = [&] {
+        alarm(60);  // in place of waiting without end
+        SetRunsInBackground(false);
+        if (!StartLibrary()) return;
+        while (PumpMessages() && !IsMainWindowActive()) continue;
+        desktop.Do("getactivewindow windowminimize");
+        while (PumpMessages() && IsMainWindowActive()) continue;
+        std::exit(0);
+    };
+    EXPECT_EXIT(play(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Library, DoesNotStartWithoutADisplay) {

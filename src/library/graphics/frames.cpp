@@ -7,6 +7,7 @@
 #include "library/core/log.h"
 #include "library/core/state.h"
 #include "library/graphics/screens.h"
+#include "library/graphics/state.h"
 #include "library/window/window.h"
 #include "platform/clock.h"
 
@@ -18,7 +19,8 @@ FramePacer::Frame FramePacer::Next(int64_t now, float drawRate) {
     toDisplay -= step;
     next = std::max(next + step + (hurried ? std::exchange(hurried, 0) : period), now - MostBehind * period);
     credit += std::min(drawRate, 0.5f);
-    const bool draws = now < next + period || credit >= 1;
+    const int64_t behind = drawRate < 1 ? next : next + period;  // from then on
+    const bool draws = now <= behind || credit >= 1;
     if (draws) credit = 0;
     return {next - ExpectedWork(), next, draws};
 }
@@ -34,7 +36,7 @@ void FramePacer::FollowDisplay(double refreshRate, int64_t waited) {
     const double refreshes = std::round(refreshRate / perSecond);  // that each picture should stand
     if (refreshes < 1 || std::abs(refreshRate - refreshes * perSecond) > 1) return;
     if (refreshRate * double(margin) > double(Second)) return;
-    if (waited > Millisecond / 20) toDisplay = waited - margin;  // else it was shown at once
+    if (waited > Millisecond) toDisplay = waited - margin;  // else it was shown at once: the call takes its time, too
 }
 
 void PresentFrame(FramePacer& pacer, const FramePacer::Frame& frame, int64_t begun) {
@@ -49,9 +51,11 @@ void PresentFrame(FramePacer& pacer, const FramePacer::Frame& frame, int64_t beg
 
 bool NextFrame(int perSecond) {
     if (!IsLibraryStarted()) {
-        (void)Report({"There are no frames before StartLibrary, nor behind EndLibrary"});
+        (void)Report({"There are no frames before StartLibrary, nor after EndLibrary"});
         return false;
     }
+    // The front screen is shown whenever it is left: SetDrawScreen would show half a frame.
+    if (graphics.settings.screen == FrontScreen) graphics.settings.screen = BackScreen;
     static struct {
         int perSecond = 0;
         FramePacer pacer{0, 60};

@@ -17,6 +17,7 @@
 namespace library {
 
 // Shows what was drawn, waits until the next frame is due, and reads the devices. False once the program ends.
+// Draws that went to the front screen go to the back one from then on: only whole frames are seen.
 [[nodiscard]] bool NextFrame(int perSecond = 60);
 
 // For loops of another form: when the work of each frame begins, when its picture is shown, and which are drawn. While
@@ -32,7 +33,8 @@ public:
         int64_t start = 0, shown = 0;  // wait until then; it may have passed
         bool draws = true;
     };
-    // `drawRate`: 1, 0.5 or 0.25, the part of the frames that are drawn at least while the program is behind.
+    // `drawRate`: 1, 0.5 or 0.25, the part of the frames that are drawn at least while the program is behind. Below 1
+    // it is behind as soon as a frame's moment has passed, at 1 a whole frame later.
     Frame Next(int64_t now, float drawRate);
 
     void AddWork(int64_t time) { work[frames++ % work.size()] = time; }  // that a frame took, with its drawing

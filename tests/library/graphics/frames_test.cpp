@@ -40,6 +40,10 @@ TEST(FramePacer, KeepsTheGamesClock) {
     EXPECT_GT(slowDrawing.drawn, 350);
     EXPECT_EQ(slowDrawing.longestPause, 1);
     EXPECT_EQ(Play(10, 1, 25, 5).longestPause, 1);  // too slow altogether: every second frame is drawn
+    const Play rough(10, 1, 1, 22, 0.5f);           // the player has asked for fewer
+    EXPECT_NEAR(rough.updates, 600, 4);
+    EXPECT_NEAR(rough.drawn, 300, 4);
+    EXPECT_EQ(Play(10, 1, 1, 2, 0.25f).longestPause, 0);
 }
 
 TEST(FramePacer, MakesGoodForAMomentOnly) {
@@ -86,6 +90,7 @@ struct Show {
             waiting.push_back(number);
             std::erase_if(waiting, [&](int64_t one) { return timeOf(one) <= now; });
             for (; int(waiting.size()) > queue; waiting.pop_front()) now = timeOf(waiting.front());
+            now += .3 * Millisecond;  // the call itself
             if (follows) pacer.FollowDisplay(rate, int64_t(now - begin));
             if (read > settled) lost += std::max(int(number - last) - usual * every, 0);
             sum += timeOf(number) - (readBefore + read) / 2;
@@ -103,8 +108,8 @@ TEST(FramePacer, GivesEachRefreshItsPicture) {
         int queue;
         double steps, answered;
     } cases[] = {
-        {59.94, 0, 59.94, 21}, {60, 0, 60, 21},       {60.06, 0, 60.06, 21}, {119.88, 0, 59.94, 21},
-        {120.2, 0, 60.1, 21},  {59.94, 1, 59.94, 38}, {60.06, 1, 60, 38},    {59.94, 2, 59.94, 54},
+        {59.94, 0, 59.94, 21}, {60, 0, 60, 21},    {60.06, 0, 60.06, 21}, {119.88, 0, 59.94, 21}, {120.2, 0, 60.1, 21},
+        {59.94, 1, 59.94, 38}, {60.06, 1, 60, 38}, {59.94, 2, 59.94, 54}, {120, 1, 60, 21},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.rate << " Hz, " << c.queue << " wait");
