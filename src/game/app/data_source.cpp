@@ -93,6 +93,9 @@ ArchiveKey ReadArchiveKey(const std::string& folder, const std::string& keyFile)
 
 std::string FindDataFault(const std::string& folder, const ArchiveKey& key) {
     const std::string path = folder.substr(0, folder.size() - 1) + std::string(ArchiveExtension);
+    if (!AdmitDataFolder(folder, platform::FileExists(path)))
+        return Say("The following link leads to files that are not the game's. Start-up is cancelled.\r\n\r\n %s",
+                   folder);
     switch (Probe(path).state) {
         case Archive::Readable: return FindFaultIn(path, key);
         case Archive::Unknown: return Say(MadeForNewer, path);
@@ -107,10 +110,23 @@ std::string FindDataFault(const std::string& folder, const ArchiveKey& key) {
     }
 }
 
+void UseArchives(const std::string& folder, const ArchiveKey& key) {
+    const auto whole = platform::File::Open(folder.substr(0, folder.size() - 1) + std::string(ArchiveExtension));
+    const auto isAllowed = [folder, whole](const std::string& path) {
+        const auto file = platform::File::Open(path);
+        return (whole && file && file->IsSameAs(*whole)) || LiesInGame(folder, path);
+    };
+    library::SetArchiveSettings({.on = true,
+                                 .extension = std::string(ArchiveExtension.substr(1)),
+                                 .keyText = key.text,
+                                 .isAllowed = isAllowed});
+}
+
 bool ReadBasicInfo(GameData& data) {
     const std::string inData = data.folder + "BasicData/Game.dat", beside = GamePath() + "Game.dat";
     for (const std::string& path : {inData, beside}) {
-        if (library::GetFileSizeByPath(path) >= 0) return ReadOrReport(LoadBasicInfo(data, path), "Error");
+        if (LiesInGame(data.folder, path) && library::GetFileSizeByPath(path) >= 0)
+            return ReadOrReport(LoadBasicInfo(data, path), "Error");
         // A game that has had settings is another one without them, and would take its own saves for somebody else's.
         for (const std::string& damaged : {path, path + ".broken"})
             if (platform::FileExists(damaged)) {

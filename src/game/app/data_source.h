@@ -19,6 +19,9 @@ ArchiveKey ReadArchiveKey(const std::string& folder, const std::string& keyFile)
 // Why the data of this folder can't be played, in the player's language; empty when they can.
 std::string FindDataFault(const std::string& folder, const ArchiveKey& key = {});
 
+// From now on archives stand for their folders: that of the data folder, and those that lie in the game.
+void UseArchives(const std::string& folder, const ArchiveKey& key);
+
 // These read what the whole game needs and tell the player what is missing or damaged. False: it can't be played.
 bool ReadBasicInfo(GameData& data);  // "Game.dat", also from beside the program; without one, defaults
 bool ReadDataFiles(GameData& data);  // databases, common events and tilesets; without the last, an empty one

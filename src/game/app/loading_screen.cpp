@@ -1,6 +1,7 @@
 #include "game/app/loading_screen.h"
 
 #include "game/data/game_data.h"
+#include "game/data/paths.h"
 #include "game/data/text.h"
 #include "game/state/report.h"
 #include "library/core/clock.h"
@@ -20,7 +21,8 @@ constexpr int FrameMs = 16, MissingMs = 1500;  // a step of a fade; what is miss
 LoadingPictures::Picture Read(const GameData& data, std::string_view name) {
     if (name.empty()) return {};
     LoadingPictures::Picture picture;
-    if (auto image = library::LoadImage(data.folder + ReplaceAll(name, Light, ""))) picture.image = *std::move(image);
+    const std::string path = DataPath(data.folder, ReplaceAll(name, Light, ""));
+    if (auto image = library::LoadImage(path)) picture.image = *std::move(image);
     if (!picture.image) picture.missing = name;
     return picture;
 }

@@ -26,7 +26,7 @@
 #include "game/state/report.h"
 #include "library/core/log.h"
 #include "library/core/state.h"
-#include "library/files/archive.h"
+#include "library/files/streams.h"
 #include "library/graphics/screens.h"
 #include "library/graphics/textures.h"
 #include "library/library.h"
@@ -105,11 +105,18 @@ void ApplySettings(Game& game) {
 // Faces that the game brings along.
 void AddFonts(const std::string& folder) {
     const auto files = library::ListFolder(folder);
+    int64_t room = platform::File::LargestWhole;  // all stay in memory, and holes make many large files of nothing
     for (const std::u32string_view ending : {U".TTF", U".TTC"})
-        for (const auto& file : files)
-            if (!file.isFolder && platform::FoldName(file.name).ends_with(ending))
-                if (const auto bytes = library::LoadFileIfAny(folder + file.name))
-                    platform::AddFont(*bytes, folder + file.name);
+        for (const auto& file : files) {
+            if (file.isFolder || !platform::FoldName(file.name).ends_with(ending)) continue;
+            const std::string path = folder + file.name;
+            if (library::GetFileSizeByPath(path) > room) {
+                library::LogFormat("%s: The fonts of a folder may have 1 GiB in all", path);
+            } else if (const auto bytes = library::LoadFileIfAny(path)) {
+                platform::AddFont(*bytes, path);
+                room -= std::ssize(*bytes);
+            }
+        }
 }
 
 void LogSoundFonts(const StartValues& start) {
@@ -169,8 +176,7 @@ bool ReadBasicData(GameData& data, const std::string& keyFile) {
         ShowStartError("Error!", fault);
         return false;
     }
-    library::SetArchiveSettings(
-        {.on = true, .extension = std::string(ArchiveExtension.substr(1)), .keyText = key.text});
+    UseArchives(data.folder, key);
     return ReadBasicInfo(data);
 }
 

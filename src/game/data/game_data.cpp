@@ -2,6 +2,7 @@
 
 #include "game/data/error_report.h"
 #include "game/data/files.h"
+#include "game/data/paths.h"
 #include "game/messages/messages.h"
 #include "library/core/text.h"
 #include "library/files/streams.h"
@@ -48,15 +49,24 @@ static platform::Result<T> Load(const GameData& data, std::string_view path, cha
     return LoadRecord<T>(path, kind, data.basic.settings[BasicInfo::CharacterSet], texts);
 }
 
+// One of those that every game has.
+template <class T>
+static platform::Result<T> LoadBasic(const GameData& data, std::string_view name, char kind, const FileTexts& texts) {
+    const std::string path = data.folder + "BasicData/" + std::string(name);
+    if (!LiesInGame(data.folder, path)) return platform::Fault{Say<std::string_view>(texts.missing, path)};
+    return Load<T>(data, path, kind, texts);
+}
+
 platform::Result<> LoadBasicInfo(GameData& data, std::string_view path) {
     constexpr FileTexts texts = {.damaged = "Basic info data Game.dat is corrupted."};
     auto read = Load<BasicInfo>(data, path, 'G', texts);
     if (!read) return read.Why();
+    const int before = data.basic.dataVersion;  // each title reads the file again: a newer one is told once
     data.basic = *std::move(read);
     data.rules = DataRules(data.basic);
     ChooseLanguage(data.basic.FirstLanguage());
     const int version = data.basic.dataVersion, known = BasicInfo::RuntimeVersion;
-    if (version > known && version != BasicInfo::NoVersion) {
+    if (version > known && version != BasicInfo::NoVersion && version != before) {
         const auto name = [](int number) { return library::FormatText("%d.%02d", number / 100, number % 100); };
         ReportFile(Say("Error"), Say("This game was made for a newer version of this program.\r\nSome of it may not "
                                      "work.\r\n\r\nVersion of the game: %s\r\nVersion of the program: %s",
@@ -80,15 +90,15 @@ int MapData::FindEventIndex(int event) const {
 
 static platform::Result<Database> LoadDatabase(const GameData& data, Database::Kind kind) {
     static constexpr std::string_view names[] = {"DataBase", "CDataBase", "SysDataBase"};
-    const std::string path = data.folder + "BasicData/" + std::string(names[kind]);
+    const std::string name(names[kind]);
     const bool first = !data.databases[kind];  // the game can't start without it
     const FileTexts texts = {first ? Text("Failed to read a database file. The game will be "
                                           "closed.\n\r\n\r%s\r\nPlease check whether this file exists")
                                    : Text("Cannot find database file \n%s"),
                              "The database file\n%s\nis corrupted, or its version may be too old."};
-    auto definitions = Load<std::vector<TableDefinition>>(data, path + ".project", 'P', texts);
+    auto definitions = LoadBasic<std::vector<TableDefinition>>(data, name + ".project", 'P', texts);
     if (!definitions) return definitions.Why();
-    auto contents = Load<std::vector<TableContents>>(data, path + ".dat", 'D', texts);
+    auto contents = LoadBasic<std::vector<TableContents>>(data, name + ".dat", 'D', texts);
     if (!contents) return contents.Why();
     definitions->resize(contents->size());
     Database database = {kind};
@@ -128,7 +138,7 @@ bool SaveDatabase(std::string_view path, const Database& database) {
 static constexpr FileTexts CommonEventTexts = {"Cannot find common event file \n%s", "Exception : \"%s\" is broken."};
 
 platform::Result<> LoadCommonEvents(GameData& data) {
-    auto read = Load<CommonEventList>(data, data.folder + "BasicData/CommonEvent.dat", 'C', CommonEventTexts);
+    auto read = LoadBasic<CommonEventList>(data, "CommonEvent.dat", 'C', CommonEventTexts);
     if (!read) return read.Why();
     data.commonEvents = *std::move(read);
     if (data.commonEvents.empty()) data.commonEvents.emplace_back();
@@ -156,8 +166,8 @@ int FindCommonEvent(const GameData& data, std::string_view name) {
 }
 
 platform::Result<> LoadTileSets(GameData& data) {
-    auto read = Load<TileSetList>(data, data.folder + "BasicData/TileSetData.dat", 'T',
-                                  {.damaged = "Failed to load the tile sets. The file may be corrupted"});
+    auto read = LoadBasic<TileSetList>(data, "TileSetData.dat", 'T',
+                                       {.damaged = "Failed to load the tile sets. The file may be corrupted"});
     if (read) data.tileSets = *std::move(read);
     if (data.tileSets.empty()) data.tileSets.push_back(std::make_shared<const TileSet>());
     if (!read) return read.Why();
@@ -171,9 +181,9 @@ std::shared_ptr<const TileSet> GetTileSet(const GameData& data, int number) {
 }
 
 platform::Result<std::vector<MapPlace>> LoadMapTree(const GameData& data) {
-    return Load<std::vector<MapPlace>>(data, data.folder + "BasicData/MapTree.dat", 'R',
-                                       {.damaged = "The file BasicData\\MapTree.dat is corrupted/Start",
-                                        .record = "The file BasicData\\MapTree.dat is corrupted/End"});
+    return LoadBasic<std::vector<MapPlace>>(data, "MapTree.dat", 'R',
+                                            {.damaged = "The file BasicData\\MapTree.dat is corrupted/Start",
+                                             .record = "The file BasicData\\MapTree.dat is corrupted/End"});
 }
 
 }  // namespace varn

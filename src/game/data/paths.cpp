@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <filesystem>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -51,19 +52,25 @@ bool IsMovieFileName(std::string_view name) {
     return extension == "mp4" || extension == "ogv" || extension == "mpg" || extension == "avi";
 }
 
-// The path by which the disk knows a file, links followed. Where it gives no answer, the names count: whoever opens the
-// file finds out what is wrong.
-static fs::path FollowLinks(std::string path) {
-    while (path.ends_with('/')) path.pop_back();
-    std::error_code error;
-    const fs::path whole = fs::weakly_canonical(platform::ResolvePath(path), error);
-    return error ? fs::path(path).lexically_normal() : whole;
+static fs::path StoredPath(std::string_view path) {
+    return platform::ResolvePath(path.substr(0, path.find_last_not_of('/') + 1));
 }
 
-static bool LiesIn(const std::string& folder, std::string_view path) {
-    const fs::path whole = FollowLinks(folder);
-    const auto lies = [&whole](std::string_view path) {
-        return std::ranges::mismatch(whole, FollowLinks(std::string(path))).in1 == whole.end();
+// The path by which the disk knows a file, links followed. Where it gives no answer, the names count: whoever opens the
+// file finds out what is wrong. None where the links can be gone through but not spelled out, as when they make a path
+// too long: those may lead anywhere.
+static std::optional<fs::path> FollowLinks(std::string_view path) {
+    const fs::path stored = StoredPath(path);
+    std::error_code error;
+    if (fs::path whole = fs::weakly_canonical(stored, error); !error) return whole;
+    if (fs::status_known(fs::status(stored, error))) return std::nullopt;
+    return stored.lexically_normal();
+}
+
+static bool LiesIn(const std::optional<fs::path>& folder, std::string_view path) {
+    const auto lies = [&folder](std::string_view path) {
+        const auto whole = FollowLinks(path);
+        return folder && whole && std::ranges::mismatch(*folder, *whole).in1 == folder->end();
     };
     const std::string_view cut = platform::CutPathEnd(path);  // this may be what is found
     return lies(path) && (cut.size() == path.size() || lies(cut));
@@ -73,12 +80,39 @@ bool IsSafeRelativePath(std::string_view path) {
     if (path.empty() || path.front() == '/' || path.front() == '\\') return false;
     if (std::ranges::any_of(path, [](char c) { return c == ':' || uint8_t(c) < 0x20 || c == 0x7F; })) return false;
     if (std::ranges::any_of(Components(path), IsDots)) return false;
-    return LiesIn(GamePath(), GamePath() + std::string(path));
+    return LiesIn(FollowLinks(GamePath()), GamePath() + std::string(path));
+}
+
+static bool IsLink(std::string_view path) {
+    std::error_code error;
+    return fs::is_symlink(StoredPath(path), error);
+}
+
+// Where the data folder's link led when it was admitted. Scripts can change that, by what they delete and make.
+static std::optional<fs::path> linkedData;
+
+bool AdmitDataFolder(const std::string& dataFolder, bool isPacked) {
+    linkedData.reset();
+    if (!IsLink(dataFolder) || LiesIn(FollowLinks(GamePath()), dataFolder)) return true;
+    const auto behind = FollowLinks(dataFolder);
+    if (isPacked || LiesIn(behind, GamePath())) return false;
+    linkedData = behind;
+    return true;
+}
+
+bool LiesInGame(const std::string& dataFolder, std::string_view path) {
+    return LiesIn(FollowLinks(GamePath()), path) ||
+           LiesIn(IsLink(dataFolder) ? linkedData : FollowLinks(dataFolder), path);
 }
 
 std::string DataPath(const std::string& dataFolder, std::string_view name) {
     const std::string path = dataFolder + std::string(name);
-    return LiesIn(GamePath(), path) || LiesIn(dataFolder, path) ? path : std::string();
+    // Nor may it go out and come back: whether that works would tell what is there.
+    int stepsUp = 100;  // each asks the disk for the whole way
+    for (const std::string_view part : Components(std::string_view(path).substr(dataFolder.size())))
+        if (part == ".." && (--stepsUp < 0 || !LiesInGame(dataFolder, {path.data(), part.data() + part.size()})))
+            return {};
+    return LiesInGame(dataFolder, path) ? path : std::string();
 }
 
 // Maps may have any name: they are known by their content. Names are compared as the disk finds them.
@@ -89,9 +123,10 @@ static bool IsDataFile(std::string_view path, std::span<const std::string_view> 
     if ((name.ends_with(U".DAT") || name.ends_with(U".PROJECT")) &&
         std::ranges::any_of(parts.first(parts.size() - 1), isBasicData))
         return true;
-    // One that can't be read at this moment may be a data file, too.
+    // One that can't be read at this moment may be a data file, too. In this order: a new save may arrive meanwhile.
+    const bool exists = platform::FileExists(GamePath() + std::string(path));
     const auto old = GameFolder().OpenFile(path);
-    if (!old) return platform::FileExists(GamePath() + std::string(path));
+    if (!old) return exists;
     if (library::IsKeyFile(*old)) return true;
     std::array<std::byte, 16> head;
     const auto known = std::span(head).first(old->ReadAt(0, head));
@@ -119,7 +154,9 @@ WriteFault FindWriteFault(std::string_view path) {
         return platform::FoldName(one) == extension;
     };
     const auto isHidden = [](std::string_view part) { return part.starts_with('.'); };  // they tell programs what to do
-    return std::ranges::any_of(dangerous, isDangerous) || std::ranges::any_of(parts, isHidden) || IsProgram(path)
+    const bool isLibrary = platform::FoldName(parts.back()).find(U".SO.") != std::u32string::npos;  // "libc.so.6"
+    return std::ranges::any_of(dangerous, isDangerous) || isLibrary || std::ranges::any_of(parts, isHidden) ||
+                   IsProgram(path)
                ? WriteFault::Dangerous
                : WriteFault::None;
 }
@@ -133,11 +170,15 @@ platform::Result<> WriteTextFile(std::string_view name, std::string_view text) {
         Say("Unable to write to %s\r\nPlease check access permissions.", GamePath() + std::string(name))};
 }
 
+platform::Result<std::vector<std::byte>> ReadFileBytes(std::string_view name) {
+    if (auto bytes = library::LoadFileIfAny(GameFolder(), name)) return *std::move(bytes);
+    return platform::Fault{Say("VARN_FileReadText \r\nUnable to read %s\r\nPlease check access permissions.",
+                               GamePath() + std::string(name))};
+}
+
 platform::Result<std::string> ReadTextFile(std::string_view name) {
-    const auto bytes = library::LoadFileIfAny(GameFolder(), name);
-    if (!bytes)
-        return platform::Fault{Say("VARN_FileReadText \r\nUnable to read %s\r\nPlease check access permissions.",
-                                   GamePath() + std::string(name))};
+    const auto bytes = ReadFileBytes(name);
+    if (!bytes) return bytes.Why();
     std::string_view text(reinterpret_cast<const char*>(bytes->data()), bytes->size());
     if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
     return ReplaceAll(text, "\r\n", "\n");

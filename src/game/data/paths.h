@@ -3,6 +3,7 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "platform/files.h"
 #include "platform/result.h"
@@ -15,6 +16,14 @@ std::string GamePath();  // ends with "/"
 // through it, so that no link leads them out:
 //     if (const auto written = GameFolder().Write("Save/notes.txt", bytes); !written) Report(written.Why().text);
 platform::Folder GameFolder();
+
+// Whether the file lies in the game's own folder or in its data folder, links followed. All others count as missing.
+bool LiesInGame(const std::string& dataFolder, std::string_view path);
+
+// The data folder may be a link to where the game's data are. All that lies there can be read from then on, wherever
+// the link leads later. So one that leads out is refused when it isn't what holds the game: beside an archive that
+// does, or above the game's own folder. To be called before any other thread asks for files.
+bool AdmitDataFolder(const std::string& dataFolder, bool isPacked);
 
 // The path of a file that the game's data or scripts name, from the data folder on. "../" leads to the game's own
 // folder and no further: what lies outside of both, by links too, has none ("").
@@ -40,6 +49,8 @@ WriteFault FindWriteFault(std::string_view path);
 inline bool MayScriptsWrite(std::string_view path) { return FindWriteFault(path) == WriteFault::None; }
 
 void ClearNetDownloadFolder();  // "_NetDownloadData" beside the program
+
+platform::Result<std::vector<std::byte>> ReadFileBytes(std::string_view name);  // of the game's folder
 
 // Text files of the game's folder: UTF-8, with CR LF on disk and "\n" in memory.
 platform::Result<> WriteTextFile(std::string_view name, std::string_view text);

@@ -19,6 +19,8 @@ constexpr CatalogueRow Catalogue[] = {
     {"■ ", "/"},
     {"以下のゲームデータのフォルダが見つかりませんでした、起動を中止します。\r\n\r\n %s",
      "The following game data folder was not found. Start-up is cancelled.\r\n\r\n %s"},
+    {"以下のリンクはこのゲーム以外のファイルを指しています、起動を中止します。\r\n\r\n %s",
+     "The following link leads to files that are not the game's. Start-up is cancelled.\r\n\r\n %s"},
     {"以下のゲームデータが古すぎるバージョンで読み込めないか、\r\nゲームデータと認識できませんでした。起動を中止します。\r\n\r\n %s",
      "The following game data is too old to be read,\r\nor is no game data. Start-up is cancelled.\r\n\r\n %s"},
     {"以下のゲームデータの読み込みに失敗しました。起動を中止します。\r\n\r\n %s",

@@ -119,6 +119,7 @@ std::optional<std::vector<std::byte>> LoadBytes(const std::string& path) {
 }
 
 ReadSave ReadSaveFile(Game& game, const std::string& file) {
+    if (!IsSafeRelativePath(file)) return {ReadSave::Missing};  // with its slot it may be a link
     const std::string path = PathOf(file);
     if (auto bytes = LoadBytes(path)) return Unpack(game, *bytes);
     return {platform::FileExists(path) ? ReadSave::Unreadable : ReadSave::Missing};
@@ -173,10 +174,10 @@ void Refuse(const ReadSave& read, const std::string& file) {
 bool MaySave(const Game& game, const std::string& file) {
     const WriteFault fault = FindWriteFault(file);
     if (fault == WriteFault::None) return true;
-    if (fault == WriteFault::DataFile)
+    if (fault == WriteFault::DataFile || !game.run.start.testPlay)
         ShowErrorBox(Say("Error: The save data could not be written. Please check the access permissions of the file."),
                      PathOf(file));
-    else if (game.run.start.testPlay)
+    else
         ShowErrorBox(Say("[Save] Error for Test Play only: An absolute address or an upper folder (..) was specified."),
                      Say("No file output outside the game folder."), GetErrorLocationText());
     return false;

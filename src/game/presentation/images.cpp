@@ -45,16 +45,16 @@ TexturePtr LoadTexture(Game& game, std::string_view name) {
 
 static std::string FindTextIcon(const Game& game, int icon) {
     const std::string &data = game.run.start.dataFolder, folder = "BasicData/";
-    if (const auto list = library::LoadFileIfAny(data + folder + "EncodedIconList.xxxxx")) {
+    if (const auto list = library::LoadFileIfAny(DataPath(data, folder + "EncodedIconList.xxxxx"))) {
         const std::string_view text(reinterpret_cast<const char*>(list->data()), list->size());
         std::string file;
         for (const std::string_view line : Lines(text))  // "icon012.png"; the last one of a number counts
             if (line.size() > 4 && ReadNumber(line.substr(4, 4)) == icon) file = folder + std::string(line);
-        return library::GetFileSizeByPath(data + file) > 0 ? file : "";
+        return library::GetFileSizeByPath(DataPath(data, file)) > 0 ? file : "";
     }
     for (const char* digits : {"%03d", "%02d", "%d", "%04d"}) {
         const std::string file = folder + "icon" + library::FormatText(digits, icon) + ".png";
-        if (library::GetFileSizeByPath(data + file) >= 0) return file;
+        if (library::GetFileSizeByPath(DataPath(data, file)) >= 0) return file;
     }
     return {};
 }

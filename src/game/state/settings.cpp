@@ -49,6 +49,13 @@ std::string Write(int value) { return std::to_string(value); }
 std::string Write(const std::string& value) { return value; }
 std::string Write(WindowMode mode) { return mode == Framed ? "1" : "0"; }
 
+// Where the key stands first, but not inside of a value: scripts may write those of the proxy.
+size_t FindKey(std::string_view text, std::string_view key) {
+    for (size_t at = text.find(key); at != text.npos; at = text.find(key, at + 1))
+        if (const size_t before = text.find_last_of("=\n", at); before == text.npos || text[before] == '\n') return at;
+    return text.npos;
+}
+
 }  // namespace
 
 Settings ParseSettings(std::string_view file) {
@@ -57,7 +64,7 @@ Settings ParseSettings(std::string_view file) {
     Settings settings;
     for (const Row& row : Rows) {
         const std::string key = std::string(row.key) + '=';
-        const size_t at = text.find(key);
+        const size_t at = FindKey(text, key);
         if (at == text.npos) continue;
         std::string_view value = std::string_view(text).substr(at + key.size());
         value = value.substr(0, value.find('\n'));
@@ -78,7 +85,7 @@ std::string FormatSettings(const Settings& settings) {
 }
 
 Settings ReadSettings() {
-    const auto bytes = library::LoadFileIfAny(GamePath() + FileName);
+    const auto bytes = library::LoadFileIfAny(GameFolder(), FileName);
     if (!bytes) return {};
     return ParseSettings({reinterpret_cast<const char*>(bytes->data()), bytes->size()});
 }

@@ -15,8 +15,10 @@
 #include "game/presentation/pictures.h"
 #include "game/state/game.h"
 #include "library/graphics/screens.h"
+#include "library/graphics/textures.h"
 #include "library/image/image_file.h"
 #include "platform/clock.h"
+#include "platform/font_faces.h"
 #include "platform/gpu/recording_device.h"
 #include "platform/system.h"
 #include "platform/window.h"
@@ -105,6 +107,29 @@ TEST_F(Runs, InAFolderThatCantBeWrittenAndSaySoOnce) {
     const size_t first = told.find(reports.home.path);
     ASSERT_NE(first, told.npos);
     EXPECT_EQ(told.find(reports.home.path, first + 1), told.npos);
+}
+
+// Scripts can read settings, but no font.
+TEST_F(Runs, WithLinkedFontsButWithoutLinkedSettings) {
+    const support::TemporaryFolder outside;
+    support::WriteText(outside / "settings", "httpProxy=name:password@host\n");
+    for (const char* name : {"Game.ini", "Music.sf2"}) fs::create_symlink(outside / "settings", reports.home / name);
+    fs::create_symlink(SAMPLE_GAME "/Lantern.ttf", reports.home / "Lantern.ttf");
+    const auto look = [&](Game& game, InputDevices&) {
+        EXPECT_EQ(Variables(game).Text(system_id::ProxyAddress), "");
+        EXPECT_TRUE(game.run.start.soundFonts.at(0).ends_with("Music.sf2"));
+    };
+    EXPECT_EQ(Play(1, look), 0);
+    EXPECT_FALSE(platform::ListFaces("Lantern", {}).empty());
+}
+
+TEST_F(Runs, WithoutFontsThatWouldFillTheMemory) {
+    for (const char* name : {"first.ttf", "hole.ttf"}) support::WriteText(reports.home / name, "x");
+    fs::resize_file(reports.home / "hole.ttf", platform::File::LargestWhole);
+    EXPECT_EQ(Play(1, [](Game&, InputDevices&) {}), 0);
+    std::error_code error;
+    for (const auto& open : fs::directory_iterator("/proc/self/fd"))  // fonts are kept as files in memory
+        EXPECT_NE(fs::file_size(open, error), platform::File::LargestWhole);
 }
 
 TEST_F(Runs, InSoftwareWhenTheDeviceFailsAndScriptsKnow) {

@@ -2,6 +2,7 @@
 
 #include "game/app/command_line.h"
 #include "game/app/data_source.h"
+#include "game/app/loading_screen.h"
 #include "game/data/files.h"
 #include "game/data/game_data.h"
 #include "game/data/paths.h"
@@ -19,6 +20,25 @@ TEST(CommandLine, NamesDataFolderAndTestPlay) {
     EXPECT_TRUE(line.testPlay);
     EXPECT_FALSE(line.debugWindow);
     EXPECT_EQ(read({"--key-file", "my.key"}).keyFile, "my.key");
+}
+
+// The first script still finds them on the screen, and could photograph them.
+TEST(LoadingPictures, ComeFromTheGamesFolderOnly) {
+    const Reports reports;
+    const support::TemporaryFolder outside;
+    const std::string image = support::ReadText(SAMPLE_GAME "/Data/Loading.png");
+    support::WriteText(reports.home / "Data/Own.png", image);
+    support::WriteText(outside / "Photo.png", image);
+    std::filesystem::create_symlink(outside / "Photo.png", reports.home / "Data/Link.png");
+    const std::string photo = std::filesystem::relative(outside / "Photo.png", reports.home / "Data");
+    GameData data;
+    data.folder = reports.home / "Data/";
+    for (const std::string& name : std::vector<std::string>{"Own.png", photo, "Link.png"}) {
+        data.basic.strings[BasicInfo::LoadingImage] = data.basic.strings[BasicInfo::LoadingGauge] = name;
+        const LoadingPictures pictures(data);
+        for (const auto* picture : {&pictures.background, &pictures.gauge})
+            EXPECT_EQ(picture->missing, name == "Own.png" ? "" : name);
+    }
 }
 
 TEST(DataSource, SaysWhyAGameCantStart) {
@@ -41,6 +61,11 @@ TEST(DataSource, SaysWhyAGameCantStart) {
     pack("Mixed/a.varn");
     pack("Mixed/b.varn", "key");
     pack("Keyed/a.varn", "key");
+    pack("Hiding.varn");
+    for (const char* link : {"Linked", "Hiding"}) std::filesystem::create_directory_symlink("Parts", home / link);
+    std::filesystem::create_directory_symlink(GamePath() + "..", home / "Above");
+    pack("Inside.varn");
+    std::filesystem::create_directory_symlink(GamePath(), home / "Inside");
     const struct {
         const char *folder, *fault, *key = "key";
     } cases[] = {{"Nothing", "見つかりませんでした"},
@@ -54,7 +79,11 @@ TEST(DataSource, SaysWhyAGameCantStart) {
                  {"Parts", ""},
                  {"Mixed", "種類が異なります"},
                  {"Keyed", ""},
-                 {"Keyed", "鍵ファイルが必要", ""}};
+                 {"Keyed", "鍵ファイルが必要", ""},
+                 {"Linked", ""},
+                 {"Hiding", "リンク"},  // the game is in the archive, and could read whatever the link names
+                 {"Above", "リンク"},
+                 {"Inside", ""}};
     for (const auto& c : cases) {
         SCOPED_TRACE(std::string(c.folder) + " " + c.key);
         const std::string fault = FindDataFault(home / c.folder + "/", {"Data.key", c.key});
@@ -62,6 +91,30 @@ TEST(DataSource, SaysWhyAGameCantStart) {
         EXPECT_NE(fault.find(c.fault), std::string::npos) << fault;
     }
     ChooseLanguage(Language::English);
+}
+
+TEST(DataSource, TakesNothingOfAnotherGame) {
+    namespace fs = std::filesystem;
+    Reports reports;
+    const support::TemporaryFolder other;
+    GameData data;
+    data.folder = reports.home / "Data/";
+    fs::create_directories(data.folder + "a/b");
+    fs::create_directory_symlink(SAMPLE_GAME "/Data/BasicData", data.folder + "BasicData");
+    EXPECT_FALSE(ReadBasicInfo(data)) << "with other settings it would put its own saves aside";
+    EXPECT_FALSE(LoadDatabases(data) || LoadCommonEvents(data) || LoadTileSets(data));
+
+    support::WriteText(other / "Data/secret.txt", "secret");
+    for (const std::string& archive : {other / "Data.varn", data.folder + "Own.varn"})
+        ASSERT_TRUE(library::PackArchive::Write(other / "Data", archive));
+    fs::create_symlink(other / "Data.varn", data.folder + "Link.varn");
+    fs::create_directory_symlink("a/b", data.folder + "Down");  // the disk stays inside where the names lead out
+    UseArchives(data.folder, {});
+    const std::string beside = "Down/../../../" + fs::path(other.path).filename().string() + "/Data";
+    for (const std::string& folder : std::vector<std::string>{"Own", "Link", beside})
+        EXPECT_EQ(bool(library::LoadWholeFile(DataPath(data.folder, folder + "/secret.txt"))), folder == "Own")
+            << folder;
+    library::SetArchiveSettings({});
 }
 
 TEST(DataSource, TheKeyLiesBesideTheDataOrWhereItIsSaid) {

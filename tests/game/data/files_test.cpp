@@ -187,6 +187,8 @@ TEST_F(DataFiles, OfBasicInfoSetLanguageAndRules) {
     ChooseLanguage(Language::Japanese);
     EXPECT_TRUE(LoadBasicInfo(data, path));
     EXPECT_TRUE(reports.Take().ends_with("Version of the game: 3.12\r\nVersion of the program: 3.06"));
+    EXPECT_TRUE(LoadBasicInfo(data, path));  // as for each title
+    EXPECT_EQ(reports.Take(), "");
     support::WriteText(path, "nonsense");
     EXPECT_FALSE(LoadBasicInfo(data, path));
     EXPECT_EQ(data.basic.dataVersion, 312);

@@ -25,6 +25,8 @@ TEST_F(Paths, StayWithinTheGame) {
     support::WriteText(folder / "starter", "#!/bin/sh\n");
     support::WriteText(folder / "tool", "\177ELF and more");
     support::WriteText(folder / "diary", "#1");
+    support::WriteText(folder / "Save/SaveData", "saved");
+    fs::permissions(folder / "Save/SaveData", fs::perms::owner_all);
     const std::pair<std::string_view, WriteFault> cases[] = {
         {"Save/a..b/notes.txt", WriteFault::None},
         {"Save\\notes", WriteFault::None},
@@ -52,9 +54,11 @@ TEST_F(Paths, StayWithinTheGame) {
         {"Save/Game.ini", WriteFault::None},
         {"Save/run.SH", WriteFault::Dangerous},
         {"varn_media.ſo", WriteFault::Dangerous},  // the disk finds "varn_media.so"
+        {"libc.so.6", WriteFault::Dangerous},      // a starter may say that libraries lie here
         {"Starter", WriteFault::Dangerous},
         {"tool", WriteFault::Dangerous},
         {"diary", WriteFault::None},
+        {"Save/SaveData", WriteFault::None},  // it came back from a memory stick, where all files may be run
         {".git/config", WriteFault::Dangerous},
         {"Save/.hidden", WriteFault::Dangerous},
     };
@@ -69,6 +73,13 @@ TEST_F(Paths, OfDataLeadToTheGameAtMost) {
     fs::create_directory_symlink(outside.path, data + "Album");
     fs::create_symlink(outside / "photo.png", data + "Photo.png");
     fs::create_symlink(data + "Hero.png", data + "Twin.png");
+    std::string deep;  // twice as deep is more than a path can say
+    while (deep.size() < 2500) deep += std::string(249, 'd') + '/';
+    for (const std::string& from : {data, data + "Down/"}) {
+        fs::create_directories(from + deep);
+        fs::create_directory_symlink(deep, from + "Down");
+    }
+    fs::create_directory_symlink(outside.path, data + "Down/Down/Out");
     const auto leads = [&data](std::string_view name) { return !DataPath(data, name).empty(); };
     const struct {
         std::string name;
@@ -89,18 +100,26 @@ TEST_F(Paths, OfDataLeadToTheGameAtMost) {
         {"Photo.png", false},
         {"Photo.png .", false},  // found without what stands at its end
         {"../Data/Photo.png", false},
+        {"Down/Down/Out/photo.png", false},
+        {"../../" + beside + "/none.txt/../../" + fs::path(folder.path).filename().string() + "/Shot.png", false},
         {"../../" + fs::path(folder.path).filename().string() + "x/a.png", false},  // its name only begins so
     };
     for (const auto& c : cases) EXPECT_EQ(leads(c.name), c.leads) << c.name;
 
+    fs::remove_all(data + "Down/" + deep.substr(0, 249));
     fs::remove_all(data);  // as in a packed game
     EXPECT_TRUE(leads("Hero.png"));
     EXPECT_TRUE(leads("../Shot.png"));
     EXPECT_FALSE(leads("../../" + beside + "/photo.png"));
 
     fs::create_directory_symlink(outside.path, folder / "Data");  // the data lie elsewhere
+    EXPECT_TRUE(AdmitDataFolder(data, false));
     EXPECT_TRUE(leads("photo.png"));
     EXPECT_FALSE(leads("../" + beside + "x/photo.png"));
+
+    fs::create_directory_symlink("/", folder / "DATA");
+    fs::remove(folder / "Data");  // by a script: the name now finds the other link
+    EXPECT_FALSE(leads("etc/passwd"));
 }
 
 // Whoever writes then is told why it fails.

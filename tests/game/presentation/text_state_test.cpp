@@ -129,11 +129,13 @@ TEST_F(TextStates, LeaveIconsWhereTheyAreWhenTheTextGoesElsewhere) {
 }
 
 TEST_F(TextStates, ShowIconsThatTheGameLists) {
-    support::WriteText(folder / "BasicData/EncodedIconList.xxxxx", "icon0012.png\r\nicon007.png\r\nicon0008.png\r\n");
+    support::WriteText(folder / "BasicData/EncodedIconList.xxxxx",
+                       "icon0012.png\r\nicon007.png\r\nicon0008.png\r\nicon0009/../../../../../../../etc/passwd\r\n");
     SaveImage("BasicData/icon0008.png", {30, 30}, 0xFF00FF00);
     EXPECT_EQ(Layout("\\i[8]").size, (library::Size{30, 30}));
     EXPECT_EQ(Layout("\\i[7]").size, (library::Size{0, 0})) << "listed, but missing";
     EXPECT_EQ(Layout("\\i[12]").size, (library::Size{0, 0})) << "there, but listed with another name";
+    EXPECT_EQ(Layout("\\i[9]").size, (library::Size{0, 0})) << "a report would tell scripts that it is there";
     EXPECT_TRUE(reports.empty());
 }
 

@@ -199,6 +199,8 @@ TEST(Settings, ReadsWhatPlayersWrite) {
         ChooseLanguage(language);
         EXPECT_EQ(ParseSettings(FormatSettings(ini)), ini) << FormatSettings(ini);
     }
+    const Settings ofScript = {.proxy = "ClipBoard_Use=1", .clipboard = false};  // scripts may name the proxy
+    EXPECT_EQ(ParseSettings(FormatSettings(ofScript)), ofScript);
 }
 
 TEST(Settings, KeepTheWholeScreen) {

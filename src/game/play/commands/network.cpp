@@ -1,6 +1,7 @@
 // Commands that reach beyond the game: downloads and the programs of the desktop.
 #include <algorithm>
 
+#include "game/data/paths.h"
 #include "game/data/text.h"
 #include "game/play/commands/files.h"
 #include "game/play/download.h"
@@ -40,7 +41,9 @@ static void OpenOutside(CommandRun& run) {
         platform::OpenWithDesktop(address);
     } else if (MayUseFile(run.game, address, false)) {
         const auto ends = [&](std::string_view ending) { return MatchesPattern(address, "*" + std::string(ending)); };
-        if (std::ranges::any_of(harmless, ends)) platform::OpenWithDesktop(platform::ResolvePath(GameFile(address)));
+        // Of a link the desktop would take what it leads to, whatever that is called.
+        if (std::ranges::any_of(harmless, ends) && GameFolder().OpenFile(address))
+            platform::OpenWithDesktop(platform::ResolvePath(GameFile(address)));
     }
 }
 
