@@ -117,7 +117,7 @@ void StatusDisplay::UpdateTitle(Game& game) {
         const Rates now = {system.drawnFps, system.measuredFps, system.frameSkipLevel};
         if (std::exchange(shown, now) != now || !written) library::SetMainWindowTitle(PlayerTitle(game));
     } else if (!written) {
-        library::SetMainWindowTitle(GameWindowTitle(game.data.basic) + RestoreEscapeCodes(system.titleAddition));
+        library::SetMainWindowTitle(GameWindowTitle(game.data.basic) + SpellOutTokens(system.titleAddition));
     }
 }
 

@@ -94,6 +94,22 @@ std::string RestoreEscapeCodes(std::string_view text) {
     return result;
 }
 
+std::string SpellOutTokens(std::string_view text) {
+    std::string result;
+    const auto onToken = [&](std::string_view token) {
+        size_t at = 0;
+        const TokenUse use = ReadToken(token, at);
+        const TokenForm* form = FindTokenForm(uint8_t(use.token));
+        if (!form) return;
+        const int number = use.token == Token::Speed && use.value == DefaultSpeed ? 0 : use.value;
+        result += use.token == Token::Backslash ? "\\" : form->code;
+        if (form->digits) result += std::to_string(number) + ']';
+    };
+    ForEachPiece(
+        text, [&](std::string_view piece) { result += piece; }, onToken);
+    return result;
+}
+
 std::string LocaleTokenTextToUtf8(std::string_view text, int characterSet) {
     std::string result;
     ForEachPiece(

@@ -121,6 +121,7 @@ TokenUse ReadToken(std::string_view text, size_t& position);  // at a mark; move
 std::string StripTextTokens(std::string_view text);  // what a reader sees
 // The codes again, where a text is used as a name or shown as its source. Most codes with numbers are left out.
 std::string RestoreEscapeCodes(std::string_view text);
+std::string SpellOutTokens(std::string_view text);  // every code with its number, for a text that leaves the game
 
 std::string LocaleTokenTextToUtf8(std::string_view text, int characterSet);  // tokens stay as they are
 std::string UpgradeOldTextTokens(std::string_view text);  // of saves below version 125, whose tokens have no length

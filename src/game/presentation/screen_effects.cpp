@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "game/data/paths.h"
+#include "game/data/tokens.h"
 #include "game/presentation/picture_images.h"
 #include "game/presentation/pictures.h"
 #include "game/state/game.h"
@@ -172,8 +173,8 @@ void FinishScreen(Game& game) {
 static void LoadWipe(Game& game) {
     Transition& transition = game.now.screen.transition;
     const int wipe = game.state.system.transitionWipe;
-    const std::string file(wipe < 0 ? std::string_view() : TextOr(game.now.system, sys::WipeImage.Of(wipe)));
-    if (file == transition.wipeName) return;
+    const std::string file = wipe < 0 ? "" : RestoreEscapeCodes(TextOr(game.now.system, sys::WipeImage.Of(wipe)));
+    if (!file.empty() && file == transition.wipeName) return;
     transition.wipeName = file;
     transition.wipe = file.empty() ? -1 : library::LoadWipe(DataPath(game.run.start.dataFolder, file)).Or(-1);
 }

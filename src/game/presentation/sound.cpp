@@ -278,7 +278,7 @@ std::optional<int> SoundManager::PlayFile(Game& game, const SoundFilePlay& play)
     int& spare = nextSpare[size_t(kind)];
     const ListedSound listed = {.entry = first + spare,
                                 .byFile = true,
-                                .file = std::string(lines[0]),
+                                .file = RestoreEscapeCodes(lines[0]),
                                 .volume = value(1, play.volume),
                                 .tempo = value(2, play.tempo),
                                 .third = kind == Effect ? 0 : value(3, play.third)};

@@ -144,13 +144,18 @@ TEST_F(Sounds, FilesTakeSpareEntries) {
     EXPECT_EQ(reports.size(), 2u);
 }
 
-// A script has put the name into the list; its backslash is a code there.
+// A script has put the name into a list, that of music or of maps; its backslash is a code there.
 TEST_F(Sounds, AreFoundByTheNameOfAText) {
     std::filesystem::create_directory(folder / "Town");
     std::filesystem::copy(folder / "2.wav", folder / "Town/Square.wav");
-    varn::Put(game.now.system, {sys::Music, 0, sys::SoundFile}, "Town\1\2\1Square.wav");
+    const std::string name = "Town\1\2\1Square.wav";
+    varn::Put(game.now.system, {sys::Music, 0, sys::SoundFile}, name);
     game.sound->PlayListed(game, Music, 0);
     EXPECT_EQ(Lengths(), "2 ");
+    game.sound->PlayListed(game, Music, -1);
+    game.sound->PlayListed(game, Music, game.sound->PlayFile(game, {.kind = Music, .text = name}).value());
+    EXPECT_EQ(Lengths(), "2 ");
+    EXPECT_EQ(game.sound->PlayFile(game, {.kind = Music, .text = name}), std::nullopt) << "it plays already";
     EXPECT_TRUE(reports.empty());
 }
 

@@ -234,7 +234,7 @@ void Interpreter::DrawTextField(Game& game) const {
 }
 
 constinit const CommandInfo InputRows[] = {
-    {Code::InputText, "InputText", "d to, v bytes=64, n options=1", "T start text", 'U', InputText},
+    {Code::InputText, "InputText", "d to, v bytes=64, n options=1", "O start text", 'U', InputText},
     {Code::ReadInput, "ReadInput", "d to, n what=0, n when=0, v a=0", "", '-', ReadInput},
     {Code::WaitInput, "WaitInput", "d to=0, v buttons=0, n when=1", "", 'U', WaitInput},
     {Code::SimulateInput, "SimulateInput", "n device, v value, v x=K, v y=K, v wheel=K", "", '-', SimulateInput},

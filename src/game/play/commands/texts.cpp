@@ -187,7 +187,7 @@ static void EditText(CommandRun& run) {
         Digits,
         Thousands,
         Strip,
-        Restore,
+        SpellOut,
         IntoBase64,
         OutOfBase64,
         UrlPart,
@@ -223,7 +223,7 @@ static void EditText(CommandRun& run) {
         case Digits: result = WithDigits(a, b); break;
         case Thousands: result = WithThousands(a); break;
         case Strip: result = StripTextTokens(text); break;
-        case Restore: result = RestoreEscapeCodes(text); break;
+        case SpellOut: result = SpellOutTokens(text); break;
         case IntoBase64: result = ToBase64(std::as_bytes(std::span(text))); break;
         case OutOfBase64:
             if (const auto bytes = FromBase64(text)) {
@@ -232,7 +232,7 @@ static void EditText(CommandRun& run) {
             }
             Report(run.game, "The Base64 string could not be restored correctly.");
             return;
-        case UrlPart: result = AsUrlPart(text); break;
+        case UrlPart: result = AsUrlPart(SpellOutTokens(text)); break;
         case Insert: result = std::string(text).insert(characters.Byte(a), s); break;
         case Cut:
             result = std::string(characters.Part(0, std::max(a, 0)))

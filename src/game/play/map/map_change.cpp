@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "game/data/paths.h"
+#include "game/data/tokens.h"
 #include "game/play/map/map_view.h"
 #include "game/play/map/people.h"
 #include "game/play/scripts/parallel.h"
@@ -29,7 +30,7 @@ static void ChoosePanorama(const Game& game, int map, BackdropSettings& panorama
 
 std::optional<MapData> ReadMapFile(Game& game, int map) {
     const std::string& folder = game.run.start.dataFolder;
-    const std::string file(TextOr(game.now.system, sys::MapFile.Of(map), {}));
+    const std::string file = RestoreEscapeCodes(TextOr(game.now.system, sys::MapFile.Of(map), {}));
     const std::string path = file.empty() ? file : DataPath(folder, file);
     platform::Result<MapData> read = platform::Fault{Say("Cannot find map file %s", folder + file)};
     if (file.empty() || !path.empty()) read = LoadMap(game.data, path);

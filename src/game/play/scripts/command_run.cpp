@@ -16,7 +16,7 @@ std::string CommandRun::Text(size_t i) const {
     const std::string_view text = command.Text(i);
     if (kind == 'C') return std::string(text);
     const std::string expanded = ExpandText(game, Call(), text, kind == 'P');
-    return kind == 'O' ? RestoreEscapeCodes(expanded) : expanded;
+    return kind == 'O' ? SpellOutTokens(expanded) : expanded;
 }
 
 void CommandRun::Wait(WaitFor what, int a, int b) const { interpreter.wait = {.what = what, .a = a, .b = b}; }

@@ -7,6 +7,7 @@
 #include "game/data/error_report.h"
 #include "game/data/limits.h"
 #include "game/data/paths.h"
+#include "game/data/tokens.h"
 #include "game/play/download.h"
 #include "game/play/map/map_change.h"
 #include "game/play/map/map_view.h"
@@ -471,7 +472,7 @@ auto* Find(const auto& table, VariableId id) {
 }  // namespace
 
 void WriteClipboard(Game& game, std::string_view text) {
-    if (game.run.settings.clipboard) library::WriteClipboardText(text);
+    if (game.run.settings.clipboard) library::WriteClipboardText(SpellOutTokens(text));
 }
 
 std::span<const SystemVariable> SystemVariables() { return Table; }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "game/data/tokens.h"
 #include "game/play/map/people.h"
 #include "game/play/scripts/character_fields.h"
 #include "game/play/scripts/scripts.h"
@@ -335,7 +336,7 @@ void Written(const Spot& at) {
         if (watched.place != at.place) continue;
         const Variables variables(at.game);
         const std::string text = variables.HoldsText(id) ? variables.Text(id) : std::to_string(variables.Number(id));
-        WriteDebugLine(at.game, Say("# ValWatch=> %d=%s", id, text));
+        WriteDebugLine(at.game, Say("# ValWatch=> %d=%s", id, SpellOutTokens(text)));
     }
 }
 

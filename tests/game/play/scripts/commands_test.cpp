@@ -44,9 +44,11 @@ TEST_F(Commands, EditTexts) {
         {{13, -7, 3}, {}, "-007"},
         {{14, -1234567}, {}, "-1,234,567"},
         {{14, 999}, {}, "999"},
+        {{16}, {R"(\E\f[30]a\i[7]\c[2]b)"}, R"(\E\f[30]a\i[7]\c[2]b)"},
         {{17}, {"ab"}, "YWI="},
         {{18}, {"YWI="}, "ab"},
         {{19}, {"a b/é"}, "a%20b%2F%C3%A9"},
+        {{19}, {"a\\\\b"}, "a%5Cb"},
         {{20, 1}, {"日本", "x"}, "日x本"},
         {{21, 1, 1}, {"日本語"}, "日語"},
         {{22}, {"b\na\nc"}, "a\nb\nc"},
@@ -418,6 +420,9 @@ TEST_F(Files, TextsGoOutAndComeBack) {
     EXPECT_EQ(GetText(S + 2), "AP8=");
     Run({Line(0, Code::WriteFile, {}, {"d.txt", "C:\\\\Town\\Square <C>"})});
     EXPECT_EQ(support::ReadText(folder / "d.txt"), "C:\\Town\\Square <C>");
+    const std::string drawn = R"(\c[2]red \f[30]large \i[7] \mx[-4]\cE[-1]\sp[0]\-[-3])";
+    Run({Line(0, Code::WriteFile, {}, {"d.txt", drawn})});
+    EXPECT_EQ(support::ReadText(folder / "d.txt"), drawn);
     Variables(game).Put(S + 5, "a\r\nb");  // from elsewhere
     Run({Line(0, Code::WriteFile, {}, {"c.txt", "\\s[5]"})});
     EXPECT_EQ(support::ReadText(folder / "c.txt"), "a\r\nb");

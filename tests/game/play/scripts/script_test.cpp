@@ -383,5 +383,11 @@ TEST_F(Flow, WatchedVariablesKeepTheirValues) {
               "2 3");
 }
 
+TEST_F(Flow, WatchedTextsAreToldAsTheyWereWritten) {
+    game.run.start.testPlay = true;
+    Run({Line(0, Code::WatchVariable, {1, S + 1}), Line(0, Code::SetText, {S + 1}, {"Pic\\Night.png"})});
+    EXPECT_TRUE(game.run.debugText.ends_with("=Pic\\Night.png\n")) << game.run.debugText;
+}
+
 }  // namespace
 }  // namespace varn
