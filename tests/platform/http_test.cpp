@@ -21,6 +21,9 @@ TEST(Http, FetchesAndSends) {
     const support::Server server([&](const std::string& request) -> std::string {
         seen = request;
         if (request.find(" /moved ") != request.npos) return "HTTP/1.0 302 Found\r\nLocation: /file\r\n\r\n";
+        if (request.find(" /old ") != request.npos)
+            return "HTTP/1.1 301 Moved\r\nLocation: /open\r\nContent-Length: 4\r\n\r\ngone";
+        if (request.find(" /open ") != request.npos) return "HTTP/1.0 200 OK\r\n\r\nof no known length";
         if (request.find(" /none ") != request.npos) return "HTTP/1.0 404 Not Found\r\nContent-Length: 4\r\n\r\ngone";
         return "HTTP/1.0 200 OK\r\nContent-Length: 7\r\n\r\ncontent";
     });
@@ -42,6 +45,9 @@ TEST(Http, FetchesAndSends) {
     EXPECT_NE(seen.find("application/x-www-form-urlencoded"), seen.npos);
 
     EXPECT_EQ(FetchHttp({.url = address + "/none"}, progress).status, 404);
+    HttpProgress unknown;
+    EXPECT_EQ(Text(FetchHttp({.url = address + "/old"}, unknown)), "of no known length");
+    EXPECT_EQ(unknown.total, -1);
 
     response = FetchHttp({.url = "http://far.invalid/x", .proxy = server.Address()}, progress);
     EXPECT_EQ(response.status, 200);

@@ -175,7 +175,7 @@ std::string_view TextOr(const Database& database, Cell cell, std::string_view ot
     return text ? *text : otherwise;
 }
 
-// A write to a cell that isn't there, or that changes nothing, leaves the table to all who share it.
+// A write to a cell that isn't there, or of the text that it has, leaves the table to all who share it.
 bool Put(Database& database, Cell cell, int value) {
     if (!NumberAt(database, cell)) return false;
     DataTable& table = database.Edit(cell.table);
@@ -206,8 +206,12 @@ bool CopyEntries(const Database& from, int fromTable, int fromEntry, Database& t
 }
 
 bool ResetEntries(Database& database, const Database& loaded, int table, int entry, int count) {
-    if (table == -1) {
+    if (table == -1 && entry == -1) {
         database = loaded;
+        return true;
+    }
+    if (table == -1) {
+        for (int each = 0; each < std::ssize(loaded.tables); ++each) ResetEntries(database, loaded, each, entry, count);
         return true;
     }
     if (!database.Has(table) || !loaded.Has(table) || entry < -1) return false;

@@ -140,18 +140,20 @@ bool StartDownload(Game& game, DownloadRequest request) {
 
     const std::string fileName = FileNameOf(request.url);
     if (fileName.empty()) {
-        ShowErrorBox(Say("There is no file name designated in the URL"), library::FormatText("URL : %s", request.url));
+        ReportLines(game, Say("There is no file name designated in the URL"),
+                    library::FormatText("URL : %s", request.url));
         return true;
     }
     request.target = ReplaceAll(request.target, "\\", "/");
     const bool isFolder = request.target.empty() || request.target.ends_with('/');
     if (request.unzips && !isFolder) request.target += '/';
-    if (!request.unzips && isFolder) request.target += fileName;
+    if (!request.unzips && isFolder && request.keepsFile) request.target += fileName;
     if (!request.target.empty() && !IsSafeRelativePath(request.target)) {
         if (game.run.start.testPlay)
-            ShowErrorBox(
+            ReportLines(
+                game,
                 Say("[Download] Error for Test Play only: An absolute address or an upper folder (..) was specified."),
-                OutsideText(), GetErrorLocationText());
+                OutsideText());
         return true;
     }
 
@@ -159,7 +161,7 @@ bool StartDownload(Game& game, DownloadRequest request) {
     std::string proxy = game.run.settings.proxy;
     if (!proxy.empty() && proxy != "NO" && !game.run.settings.proxyPort.empty())
         proxy += ":" + game.run.settings.proxyPort;
-    download->http = {.url = request.url,
+    download->http = {.url = ReplaceAll(request.url, " ", "%20"),
                       .form = request.form,
                       .agent = "VARN RPG EDITOR",
                       .proxy = proxy,

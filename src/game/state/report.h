@@ -5,6 +5,7 @@
 
 #include "game/messages/messages.h"
 #include "library/core/text.h"
+#include "platform/result.h"
 
 namespace varn {
 
@@ -21,6 +22,13 @@ void ReportLines(Game& game, std::string_view line1, std::string_view line2 = {}
 template <class... Values>
 void Report(Game& game, std::type_identity_t<TextWith<Values...>> text, const Values&... values) {
     ReportLines(game, Say<Values...>(text, values...));
+}
+
+// Whether a file that a script names could be read; else the player is told why.
+template <class T>
+bool ReadOrReport(Game& game, const platform::Result<T>& result, Text caption = "Read Error") {
+    if (!result) ReportLines(game, Say(caption), result.Why().text);
+    return bool(result);
 }
 
 // A database cell that a script asks for and that does not exist.

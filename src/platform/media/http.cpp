@@ -24,7 +24,7 @@ size_t TakeBytes(char* bytes, size_t, size_t count, void* pointer) {
 }
 
 int TakeProgress(void* pointer, curl_off_t total, curl_off_t, curl_off_t, curl_off_t) {
-    if (total > 0) static_cast<Transfer*>(pointer)->progress.total = total;
+    static_cast<Transfer*>(pointer)->progress.total = total > 0 ? total : -1;  // a redirection had its own
     return 0;
 }
 

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "game/data/script_writer.h"
 #include "game/play/saves.h"
 #include "game/play/scripts/variables.h"
 #include "platform/files.h"
@@ -60,6 +61,25 @@ TEST_F(Downloading, FilesAndTextsArrive) {
     EXPECT_EQ(Fetch({.url = "/good.zip", .target = "Pack", .unzips = true}), DownloadProgress::Done);
     EXPECT_EQ(Read("Pack/a.txt") + Read("Pack/sub/b.txt"), "firstsecond");
     EXPECT_EQ(reports.Take(), "");
+}
+
+TEST_F(Downloading, TextsReachTheCommonEventThatAsks) {
+    pages["/scores:list"] = "no name for a file";
+    pages["/best%20scores"] = "with a space";
+    const struct {
+        const char *page, *text;
+    } cases[] = {{"/notes.txt", "content"}, {"/scores:list", "no name for a file"}, {"/best scores", "with a space"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.page);
+        constexpr int event = 1, intoVariable = 1;
+        const std::string address = "http://" + server.Address() + c.page;
+        Interpreter script;
+        script.Start(game, List({Line(0, Code::Download, {intoVariable, OwnCommonSelfIds + 5}, {address})}), 1, -1,
+                     event);
+        for (script.RunFrame(game); IsDownloading(game); PollDownload(game)) std::this_thread::yield();
+        EXPECT_EQ(Variables(game).Text(CommonSelfId(event, 5)), c.text);
+        EXPECT_EQ(reports.Take(), "");
+    }
 }
 
 TEST_F(Downloading, FilesAreSeenAtOnce) {

@@ -312,11 +312,11 @@ static void DbCsv(CommandRun& run) {
                 text += field + 1 < fields ? ',' : '\n';
             }
         if (const auto written = WriteGameText(game, file, text); !written)
-            ReportFile(Say("Write Error"), written.Why().text);
+            ReportLines(game, Say("Write Error"), written.Why().text);
         return;
     }
     const auto text = ReadTextFile(file);
-    if (!ReadOrReport(text, "Read Error") || !FindRoomForText(game, text->size())) return;
+    if (!ReadOrReport(game, text) || !FindRoomForText(game, text->size())) return;
     const auto lines = ReadCsv(*text);
     const int wanted = count < 0 ? int(lines.size()) : std::min(count, int(lines.size()));
     if (number == Database::Changeable && first + int64_t{wanted} > (*database)[type].Count())

@@ -30,13 +30,13 @@ int CharacterSet(const Game& game) { return game.data.basic.settings[BasicInfo::
 
 std::span<const std::byte> AsBytes(std::string_view text) { return std::as_bytes(std::span(text)); }
 
-std::optional<std::string> ReadForm(const Game& game, const std::string& name, int form) {
+std::optional<std::string> ReadForm(Game& game, const std::string& name, int form) {
     if (form == Bytes) {
-        const auto bytes = library::LoadFileIfAny(GameFolder(), name);
-        return bytes ? std::optional(ToBase64(*bytes)) : std::nullopt;
+        const auto bytes = ReadFileBytes(name);
+        return ReadOrReport(game, bytes) ? std::optional(ToBase64(*bytes)) : std::nullopt;
     }
     const auto text = ReadTextFile(name);
-    if (!ReadOrReport(text, "Read Error")) return {};
+    if (!ReadOrReport(game, text)) return {};
     return form == GameCharacters ? LocaleTextToUtf8(*text, CharacterSet(game)) : *text;
 }
 

@@ -129,7 +129,8 @@ static void CallFile(CommandRun& run) {
     const std::string file = run.Text(0);
     int event = -1;
     if (MayUseFile(run.game, file, false))
-        if (const auto read = LoadCommonEventFile(run.game.data, GameFile(file)); ReadOrReport(read, "Read Failed"))
+        if (const auto read = LoadCommonEventFile(run.game.data, GameFile(file));
+            ReadOrReport(run.game, read, "Read Failed"))
             event = *read;
     const CallArguments arguments = ReadArguments(run, event);
     if (event < 0) return;  // has been reported

@@ -75,7 +75,7 @@ static void LoadTiles(CommandRun& run) {
         return;
     }
     const auto text = ReadTextFile(file);
-    if (!ReadOrReport(text, "Read Error")) return;
+    if (!ReadOrReport(run.game, text)) return;
     const int left = std::clamp(x, -BeyondAnyMap, BeyondAnyMap);
     int row = std::clamp(y, -BeyondAnyMap, BeyondAnyMap);
     for (std::string_view line : Lines(*text)) {

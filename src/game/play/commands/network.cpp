@@ -11,6 +11,13 @@
 
 namespace varn {
 
+// The answer comes between the scripts, where "this common event" names none.
+static VariableId LastingId(const CommandRun& run, VariableId id) {
+    const Place place = FindPlace(id);
+    const int event = run.Call().script->commonEvent;
+    return place.kind == Place::OwnCommonText && event >= 0 ? CommonSelfId(event, place.index) : id;
+}
+
 static void Download(CommandRun& run) {
     enum Form { IntoFile, IntoVariable, Unzipped };
     enum Flag { Wait = 1, Post = 2, GameCharacters = 4 };
@@ -20,7 +27,7 @@ static void Download(CommandRun& run) {
                             .target = target,
                             .keepsFile = form != IntoVariable,
                             .unzips = form == Unzipped,
-                            .text = form == IntoVariable ? to : 0,
+                            .text = form == IntoVariable ? LastingId(run, to) : 0,
                             .gameCharacters = (flags & GameCharacters) != 0};
     if (flags & Post) request.form = post;
     if (!StartDownload(run.game, std::move(request))) {

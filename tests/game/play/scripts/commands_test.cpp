@@ -225,6 +225,8 @@ TEST_F(Databases, EntriesAreInsertedTakenOutAndReset) {
     Run({Line(0, Code::DbResize, {1, 0, 9}), Line(0, Code::DbReset, {1, 0})});
     EXPECT_EQ(game.state.changeable[0].Count(), 2);
     EXPECT_EQ(GetText(1100000000), "bread");
+    Run({Line(0, Code::Set, {1100000001, 7}), Line(0, Code::Set, {1100000101, 8}), Line(0, Code::DbReset, {1, -1, 1})});
+    EXPECT_EQ(std::pair(Get(1100000001), Get(1100000101)), std::pair(7, 20)) << "one entry of all types";
 }
 
 TEST_F(Databases, TablesGoOutAndComeBack) {
@@ -523,6 +525,28 @@ TEST_F(Files, AreMissedWhereTheyAreNeeded) {
         if (!c.named) continue;
         EXPECT_NE(reports[0].find(c.named), std::string::npos);
         EXPECT_EQ(reports[0].find("../"), std::string::npos);
+    }
+}
+
+TEST_F(Files, DoNotStopTheGameInEveryFrame) {
+    game.state.changeable.tables.resize(1);
+    std::filesystem::create_directory(folder / "taken");
+    interpreter.main = true;
+    const EventCommand commands[] = {
+        Line(0, Code::ReadFile, {S + 1}, {"missing.txt"}),
+        Line(0, Code::ReadFile, {S + 1, 2}, {"missing.bin"}),
+        Line(0, Code::DbCsv, {0, 1}, {"missing.csv"}),
+        Line(0, Code::DbCsv, {1, 1}, {"taken"}),
+        Line(0, Code::CallFile, {}, {"missing.common"}),
+        Line(0, Code::Download, {}, {"nameless"}),
+        Line(0, Code::Download, {}, {"http://localhost/a.txt", "../a.txt"}),
+    };
+    for (const EventCommand& command : commands) {
+        SCOPED_TRACE(command.texts[0]);
+        reports.clear();
+        for (int frame = 0; frame < 9; ++frame) Run({command});
+        ASSERT_EQ(reports.size(), 3u);
+        EXPECT_NE(reports[0].find("MapEv 3 line 0"), std::string::npos) << reports[0];
     }
 }
 
