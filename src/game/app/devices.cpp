@@ -5,20 +5,30 @@
 
 namespace varn {
 
+// Pads keep their numbers, so that the one in the player's hands may have any.
+static int ChoosePad() {
+    int other = 0;
+    for (int pad = 1; pad <= library::MaximumPads; ++pad) {
+        if (library::IsGamepad(pad)) return pad;
+        if (!other && library::GetPad(pad)) other = pad;
+    }
+    return other;
+}
+
 InputDevices ReadInputDevices() {
-    constexpr int Pad = 1;
-    library::SetPadDeadZone(Pad, 0.15);
     InputDevices devices;
     devices.active = library::IsMainWindowActive();
     library::RecallPresses();
     devices.keys = library::ReadKeyboardTable();
-    if (const auto pad = library::GetPad(Pad)) {
-        devices.padButtons = uint32_t(library::GetPadButtons(Pad));
+    const int number = ChoosePad();
+    library::SetPadDeadZone(number, 0.15);
+    if (const auto pad = library::GetPad(number)) {
+        devices.padButtons = uint32_t(library::GetPadButtons(number));
         devices.hat = pad->hats[0];
         devices.stickX = pad->x, devices.stickY = pad->y, devices.stickZ = pad->z;
         devices.stickRx = pad->rx, devices.stickRy = pad->ry;
     }
-    if (const auto triggers = library::GetGamepad(Pad))
+    if (const auto triggers = library::GetGamepad(number))
         devices.leftTrigger = triggers->leftTrigger, devices.rightTrigger = triggers->rightTrigger;
     devices.mouse = library::GetMousePosition();
     devices.mouseButtons = library::GetMouseButtons();

@@ -1,4 +1,4 @@
-// Keyboard, pad 1 and mouse, as the player holds them now.
+// Keyboard, pad and mouse, as the player holds them now. The pad is the first gamepad, or else the first other one.
 #pragma once
 #include "game/state/input.h"
 

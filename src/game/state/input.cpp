@@ -43,6 +43,7 @@ bool RepeatsAt(int polls, int delay, int interval) {
 void Input::StartAnew() {
     Input anew;
     anew.keys = keys;
+    anew.padButtons = padButtons;
     anew.mouseButtons = mouseButtons;
     anew.heldBits = heldBits | liveBits;
     *this = anew;
@@ -71,14 +72,15 @@ void Input::PollLive(const Game& game, const InputDevices& devices) {
 }
 
 void Input::ResumeAfterPage(const Game& game, const InputDevices& devices) {
-    if (game.state.replay.playing) return;
     Input live = *this;
     live.simulated = {};
     live.PollLive(game, devices);
     heldBits |= live.liveBits & ~liveBits;  // a recording doesn't know of the page
+    if (game.state.replay.playing) return;
     keys = previousKeys = live.keys;
     for (const Key key : {Key::F3, Key::F4, Key::F5, Key::F6, Key::F7, Key::F8, Key::F9, Key::F11, Key::F12})
         keys[key] = false;
+    padButtons = previousPadButtons = live.padButtons;
     mouseButtons = live.mouseButtons;
     for (InputButton& button : mouseButtons) button.pressed = button.repeats = false;
     mouseX = live.mouseX;
@@ -89,6 +91,7 @@ void Input::ResumeAfterPage(const Game& game, const InputDevices& devices) {
 uint8_t Input::ReadLive(const Game& game, const InputDevices& devices, bool replaying) {
     const SystemState& system = game.state.system;
     const bool pad = devices.active && allowed.pad;
+    previousPadButtons = padButtons;
     padButtons = pad ? devices.padButtons : 0;
     if (pad && devices.leftTrigger >= TriggerThreshold) padButtons |= Button11;
     if (pad && devices.rightTrigger >= TriggerThreshold) padButtons |= Button12;

@@ -1,4 +1,4 @@
-// The player's input as the game sees it: keyboard, pad 1 and mouse become eight virtual buttons and directions, with
+// The player's input as the game sees it: keyboard, a pad and mouse become eight virtual buttons and directions, with
 // what went down in this frame, what repeats, and which of two directions counts. Scripts simulate and forbid input
 // here. One poll a frame; everything else reads this record and never the devices.
 #pragma once
@@ -76,7 +76,7 @@ struct Input {
     int mouseWheel = 0;                       // notches
     bool pointerOutside = false;              // above the game's picture, or in another window
 
-    uint32_t padButtons = 0;  // triggers count as buttons 11 and 12
+    uint32_t padButtons = 0, previousPadButtons = 0;  // triggers count as buttons 11 and 12
     int hat = -1;
     int hatDirection = -1;  // the same as one of four angles; the last one when it is let go
     int stickX = 0, stickY = 0, stickZ = 0, stickRx = 0, stickRy = 0;
@@ -129,14 +129,14 @@ private:
 
 // Key configuration: slot 0 decide, 1 cancel, 2 sub. Keyboard codes are key codes + 100; pad codes are 301 up. A code
 // that another slot has changes places with it.
-void SetKeyConfig(Game& game, SystemState& system, int code, int slot, bool keyboard);
+void SetKeyConfig(SystemState& system, int code, int slot, bool keyboard);
+void ReportWrongKeyCode(Game& game, int code, bool keyboard);  // one that SetKeyConfig doesn't take; in test play
 int GetKeyConfig(const SystemState& system, int slot, bool keyboard);  // 0: no such code
 std::string GetKeyConfigName(const SystemState& system, int slot, bool keyboard);
 std::string GetKeyName(Key key);
 
-// For scripts that ask for any key: 0 when none is down. A new key is one that was not down in the last poll and is not
-// the one found last, which the caller keeps.
-int FindPressedKeyCode(const Input& input, bool remember, bool newOnly, int& lastFound, int code);
-int FindPressedPadCode(const Input& input, bool remember, bool newOnly, int& lastFound, int padCode);
+// For scripts that ask for any key or button: 0 when none is down. A new one was not down in the last poll.
+int FindPressedKeyCode(const Input& input, bool newOnly);
+int FindPressedPadCode(const Input& input, bool newOnly, int padCode);  // only that one; no code, such as 0: any
 
 }  // namespace varn

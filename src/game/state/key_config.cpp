@@ -1,10 +1,10 @@
 // The keys that a player chooses for decide, cancel and sub, and the names of keys.
 #include <algorithm>
 
-#include "game/data/error_report.h"
 #include "game/messages/messages.h"
 #include "game/state/game.h"
 #include "game/state/input.h"
+#include "game/state/report.h"
 
 namespace varn {
 namespace {
@@ -20,6 +20,10 @@ int PadMask(int code) {
         case 320: return 0x400000;
         default: return 0x10 << (code - FirstPad);
     }
+}
+
+bool IsCode(int code, bool keyboard) {
+    return keyboard ? code >= FirstKey && code <= LastKey : code >= FirstPad && code <= LastPad;
 }
 
 struct KeyName {
@@ -132,15 +136,14 @@ constexpr KeyName KeyNames[] = {
 
 }  // namespace
 
-void SetKeyConfig(Game& game, SystemState& system, int code, int slot, bool keyboard) {
-    if (slot < 0 || slot > 2) return;
-    const bool valid = keyboard ? code >= FirstKey && code <= LastKey : code >= FirstPad && code <= LastPad;
-    if (!valid) {
-        if (game.run.start.testPlay)
-            ShowErrorBox(Say(keyboard ? Text("ERROR: Set key(Keyboard) is outside the allowed range(100-355)")
-                                      : Text("ERROR: Set key(Pad) is outside the allowed range(301-308)")));
-        return;
-    }
+void ReportWrongKeyCode(Game& game, int code, bool keyboard) {
+    if (IsCode(code, keyboard) || !game.run.start.testPlay) return;
+    Report(game, keyboard ? Text("ERROR: Set key(Keyboard) is outside the allowed range(100-355)")
+                          : Text("ERROR: Set key(Pad) is outside the allowed range(301-308)"));
+}
+
+void SetKeyConfig(SystemState& system, int code, int slot, bool keyboard) {
+    if (slot < 0 || slot > 2 || !IsCode(code, keyboard)) return;
     auto& slots = keyboard ? system.keyConfigKeyboard : system.keyConfigPad;
     const int value = keyboard ? code : PadMask(code);
     std::ranges::replace(slots, value, slots[size_t(slot)]);
@@ -170,37 +173,23 @@ std::string GetKeyName(Key key) {
     return found->text ? Say(found->text) : std::string(found->name);
 }
 
-int FindPressedKeyCode(const Input& input, bool remember, bool newOnly, int& lastFound, int code) {
-    if (remember) lastFound = 0;
-    if (code >= FirstKey && code <= LastKey) return input.KeyDown(Key(code - FirstKey)) ? code : 0;
+int FindPressedKeyCode(const Input& input, bool newOnly) {
     constexpr Key Skipped[] = {Key::Enter, Key::Backspace, Key::LeftShift, Key::RightShift,
                                Key::Space, Key::CapsLock,  Key::Kana};
     for (int number = int(Key::Digit1); number <= int(Key::Colon); ++number) {
         const Key key = Key(number);
-        if (!input.KeyDown(key) || std::ranges::count(Skipped, key)) continue;
-        if (remember || newOnly) {
-            if (number == lastFound || !input.KeyPressed(key)) continue;
-            lastFound = remember ? number : 0;
-        }
-        return number + FirstKey;
+        if (std::ranges::count(Skipped, key)) continue;
+        if (newOnly ? input.KeyPressed(key) : input.KeyDown(key)) return number + FirstKey;
     }
-    lastFound = 0;
     return 0;
 }
 
-int FindPressedPadCode(const Input& input, bool remember, bool newOnly, int& lastFound, int padCode) {
-    if (!remember && !newOnly) lastFound = 0;
-    const auto isDown = [&](int code) { return (input.padButtons & uint32_t(0x10 << (code - FirstPad))) != 0; };
-    int found = 0;
-    if (padCode >= FirstPad && padCode < FirstPad + Buttons) {
-        if (isDown(padCode)) found = padCode;
-    } else if (padCode < 300 || padCode > LastPad) {
-        for (int code = FirstPad + Buttons - 1; code >= FirstPad; --code)
-            if (isDown(code)) found = code;
-    }
-    if (found && found == lastFound) return 0;
-    lastFound = remember ? found : 0;
-    return found;
+int FindPressedPadCode(const Input& input, bool newOnly, int padCode) {
+    const uint32_t down = newOnly ? input.padButtons & ~input.previousPadButtons : input.padButtons;
+    const bool any = padCode < FirstPad - 1 || padCode > LastPad;
+    for (int code = FirstPad; code < FirstPad + Buttons; ++code)
+        if ((any || code == padCode) && down & uint32_t(PadMask(code))) return code;
+    return 0;
 }
 
 }  // namespace varn

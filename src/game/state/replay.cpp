@@ -25,7 +25,8 @@ Replay::Played Replay::Step(int randomState) {
         return {uint8_t(entry.value), report};
     }
     stopRequested = true;
-    return {0, Say("Replay Completed")};
+    if (!report.empty()) report += '\n';
+    return {0, report + Say("Replay Completed")};
 }
 
 void Fields(SaveReader& a, Replay& replay) {

@@ -142,6 +142,26 @@ TEST(Input, ARecordingPlaysTheSameFrames) {
     EXPECT_FALSE(player.game.state.replay.stopRequested);
 }
 
+TEST(Replay, TellsOfASeedThatDiffersAtItsEnd) {
+    constexpr int seed = 77;
+    const std::string end = Say("Replay Completed");
+    const struct {
+        size_t place;
+        int saved;
+        std::string report;
+    } cases[] = {
+        {10, seed, end},
+        {9, 1, end},  // too early to count
+        {10, 1, Say("Random Seed differs Saved=%d Current=%d", 1, seed) + '\n' + end},
+    };
+    for (const auto& c : cases) {
+        Replay replay(seed);
+        replay.entries.resize(c.place);
+        replay.entries.push_back({Replay::CheckedSeed, c.saved});
+        EXPECT_EQ(replay.Step(seed).report, c.report);
+    }
+}
+
 TEST(Input, WhatClosesAPageIsInNoRecording) {
     Player player;
     player.game.state.replay = Replay(77);
@@ -169,14 +189,13 @@ TEST(Input, WhatClosesAPageIsInNoRecording) {
 }
 
 TEST(KeyConfig, SlotsChangePlaces) {
-    Game game;
-    auto& system = game.state.system;
-    SetKeyConfig(game, system, 145, 0, true);
+    SystemState system;
+    SetKeyConfig(system, 145, 0, true);
     EXPECT_EQ(system.keyConfigKeyboard, (std::array{145, 144, 146}));
-    SetKeyConfig(game, system, 318, 1, false);
+    SetKeyConfig(system, 318, 1, false);
     EXPECT_EQ(system.keyConfigPad[1], 0x400);
     EXPECT_EQ(GetKeyConfig(system, 1, false), 307);
-    SetKeyConfig(game, system, 99, 1, true);
+    SetKeyConfig(system, 99, 1, true);
     EXPECT_EQ(system.keyConfigKeyboard[1], 144);
     EXPECT_EQ(GetKeyName(Key::Digit4), "4");
     EXPECT_EQ(GetKeyName(Key::Insert), "???");

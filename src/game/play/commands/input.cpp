@@ -39,7 +39,7 @@ int SumOfButtons(const Input& input, int when, bool decideRepeats, bool cancelRe
 
 bool AnySidePressed(const Input& input) { return std::ranges::any_of(input.sides, &InputButton::pressed); }
 
-int ReadDevice(Game& game, Interpreter& interpreter, int what, int when, int a) {
+int ReadDevice(Game& game, int what, int when, int a) {
     enum What {
         ButtonSum,
         Direction8,
@@ -81,9 +81,9 @@ int ReadDevice(Game& game, Interpreter& interpreter, int what, int when, int a) 
         case Keyboard:
             if (a >= FirstKey && a <= LastKey)
                 return when ? input.KeyPressed(Key(a - FirstKey)) : input.KeyDown(Key(a - FirstKey));
-            return FindPressedKeyCode(input, false, when != Held, interpreter.lastFound, 0);
+            return FindPressedKeyCode(input, when != Held);
         case PadButton: {
-            const int found = FindPressedPadCode(input, when != Held, when != Held, interpreter.lastFound, a);
+            const int found = FindPressedPadCode(input, when != Held, a);
             return a ? found != 0 : found;
         }
         case MouseButtons: {
@@ -118,7 +118,7 @@ int ReadDevice(Game& game, Interpreter& interpreter, int what, int when, int a) 
 
 static void ReadInput(CommandRun& run) {
     const auto [to, what, when, a] = run.Ints<4>();
-    run.Store(to, ReadDevice(run.game, run.interpreter, what, when, a));
+    run.Store(to, ReadDevice(run.game, what, when, a));
 }
 
 static void WaitInput(CommandRun& run) {
@@ -146,8 +146,9 @@ static void SimulateInput(CommandRun& run) {
     } else if (device == Mouse) {
         for (size_t i = 0; i < simulated.mouseButtons.size(); ++i)
             if (value & 1 << i) simulated.mouseButtons[i] = true;
-        if (value & Moves && x != Keep) simulated.mouseX = Cut(x, limits::Pixels);
-        if (value & Moves && y != Keep) simulated.mouseY = Cut(y, limits::Pixels);
+        const int scale = run.game.run.start.screenScale;  // a real mouse counts pixels of the window
+        if (value & Moves && x != Keep) simulated.mouseX = Cut(x, limits::Pixels) * scale;
+        if (value & Moves && y != Keep) simulated.mouseY = Cut(y, limits::Pixels) * scale;
         if (value & Wheel && wheel != Keep) simulated.wheel = Cut(wheel, limits::Pixels);
     } else if (device == Keyboard && value >= FirstKey && value <= LastKey) {
         simulated.keys[Key(value - FirstKey)] = true;

@@ -75,8 +75,8 @@ constexpr SystemVariable ReadOnly(VariableId id, std::string_view name) {
 template <int slot, bool keyboard>
 constexpr SystemVariable KeyChoice(VariableId id, std::string_view name) {
     return {id, name, [](Game&, Saved& saved) { return GetKeyConfig(saved.system, slot, keyboard); },
-            [](Saved&, int) {},
-            [](Game& game, int code) { SetKeyConfig(game, game.state.system, code, slot, keyboard); }};
+            [](Saved& saved, int code) { SetKeyConfig(saved.system, code, slot, keyboard); },
+            [](Game& game, int code) { ReportWrongKeyCode(game, code, keyboard); }};
 }
 template <int LocalTime::*part>
 constexpr SystemVariable Clock(VariableId id, std::string_view name) {
