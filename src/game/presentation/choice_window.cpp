@@ -71,13 +71,12 @@ void ChoiceWindow::Open(Game& game) {
     text.choices = true;
     text.SetText(all, true);
     lines = text.GetLayout(game).lines;
+    line = std::clamp(std::exchange(system.choiceStart, 0), 0, int(lines.size()) - 1);
     if (std::ranges::none_of(lines, &TextLine::height)) {  // nothing to choose from; a message above waits for a key
         game.now.dialogue.message.held = false;
         line = game.now.dialogue.choices.cancel;
         return Close(game);
     }
-
-    line = std::clamp(std::exchange(system.choiceStart, 0), 0, int(lines.size()) - 1);
     if (lines[size_t(line)].height == 0) MoveCursor(1);
 
     const int room = HasOldPlace(game) ? OldRoom : 0, zoom = game.run.start.screenScale;

@@ -6,6 +6,7 @@
 #include "library/core/background.h"
 #include "library/files/streams.h"
 #include "library/graphics/textures.h"
+#include "library/movie/movie.h"
 #include "platform/files.h"
 #include "platform/media_decoder.h"
 
@@ -17,6 +18,11 @@ constexpr size_t MostAtOnce = 8;                              // files
 TexturePtr ShareTexture(library::OwnedHandle texture) {
     const auto size = library::GetTextureSize(texture);
     return size ? std::make_shared<const Texture>(std::move(texture), *size) : nullptr;
+}
+
+bool IsMovie(std::string_view name, const Texture& image) {
+    const auto movie = library::GetMovieState(image.handle);
+    return IsMovieFileName(name) || (movie && movie->frames > 1);
 }
 
 // A movie keeps some pictures decoded, and threads that do it.
@@ -48,7 +54,7 @@ TexturePtr ImageFiles::Load(const std::string& dataFolder, const std::string& na
         image = file->image = ShareTexture(std::move(file->loading));
         DropOldest();
     }
-    if (!image || file->isMovie) files.erase(name);
+    if (!image || IsMovie(name, *image)) files.erase(name);
     return image;
 }
 

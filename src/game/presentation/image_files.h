@@ -22,7 +22,8 @@ struct Texture {
     library::Size size;
 };
 using TexturePtr = std::shared_ptr<const Texture>;
-TexturePtr ShareTexture(library::OwnedHandle texture);  // waits until it is there; null for none
+TexturePtr ShareTexture(library::OwnedHandle texture);      // waits until it is there; null for none
+bool IsMovie(std::string_view name, const Texture& image);  // by its name, or since it has many pictures
 
 class ImageFiles {
 public:

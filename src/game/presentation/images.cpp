@@ -1,5 +1,8 @@
 #include "game/presentation/images.h"
 
+#include <algorithm>
+#include <array>
+
 #include "game/data/error_report.h"
 #include "game/data/paths.h"
 #include "game/data/text.h"
@@ -68,10 +71,14 @@ TexturePtr GetTextIcon(Game& game, int icon) {
 void ReleaseImages(Game& game) {
     game.images->images.clear();
     game.images->icons.clear();
+    ++game.fonts->changes;  // texts ask for theirs anew
 }
 
 void ForgetImages(Game& game, const IsChanged& isChanged) {
-    if (!std::erase_if(game.images->images, [&](const auto& image) { return isChanged(image.first); })) return;
+    const bool any = std::erase_if(game.images->images, [&](const auto& image) { return isChanged(image.first); });
+    // Windows keep theirs from map to map.
+    const auto ofWindow = [&](int entry) { return isChanged(TextOr(game.now.system, sys::WindowImage.Of(entry))); };
+    if (!any && std::ranges::none_of(std::array{0, 1, 2}, ofWindow)) return;
     ++game.fonts->changes;  // texts are laid out anew
     ++game.images->changes;
     LoadWindowImages(game);

@@ -1,5 +1,5 @@
 // The images that maps, characters, texts and windows show. A file is named as the game's data name it, below the data
-// folder, and is not looked at again before the next map.
+// folder, and is not looked at again before the next map or load.
 #pragma once
 #include <map>
 #include <string>

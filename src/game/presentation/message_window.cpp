@@ -11,17 +11,21 @@
 namespace varn {
 
 void MessageWindow::Open(Game& game) {
+    open = true;
+    delay = game.state.system.messageDelay;
+    text.speed = game.state.system.messageSpeed;
+    text.SetText(game.now.dialogue.message.text);
+    Place(game);
+}
+
+void MessageWindow::Place(const Game& game) {
     const SystemState& system = game.state.system;
     const StartValues& start = game.run.start;
-    open = true;
-    delay = system.messageDelay;
-    text.speed = system.messageSpeed;
     const auto place = [&start](int asked, int usual) {
         return float(asked == -1 ? usual : limits::Cut(asked, limits::Pixels) * start.screenScale);
     };
     text.position = {place(system.messageX, start.screenWidth / 40),
                      place(system.messageY, start.screenHeight * 19 / 30)};
-    text.SetText(game.now.dialogue.message.text);
 }
 
 void MessageWindow::Update(Game& game) {
@@ -35,7 +39,7 @@ void MessageWindow::Update(Game& game) {
     game.now.dialogue.hasKeys = true;
     if (dialogue.message.closes && !dialogue.message.held) return Reset(game);
     if (delay > 0) {
-        --delay;
+        if (--delay == 0) Place(game);  // scripts have had the time to make room for a frame or a face
         return;
     }
     const SystemState& system = game.state.system;

@@ -14,6 +14,7 @@ struct MessageWindow {
 
 private:
     void Open(Game& game);
+    void Place(const Game& game);
     void DrawCursor(const Game& game) const;
 
     TextState text;

@@ -84,16 +84,15 @@ void PictureRecord::SetLook(const PictureMove& look) {
     opacity.target = look.opacity.value_or(opacity.target);
     blend = look.blend.value_or(blend);
     angle.target = look.angle.value_or(angle.target);
-    if (look.zoom) {
-        x.zoom.target = look.zoom->x;
-        y.zoom.target = look.zoom->y;
-    }
-    if (look.color)
-        for (size_t i = 0; i < 3; ++i) color[i].target = ToBrightness((*look.color)[i]);
+    if (look.zoom[0]) x.zoom.target = *look.zoom[0];
+    if (look.zoom[1]) y.zoom.target = *look.zoom[1];
+    for (size_t i = 0; i < 3; ++i)
+        if (look.color[i]) color[i].target = ToBrightness(*look.color[i]);
 }
 
 void PictureRecord::StartChange(Game& game, int frames) {
-    if (image && (kind == PictureKind::Image || kind == PictureKind::Quad) && pattern > int(image->cells.size()))
+    const bool hasCells = (kind == PictureKind::Image || kind == PictureKind::Quad) && image && !image->cells.empty();
+    if (hasCells && pattern > int(image->cells.size()))
         return ReportLines(game,
                            Say("ERROR [Picture] The pattern number is too high! >ID%d Pattern%d(Max%d)", number,
                                pattern, int(image->cells.size())),
@@ -123,8 +122,8 @@ void PictureRecord::Appear(const PictureMove& look) {
     }
     angle.start = angle.target;
     opacity.start = 0;
-    if (look.color)
-        for (auto& channel : color) channel.start = channel.target;
+    for (size_t i = 0; i < 3; ++i)
+        if (look.color[i]) color[i].start = color[i].target;
 }
 
 void PictureRecord::Show(Game& game, const PictureShow& show) {
@@ -143,11 +142,7 @@ void PictureRecord::Show(Game& game, const PictureShow& show) {
     filters.clear();
     const auto before = image;
     if (!LoadSource(game, show)) return EraseNow();
-    if (image && image->isMovie) {  // the next update starts it
-        if (image != before) movie = {.resume = true};
-        movie.time = 0;
-        movie.playing = 1;
-    }
+    if (image && image->isMovie) StartMovie(image != before, look.corners);
     if (wasQuad && kind != PictureKind::Quad)  // back to one place, the centre of its corners
         for (PictureAxis* axis : {&x, &y}) axis->place.start = Centre(*axis);
 
@@ -196,7 +191,7 @@ void PictureRecord::Erase(Game& game, const PictureErase& erase) {
     if (erase.frames < 1) return EraseNow();
     for (size_t i = 0; i < 3; ++i) {
         color[i].start = color[i].target;
-        if (erase.color) color[i].target = ToBrightness((*erase.color)[i]);
+        if (erase.color[i]) color[i].target = ToBrightness(*erase.color[i]);
     }
     moveLeft = moveTotal = erase.frames;
     erasing = true;
@@ -204,6 +199,7 @@ void PictureRecord::Erase(Game& game, const PictureErase& erase) {
 
 void PictureRecord::EraseNow() {
     erased = notShown = true;
+    moveLeft = moveTotal = 0;
     image = filtered = nullptr;
     filters.clear();
     effects.Drop();  // another picture may take this number in the same frame

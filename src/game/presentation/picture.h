@@ -22,6 +22,7 @@
 #include "game/state/script_place.h"
 #include "library/core/geometry.h"
 #include "library/core/ink.h"
+#include "library/movie/movie.h"
 
 namespace varn {
 
@@ -36,19 +37,21 @@ enum class PictureKind : uint8_t {
     Text
 };
 
+using ColorChange = std::array<std::optional<int>, 3>;  // red, green, blue: 0 to 200 percent
+
 // What a command asks of a picture; what is empty stays as it is.
 struct PictureMove {
     std::array<library::Point, 4> places;  // the anchor's place, or the corners
     bool corners = false;
-    bool relative = false;               // the places are added to the present ones
-    std::optional<int> pattern;          // from 1
-    std::optional<int> opacity;          // 0 to 255
-    std::optional<int> blend;            // 0 normal, 1 add, 2 subtract, 3 multiply, 4 invert
-    std::optional<library::Point> zoom;  // percent
-    std::optional<int> angle;            // tenths of a degree
-    std::optional<ColorPercent> color;   // 0 to 200 percent each
-    int frames = 0;                      // of the change
-    int delay = 0;                       // frames until the command acts
+    bool relative = false;                   // the places are added to the present ones
+    std::optional<int> pattern;              // from 1
+    std::optional<int> opacity;              // 0 to 255
+    std::optional<int> blend;                // 0 normal, 1 add, 2 subtract, 3 multiply, 4 invert
+    std::array<std::optional<int>, 2> zoom;  // percent, sideways and up and down
+    std::optional<int> angle;                // tenths of a degree
+    ColorChange color;
+    int frames = 0;  // of the change
+    int delay = 0;   // frames until the command acts
 };
 struct PictureShow {
     PictureKind kind = PictureKind::Image;  // Shape and Window are the same here: the source tells them apart
@@ -62,7 +65,7 @@ struct PictureShow {
 struct PictureErase {
     int frames = 0;
     int delay = 0;
-    std::optional<ColorPercent> color;  // that it fades to
+    ColorChange color;  // that it fades to
 };
 
 // A filter over the picture's image, as saves have it.
@@ -122,7 +125,7 @@ struct PictureRecord {
     Boxed<TextState> text;
 
     std::string fileName;
-    library::Rect cut;  // of each cell; empty: all
+    std::optional<library::Rect> cut;  // as in ImageLayout
     std::vector<PictureFilterEntry> filters;
 
     struct {
@@ -159,6 +162,7 @@ struct PictureRecord {
     void Draw(Game& game);
     void Place(Game& game);  // in place of Draw where nothing is seen: scripts ask where the picture lies
     int GetProperty(Game& game, PropertyCode property) const;
+    std::optional<library::MovieState> GetMovieState() const;  // as if the next update had started it already
     bool IsMoving() const { return moveLeft > 0; }
     bool IsGone() const { return erased && delayed.empty(); }  // leaves the list at the end of the frame
 
@@ -189,6 +193,7 @@ private:
     void TakeCorners();
     void Delay(Game& game, Delayed command);
     void UpdateDelayed(Game& game);
+    void StartMovie(bool isAnother, bool hasCorners);
     void UpdateMovie(Game& game);
     void SteerMovie(Game& game, EffectCode effect, int value);
 };

@@ -4,11 +4,10 @@
 
 #include "game/presentation/picture.h"
 #include "game/state/game.h"
-#include "library/movie/movie.h"
 
 namespace varn {
 
-// Inside, or on a side.
+// Inside, or on a side. A triangle that is only a line or a point covers nothing.
 static bool Covers(const std::array<library::PointF, 3>& triangle, library::PointF point) {
     int signs = 0;
     for (size_t i = 0; i < 3; ++i) {
@@ -16,7 +15,7 @@ static bool Covers(const std::array<library::PointF, 3>& triangle, library::Poin
         const float side = (b.x - a.x) * (point.y - a.y) - (b.y - a.y) * (point.x - a.x);
         signs |= side > 0 ? 1 : side < 0 ? 2 : 0;
     }
-    return signs != 3;
+    return signs == 1 || signs == 2;
 }
 
 static bool IsUnderMouse(const Game& game, const PictureRecord& picture) {
@@ -31,7 +30,9 @@ static bool IsUnderMouse(const Game& game, const PictureRecord& picture) {
             return mouse.x >= left && mouse.x <= right && mouse.y >= top && mouse.y <= bottom;
         }
         const auto corner = [&](size_t i) { return library::PointF{x.drawnCorners[i], y.drawnCorners[i]}; };
-        return Covers({corner(0), corner(3), corner(2)}, mouse) || Covers({corner(0), corner(1), corner(3)}, mouse);
+        for (size_t i = 0; i < 4; ++i)  // between any three of them, however the image is folded
+            if (Covers({corner(i), corner((i + 1) % 4), corner((i + 2) % 4)}, mouse)) return true;
+        return false;
     }
     double mouseX = mouse.x, mouseY = mouse.y;
     const int64_t turned =
@@ -67,12 +68,11 @@ int PictureRecord::GetProperty(Game& game, PropertyCode property) const {
     const auto length = [&](const PictureAxis& axis, int size) {
         return isFrame ? ToInt(size * axis.zoom.target / 100) : axis.size;
     };
-    const int texture = image ? int(image->texture) : -1;
     const auto movieLength = [](const library::MovieState& state) {
         return int(state.frames * std::max<int64_t>(state.framePeriod, 1) / 1000);
     };
-    const auto movieNow = [texture] {  // a picture without an image is at no place: -1
-        return library::GetMovieState(texture).value_or(library::MovieState{.time = texture < 0 ? -1 : 0});
+    const auto movieNow = [this] {  // a picture without an image is at no place: -1
+        return GetMovieState().value_or(library::MovieState{.time = image ? 0 : -1});
     };
     const auto& map = game.state.map;
     switch (property) {

@@ -24,13 +24,14 @@ PictureImage::PictureImage(TexturePtr image, const ImageLayout& wanted)
     if (size.width < layout.columns || size.height < layout.rows) layout.columns = layout.rows = 1;
     const Size full = {size.width / layout.columns, size.height / layout.rows};
     Rect part = {0, 0, full.width, full.height};
-    if (!layout.cut.IsEmpty()) {
-        const int left = std::clamp(layout.cut.left, 0, std::max(full.width - 1, 0));
-        const int top = std::clamp(layout.cut.top, 0, std::max(full.height - 1, 0));
-        part = {left, top, std::clamp(left + layout.cut.Width(), left + 1, full.width),
-                std::clamp(top + layout.cut.Height(), top + 1, full.height)};
+    if (const auto& cut = layout.cut) {
+        const int left = std::clamp(cut->left, 0, std::max(full.width - 1, 0));
+        const int top = std::clamp(cut->top, 0, std::max(full.height - 1, 0));
+        part = {left, top, std::clamp(left + cut->Width(), left, full.width),
+                std::clamp(top + cut->Height(), top, full.height)};
     }
     cell = {part.Width(), part.Height()};
+    if (part.IsEmpty()) return;
     cells.reserve(size_t(layout.columns) * size_t(layout.rows));
     for (int row = 0; row < layout.rows; ++row)
         for (int column = 0; column < layout.columns; ++column)
@@ -41,8 +42,10 @@ PictureImage::PictureImage(TexturePtr image, const ImageLayout& wanted)
 }
 
 std::shared_ptr<const PictureImage> PictureImage::MakeEmptyCopy() const {
-    return std::make_shared<PictureImage>(std::make_shared<const Texture>(library::MakeTexture(size).Or(-1), size),
-                                          layout);
+    auto copy = std::make_shared<PictureImage>(std::make_shared<const Texture>(library::MakeTexture(size).Or(-1), size),
+                                               layout);
+    library::SetLostFlag(copy->texture, &copy->lost);
+    return copy;
 }
 
 static void TellFault(Game& game, const std::string& name) {
@@ -64,7 +67,8 @@ std::shared_ptr<const PictureImage> PictureImages::Load(Game& game, const std::s
     if (name.empty() || (name.starts_with('<') && !isCapture)) return nullptr;
     if (isCapture) CaptureScreen(game, name == Map);
 
-    const auto& [columns, rows, cut] = layout;
+    const int columns = layout.columns, rows = layout.rows;
+    const Rect cut = layout.cut.value_or(Rect{0, 0, INT32_MAX, INT32_MAX});
     const Key key = {name, {columns, rows, cut.left, cut.top, cut.right, cut.bottom}};
     if (const auto known = images.find(key); known != images.end())
         if (auto image = known->second.lock()) return image;
@@ -82,7 +86,7 @@ std::shared_ptr<const PictureImage> PictureImages::Load(Game& game, const std::s
                columns, rows, image->size.width, image->size.height);
     if (std::ranges::any_of(image->cells, [](const library::OwnedHandle& cell) { return cell < 0; }))
         Report(game, "[ERROR] Number of sprites is greater than 32000!");
-    image->isMovie = !isCapture && IsMovieFileName(name);
+    image->isMovie = IsMovie(name, *image->whole);
     image->loops = name.find("_loop.") != name.npos || name.find("_LOOP.") != name.npos;
     std::erase_if(images, [](const auto& item) { return item.second.expired(); });
     images[key] = image;

@@ -4,6 +4,7 @@
 #include <compare>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -18,15 +19,16 @@ struct Game;
 // How an image is divided into cells.
 struct ImageLayout {
     int columns = 1, rows = 1;
-    library::Rect cut;  // the part of every cell that is shown; empty: all
+    std::optional<library::Rect> cut;  // the part of every cell that is shown, which may be nothing; none: all
 };
 
 struct PictureImage {
+    int lost = 0;  // of a copy: the graphics card was reset. It stands first, since `whole` writes it as it goes
     TexturePtr whole;
     int texture;  // of the whole image
     library::Size size;
     ImageLayout layout;
-    std::vector<library::OwnedHandle> cells;  // row by row
+    std::vector<library::OwnedHandle> cells;  // row by row; none when nothing is left of them
     library::Size cell;                       // pixels
     bool isMovie = false, loops = false;
 

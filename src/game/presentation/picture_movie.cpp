@@ -13,6 +13,25 @@ static void SetMovieVolume(const Game& game, int texture, int percent) {
     library::SetMovieVolume(texture, 10000 - quiet * quiet * quiet / 100);
 }
 
+// The next update starts it. Between free corners a movie that is there already goes on.
+void PictureRecord::StartMovie(bool isAnother, bool hasCorners) {
+    if (isAnother) movie = {};
+    const auto state = GetMovieState();  // another picture may play it
+    if (hasCorners && (!isAnother || (state && state->isPlaying))) return;
+    movie.time = 0;
+    movie.playing = 1;
+    movie.resume = true;
+}
+
+std::optional<library::MovieState> PictureRecord::GetMovieState() const {
+    auto state = image && image->isMovie ? library::GetMovieState(image->texture) : std::nullopt;
+    if (state && movie.resume) {
+        state->isPlaying = movie.playing == 1;
+        state->time = std::max(movie.time, 0);
+    }
+    return state;
+}
+
 // From a script.
 void PictureRecord::SteerMovie(Game& game, EffectCode effect, int value) {
     const int texture = image ? int(image->texture) : -1;
@@ -26,7 +45,7 @@ void PictureRecord::SteerMovie(Game& game, EffectCode effect, int value) {
         movie.playing = 1;
         movie.speed = value;
         library::SetMovieSpeed(texture, value * .01);
-        library::PlayMovie(texture, false);
+        if (const auto state = GetMovieState(); state && !state->isOver) library::PlayMovie(texture, false);
     } else {
         movie.playing = 0;
         library::PauseMovie(texture);

@@ -47,7 +47,9 @@ struct Stored {
     std::string content;  // the text, or the name of what is shown
     PictureEffects effects;
     int source = -1;  // 2: the captured screen
-    int hasCut, cutWidth, cutHeight;
+    int hasCut;
+    library::Point cutCorner;
+    library::Size cutSize;
 
     explicit Stored(const PictureRecord& p)
         : isText(p.kind == PictureKind::Text),
@@ -55,9 +57,11 @@ struct Stored {
           isQuad(p.kind == PictureKind::Quad),
           content(isText ? p.text->Text() : p.fileName),
           effects(p.effects ? *p.effects : PictureEffects()),
-          hasCut(!p.cut.IsEmpty()),
-          cutWidth(p.cut.Width()),
-          cutHeight(p.cut.Height()) {}
+          hasCut(p.cut.has_value()) {
+        if (!p.cut) return;
+        cutCorner = {p.cut->left, p.cut->top};
+        cutSize = library::SizeOf(*p.cut);
+    }
 };
 
 template <class Archive>
@@ -121,7 +125,8 @@ void PictureFields(Archive& a, PictureRecord& p, Stored& stored) {
     a.Since(135, p.movie.time, p.movie.playing, loops, p.movie.volume, p.movie.speed);
     if (a.version >= 137) {
         Filters(a, p.filters);
-        a(p.maskMode, stored.source, stored.hasCut, p.cut.left, stored.cutWidth, p.cut.top, stored.cutHeight);
+        a(p.maskMode, stored.source, stored.hasCut, stored.cutCorner.x, stored.cutSize.width, stored.cutCorner.y,
+          stored.cutSize.height);
     }
 }
 
@@ -143,10 +148,10 @@ void Complete(PictureRecord& p, Stored& stored) {
     PictureEffects::Flash& flash = stored.effects.flash;
     flash.phase = std::clamp(flash.phase, 0, 2 * std::max(flash.period, 0));
     if (stored.effects != PictureEffects()) p.effects.Make() = stored.effects;
-    const auto pixels = [](int value, int least) { return std::clamp(value, least, 65536); };
-    p.cut = stored.hasCut ? library::AreaAt({pixels(p.cut.left, 0), pixels(p.cut.top, 0)},
-                                            {pixels(stored.cutWidth, 1), pixels(stored.cutHeight, 1)})
-                          : library::Rect();
+    const auto pixels = [](int value) { return std::clamp(value, 0, 65536); };
+    if (stored.hasCut)
+        p.cut = library::AreaAt({pixels(stored.cutCorner.x), pixels(stored.cutCorner.y)},
+                                {pixels(stored.cutSize.width), pixels(stored.cutSize.height)});
 
     // The change goes on from where it leads.
     for (PictureAxis* axis : {&p.x, &p.y}) {

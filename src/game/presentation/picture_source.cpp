@@ -1,6 +1,7 @@
 // What a picture shows: an image or a movie, a window frame, a shape or a text.
 #include <algorithm>
 
+#include "game/data/limits.h"
 #include "game/data/text.h"
 #include "game/presentation/picture.h"
 #include "game/state/game.h"
@@ -29,20 +30,20 @@ PictureShape FindShape(std::string_view name) {
 }
 
 // Takes "<CUT/X10-50/Y0-20>" off the name.
-static library::Rect TakeCut(std::string& name) {
+static std::optional<library::Rect> TakeCut(std::string& name) {
     if (!name.starts_with("<CUT/X")) return {};
     size_t at = 6;
     const auto next = [&](std::string_view end) {
         const size_t to = std::min(name.find(end, at), name.size());
         const int number = ReadNumber(std::string_view(name).substr(at, to - at));
         at = std::min(to + end.size(), name.size());
-        return number;
+        return limits::Cut(number, limits::Pixels);
     };
     library::Rect cut;
     cut.left = next("-");
-    cut.right = std::max(next("/Y"), cut.left + 1);
+    cut.right = std::max(next("/Y"), cut.left);
     cut.top = next("-");
-    cut.bottom = std::max(next(">"), cut.top + 1);
+    cut.bottom = std::max(next(">"), cut.top);
     name.erase(0, at);
     return cut;
 }
@@ -52,7 +53,7 @@ bool PictureRecord::LoadSource(Game& game, const PictureShow& show) {
     std::string name = show.source;
     columns = show.columns;
     rows = show.rows;
-    cut = {};
+    cut.reset();
     if (show.kind == PictureKind::Text) {
         kind = PictureKind::Text;
         image = nullptr;
@@ -98,6 +99,7 @@ bool PictureRecord::LoadSource(Game& game, const PictureShow& show) {
 }
 
 void PictureRecord::LoadImage(Game& game) {
+    const auto before = image;
     switch (kind) {
         case PictureKind::Text: {
             TextState& state = text.Make();
@@ -112,7 +114,7 @@ void PictureRecord::LoadImage(Game& game) {
     y.size = image ? image->cell.height : 0;
     filtered = nullptr;
     RunFilters();
-    movie.resume = true;
+    if (image != before) movie.resume = true;
 }
 
 void PictureRecord::MeasureText(Game& game) {

@@ -142,7 +142,7 @@ void FilesHaveChanged(Game& game, const std::vector<std::string>& files) {
         ForgetTextIcons(game);
     game.now.screen.mask->Forget(isChanged);
     game.sound->Forget(isChanged);
-    if (std::string& rule = game.now.screen.transition.wipeName; isChanged(rule)) rule.clear();
+    if (std::string& wipe = game.now.screen.transition.wipeName; isChanged(wipe)) wipe.clear();
     if (!game.now.screen.images->Forget(isChanged)) return;
     for (PictureRecord& picture : game.state.pictures->pictures)
         if (picture.image && isChanged(picture.fileName)) picture.LoadImage(game);

@@ -250,6 +250,8 @@ void SoundManager::PlayEffect(Game& game, int number, int delay, int tag) {
     const SoundPtr sound = Load(game, Effect, listed);
     if (!sound) return;
     Sound own = {library::DuplicateSound(sound->handle, 1).Or(-1), sound->frequency};
+    // A long one is decoded while it plays, and can't be duplicated.
+    if (own.handle < 0) own.handle = files.Load(game.run.start, {listed.file, true});
     if (own.handle < 0) return;  // there are too many
     SetVolume(game, own, std::max(Loudness(game, Effect, listed.volume), 1));
     SetTempo(own, listed.tempo);

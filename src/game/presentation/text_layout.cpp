@@ -20,8 +20,8 @@ namespace {
 
 constexpr int RubyColor = 13;
 
-// The line that is being set. Letters of every size stand in the middle of its height, and icons where the letters
-// behind them end: as long as they wait for these, they move with whatever changes that.
+// The line that is being set. Letters of every size stand on its ground, and icons where the letters behind them end:
+// as long as they wait for these, they move with whatever changes that.
 class Line {
 public:
     // Layout units for two pixels of the base size: of letters, and within a line.

@@ -4,9 +4,11 @@
 #include "game/presentation/pictures.h"
 #include "game/presentation/screen_effects.h"
 #include "library/graphics/textures.h"
+#include "platform/gpu/recording_device.h"
 #include "tests/game/presentation/text_world.h"
 #include "tests/support/kept_picture.h"
 #include "tests/support/media.h"
+#include "tests/support/screen.h"
 
 namespace varn {
 namespace {
@@ -151,6 +153,25 @@ TEST_F(Pictures, LieWhereTheirLookSays) {
     }
 }
 
+// A gauge that is empty shows nothing, also after a load.
+TEST_F(Pictures, MayBeCutToNothing) {
+    for (const char* name :
+         {"<CUT/X0-0/Y0-10>Red.png", "<CUT/X0-20/Y10-4>Red.png", "<CUT/X2147483647-1/Y0-9>Red.png"}) {
+        SCOPED_TRACE(name);
+        Show(1, Image(name, 100, 50));
+        EXPECT_EQ(Draw(), Seen());
+        EXPECT_EQ(Get(1, PropertyCode::Width) * Get(1, PropertyCode::Height), 0);
+        SaveWriter writer;
+        writer(*game.state.pictures);
+        SaveReader reader(writer.bytes);
+        reader(*game.state.pictures);
+        game.state.pictures->LoadImages(game);
+        EXPECT_EQ(Draw(), Seen());
+        EXPECT_TRUE(game.state.pictures->Find(1));
+    }
+    EXPECT_TRUE(reports.empty());
+}
+
 TEST_F(Pictures, MirroredTextsAreSeenAtTheEdge) {
     PictureShow text = Image("H", 100, Height - 5);
     text.kind = PictureKind::Text;
@@ -219,10 +240,12 @@ TEST_F(Pictures, DelayedCommandsWait) {
     EXPECT_NE(Draw(), Seen());
 
     PictureRecord& picture = *game.state.pictures->Find(1);
+    picture.Move(game, {.places = {{{90, 0}}}, .frames = 100});
     picture.Erase(game, {.frames = 0, .delay = 1});
     picture.Move(game, {.places = {{{5, 5}}}, .delay = 9});
     Frames(2);
     ASSERT_TRUE(game.state.pictures->Find(1)) << "a command still waits for it";
+    EXPECT_FALSE(picture.IsMoving());
     EXPECT_EQ(Draw(), Seen());
     Frames(8);
     EXPECT_FALSE(game.state.pictures->Find(1));
@@ -321,7 +344,15 @@ TEST_F(Pictures, MoviesPlayUntilSomethingElseIsShown) {
     ApplyToPictures(game, 1, 1, EffectCode::MovieSpeed, {0});
     Frames(1);
     EXPECT_EQ(picture.movie.playing, 0);
+
+    ApplyToPictures(game, 1, 1, EffectCode::MoviePlace, {520});
+    PictureShow quad = Image("Clip.ogv", 0, 0);
+    quad.kind = PictureKind::Quad;
+    Show(1, quad);
+    Frames(1);
+    EXPECT_EQ(Get(1, PropertyCode::MoviePlace), 520) << "it gets corners where it is";
     Show(1, Image("Clip.ogv", 0, 0));
+    EXPECT_EQ(Get(1, PropertyCode::MoviePlace), 0);
     Frames(1);
     EXPECT_EQ(picture.movie.playing, 1);
     EXPECT_EQ(picture.movie.speed, 50);
@@ -330,6 +361,11 @@ TEST_F(Pictures, MoviesPlayUntilSomethingElseIsShown) {
     game.state.pictures->LoadImages(game);
     Frames(1);
     EXPECT_EQ(picture.movie.playing, 1);
+
+    ApplyToPictures(game, 1, 1, EffectCode::MovieSpeed, {10000});
+    EXPECT_TRUE(support::Eventually([&] { return Frames(1), picture.movie.playing == 0; }));
+    ApplyToPictures(game, 1, 1, EffectCode::MovieSpeed, {100});
+    EXPECT_EQ(Get(1, PropertyCode::MoviePlace), 960) << "a new speed doesn't bring back what is over";
 
     PictureShow shape = Image("<SQUARE>", 0, 0);
     shape.kind = PictureKind::Window;
@@ -408,6 +444,19 @@ TEST_F(Pictures, PatternsGoToAndFro) {
     EXPECT_EQ(Draw().color, 0xFF0000u);
 }
 
+TEST_F(Pictures, AreFilteredAgainWhenTheCardWasReset) {
+    library::EndLibrary();
+    platform::gpu::UseFragileDevices();
+    Start(library::Renderer::OpenGL3);
+    Show(1, Image("Red.png", 0, 0));
+    ApplyToPictures(game, 1, 1, EffectCode::Invert, {});
+    EXPECT_EQ(Draw().color, 0x37FFFFu);
+    platform::gpu::LoseDevice();
+    library::PresentFrame();
+    EXPECT_EQ(Draw().color, 0x37FFFFu);
+    platform::gpu::UseFragileDevices(false);
+}
+
 TEST_F(Pictures, ShareOneImageAndLetItGo) {
     const int before = library::CountTextures();
     ShowPictures(game, 1, 100, Image("Red.png", 0, 0));
@@ -471,13 +520,22 @@ TEST_F(Pictures, AreFoundByTheMouse) {
     show.kind = PictureKind::Quad;
     show.look.places = {{{0, 0}, {40, 20}, {0, 20}, {40, 40}}};
     Show(2, show);
+    show.look.places = {{{20, 0}, {20, 0}, {0, 40}, {40, 40}}};  // a triangle
+    Show(3, show);
+    show.look.places = {{{0, 0}, {40, 40}, {0, 40}, {40, 0}}};  // twisted
+    Show(4, show);
+    show.look.zoom = {0, 0};  // a point
+    Show(5, show);
     Draw();
+    Show(6, show);  // lies nowhere yet
     const struct {
         int picture, x, y;
         bool over;
-    } cases[] = {{1, 110, 46, true}, {1, 101, 55, false}, {2, 20, 20, true}, {2, 30, 5, false}, {2, 0, 0, true}};
+    } cases[] = {{1, 110, 46, true},   {1, 101, 55, false}, {2, 20, 20, true},   {2, 30, 5, false},
+                 {2, 0, 0, true},      {3, 20, 20, true},   {3, 70, 100, false}, {4, 20, 35, true},
+                 {5, 300, 200, false}, {6, 300, 200, false}};
     for (const auto& c : cases) {
-        SCOPED_TRACE(std::to_string(c.x) + "," + std::to_string(c.y));
+        SCOPED_TRACE(testing::Message() << c.picture << " at " << c.x << "," << c.y);
         game.input.mouseX = c.x;
         game.input.mouseY = c.y;
         EXPECT_EQ(Get(c.picture, PropertyCode::UnderMouse), c.over);

@@ -105,20 +105,27 @@ TEST_F(Screen, AWipeTellsWhichPartsChangeFirst) {
     library::Image wipe = library::MakeImage(Width, Height, library::ARGB32);
     for (int y = 0; y < Height; ++y)
         for (int x = 0; x < Width; ++x) wipe.Row<uint32_t>(y)[x] = 0xFF000000 | uint32_t(x * 255 / Width) * 0x10101;
-    ASSERT_TRUE(library::WritePNG(folder / "Wipe.png", wipe, 1));
+    ASSERT_TRUE(library::WritePNG(folder / "Picture/Wipe.png", wipe, 1));
     DataTable& wipes = game.now.system.Edit(sys::TransitionWipes);
     wipes.fields = PlaceFields({{"File", true}});
-    wipes.entries = {{.texts = {"Wipe.png"}}};
-    HoldScreen(game);
-    Draw();
-    map = 0;
-    game.state.system.transitionWipe = 0;
+    wipes.entries = {{.texts = {"Picture\1\2\1Wipe.png"}},  // as a script stores its backslash
+                     {.texts = {"Picture/Wipe.png"}}};
     game.state.system.transitionFrames = 10;
-    ShowScreen(game);
-    After(5);
-    const library::Image screen = *library::ReadTexture(library::BackScreen);
-    EXPECT_EQ(screen.Row<uint32_t>(50)[20] & 0xFF, 0u);
-    EXPECT_NEAR(int(screen.Row<uint32_t>(50)[300] & 0xFF), 0x80, 1);
+    for (const int entry : {0, 1, -1}) {
+        SCOPED_TRACE(entry);
+        map = 0x808080;
+        HoldScreen(game);
+        Draw();
+        map = 0;
+        game.state.system.transitionWipe = entry;
+        FilesHaveChanged(game, {"Picture/Wipe.png"});  // no fade is left with the old one
+        ShowScreen(game);
+        After(5);
+        const library::Image screen = *library::ReadTexture(library::BackScreen);
+        EXPECT_NEAR(int(screen.Row<uint32_t>(50)[20] & 0xFF), entry < 0 ? 0x40 : 0, 1);
+        EXPECT_NEAR(int(screen.Row<uint32_t>(50)[300] & 0xFF), entry < 0 ? 0x40 : 0x80, 1);
+        After(6);
+    }
 }
 
 TEST_F(Screen, PicturesOfTheMapFollowIt) {

@@ -182,6 +182,26 @@ TEST_F(Sounds, EffectsWaitAndStopByTheirTag) {
     EXPECT_EQ(game.sound->CountEffects(-1), 0);
 }
 
+// A song that is to be heard once, or a long speech.
+TEST_F(Sounds, EffectsMayLastForMinutes) {
+    support::WriteText(folder / "1.wav", support::MakeWave(100, 1, std::vector<int16_t>(100 * 200, 1000)));
+    game.sound->PlayListed(game, Effect, 0);
+    Frames(1);
+    EXPECT_EQ(Lengths(), "200 ");
+}
+
+// The file's own loop reaches beyond its end.
+TEST_F(Sounds, MusicLoopsFromTheListedPlace) {
+    const auto music = support::MakeMusic(8000, 1, 1);
+    support::WriteText(folder / "1.wav", support::EncodeSound(8000, 1, music, ".ogg",
+                                                              "-metadata LOOPSTART=10 -metadata LOOPLENGTH=8000"));
+    varn::Put(game.now.system, {sys::Music, 0, sys::SoundThird}, 500);
+    game.sound->PlayListed(game, Music, 0);
+    library::LoopArea loop;
+    library::ForEachHandle<library::Sound>([&loop](int, library::Sound& sound) { loop = sound.loop; });
+    EXPECT_EQ(loop.start, 4000);
+}
+
 TEST_F(Sounds, GoOnWithALoadedGame) {
     ASSERT_EQ(game.sound->PlayFile(game, {.kind = Music, .text = "2.wav", .volume = 60}), 3);
     game.sound->PlayListed(game, Music, 3);

@@ -149,6 +149,10 @@ TEST_F(TextStates, ShowWhatFilesHoldNow) {
     EXPECT_EQ(MeasureMessage(game, Prepared("\\i[13]")).width, 0) << "the disk is asked once";
     FilesHaveChanged(game, {"BasicData/icon013.png"});
     EXPECT_EQ(text.MeasureText(game).width, 50);
+    ReleaseImages(game);  // as on each new map
+    SaveImage("Picture/Flag.png", {20, 12}, 0xFF00FF00);
+    FilesHaveChanged(game, {"Picture/Flag.png"});
+    EXPECT_EQ(text.MeasureText(game).width, 30);
 }
 
 TEST_F(TextStates, FindNoImageByACodeOfDrawing) {

@@ -74,6 +74,29 @@ TEST_F(Windows, ShowMessagesUntilAKeyIsPressed) {
     EXPECT_FALSE(MessageOpen());
 }
 
+// As a parallel event does that makes room for the picture of who speaks.
+TEST_F(Windows, LetScriptsMoveAMessageUntilItShows) {
+    SystemState& system = game.state.system;
+    const struct {
+        int delay, movedAfter;  // frames
+        bool moves;
+    } cases[] = {{0, 0, true}, {0, 1, false}, {1, 1, true}, {5, 5, true}, {5, 6, false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        system.messageDelay = c.delay;
+        system.messageY = 10;
+        Say("\\i[12]");
+        Frames(c.movedAfter);
+        system.messageY = 100;
+        Frames(30);
+        library::ClearScreen();
+        game.now.dialogue.messageWindow->Draw(game);
+        const library::Image screen = *library::ReadTexture(library::BackScreen);
+        EXPECT_EQ(screen.Row<uint32_t>((c.moves ? 100 : 10) + 8)[16] & 0xFFFFFF, 0xFFD040u);
+        Press(game.input.decide);
+    }
+}
+
 TEST_F(Windows, KeepTheirKeysFromTheTextsBelow) {
     ShowPictures(game, 1, 1, {.kind = PictureKind::Text, .source = Prepared("a\\!b")});
     const auto isTyped = [&] { return game.state.pictures->Find(1)->GetProperty(game, PropertyCode::Typed); };
@@ -188,10 +211,12 @@ TEST_F(Windows, CancelChoicesWithoutLetters) {
     Say("Well?");
     game.now.dialogue.message.held = true;
     game.now.dialogue.choices.cancel = 97;
+    game.state.system.choiceStart = 1;
     Ask({Prepared("\\c[1]"), ""});
     Frames(60);
     EXPECT_FALSE(ChoiceOpen());
     EXPECT_EQ(Result(), 97);
+    EXPECT_EQ(game.state.system.choiceStart, 0) << "it is not meant for the next choices";
     EXPECT_TRUE(MessageOpen());  // to be read
     Press(game.input.decide);
     EXPECT_FALSE(MessageOpen());
@@ -253,6 +278,7 @@ TEST_F(Windows, ShowWhatTheirImagesHoldNow) {
     for (const uint32_t color : {0xC02040, 0xE060E0}) {
         save(files[1], color);
         EXPECT_TRUE(shows(color));
+        ReleaseImages(game);  // as on each new map
     }
 }
 

@@ -19,8 +19,8 @@ static void Message(CommandRun& run) {
     if (!IsOver(run.game, WaitFor::Windows, 0, 0)) return run.TryAgain();
     const bool goesOn = run.Int(0);
     const std::string text = ExpandMessage(run.game, run.Call(), run.command.Text(0));
-    system.lastMessage = text;
     if (text == ExpandMessage(run.game, run.Call(), "")) return;  // only the texts around every message
+    system.lastMessage = text;
     if (run.game.run.settings.messagesToClipboard) WriteClipboard(run.game, StripTextTokens(text));
     dialogue.message.text = text;
     dialogue.message.closes = false;
@@ -47,6 +47,7 @@ static void Choices(CommandRun& run) {
     dialogue.choices.closes = false;
     const int request = dialogue.choices.request.Ask();
     if (std::ranges::all_of(lines, &std::string::empty)) {
+        run.game.state.system.choiceStart = 0;
         dialogue.message.held = false;
         dialogue.choices.request.Answer(cancel);
     } else {

@@ -15,20 +15,23 @@ using limits::Cut;
 
 struct Numbers {
     int first, last;
+
+    size_t Count() const { return std::min(size_t(std::abs(int64_t{last} - first)) + 1, limits::Pictures); }
 };
 Numbers ReadNumbers(const CommandRun& run) {
     const auto [first, last] = run.Ints<2>();
     return {first, last == Keep ? first : last};
 }
 
-std::optional<int> Given(int value) { return value == Keep ? std::nullopt : std::optional(Cut(value, limits::Number)); }
+std::optional<int> Given(int value, int most = limits::Number) {
+    return value == Keep ? std::nullopt : std::optional(Cut(value, most));
+}
 
 library::Point PlaceAt(int x, int y) { return {Cut(x, limits::Pixels), Cut(y, limits::Pixels)}; }
 
-std::optional<ColorPercent> GivenColor(int red, int green, int blue) {
-    const auto part = [](int percent) { return std::clamp(percent, 0, 200); };
-    if (red == Keep) return {};
-    return ColorPercent{part(red), part(green), part(blue)};
+ColorChange GivenColor(int red, int green, int blue) {
+    const auto part = [](int percent) { return Given(percent == Keep ? Keep : std::clamp(percent, 0, 200)); };
+    return {part(red), part(green), part(blue)};
 }
 
 // The thirteen numbers that say how a picture looks, from argument `first` on.
@@ -40,14 +43,20 @@ PictureShow ReadLook(const CommandRun& run, size_t first) {
     show.look = {.relative = relative != 0,
                  .pattern = Given(pattern),
                  .opacity = Given(opacity),
+                 .zoom = {Given(zoomX, limits::Percent), Given(zoomY, limits::Percent)},
                  .angle = Given(angle),
                  .color = GivenColor(red, green, blue),
                  .frames = std::clamp(frames, 0, limits::Frames),
                  .delay = std::max(delay, 0)};
     if ((blend & KeepBlend) != KeepBlend) show.look.blend = blend & KeepBlend;
-    if (zoomX != Keep && zoomY != Keep)
-        show.look.zoom = library::Point{Cut(zoomX, limits::Percent), Cut(zoomY, limits::Percent)};
     return show;
+}
+
+// The same numbers in a move, which changes both zooms or none.
+PictureMove ReadChange(const CommandRun& run, size_t first) {
+    PictureMove move = ReadLook(run, first).look;
+    if (!move.zoom[0] || !move.zoom[1]) move.zoom = {};
+    return move;
 }
 
 void ReadCorners(const CommandRun& run, size_t first, PictureMove& look) {
@@ -64,8 +73,7 @@ void Tell(Game& game, Numbers numbers, Text what) {
 }
 
 void Show(const CommandRun& run, Numbers numbers, const PictureShow& show) {
-    const size_t count = size_t(std::abs(int64_t{numbers.last} - numbers.first)) + 1;
-    if (!FindRoomForText(run.game, show.source.size() * std::min(count, limits::Pictures))) return;
+    if (!FindRoomForText(run.game, show.source.size() * numbers.Count())) return;
     ShowPictures(run.game, numbers.first, numbers.last, show, run.interpreter.Location());
     Tell(run.game, numbers, "New");
 }
@@ -121,7 +129,7 @@ static void PictureQuad(CommandRun& run) {
 static void MovePicture(CommandRun& run) {
     const Numbers numbers = ReadNumbers(run);
     const auto [x, y] = run.Ints<2>(2);
-    PictureMove move = ReadLook(run, 4).look;
+    PictureMove move = ReadChange(run, 4);
     move.places[0] = PlaceAt(x, y);
     Move(run, numbers, move);
 }
@@ -130,7 +138,7 @@ static void MoveQuad(CommandRun& run) {
     const Numbers numbers = ReadNumbers(run);
     PictureMove corners;
     ReadCorners(run, 2, corners);
-    PictureMove move = ReadLook(run, 10).look;
+    PictureMove move = ReadChange(run, 10);
     move.places = corners.places;
     move.corners = true;
     Move(run, numbers, move);
@@ -145,9 +153,18 @@ static void ErasePicture(CommandRun& run) {
     Tell(run.game, numbers, "Delete");
 }
 
+// Each copy of a picture has its own texts.
+static bool FindRoomForCopies(Game& game, Numbers numbers, EffectCode effect, int source) {
+    if (effect != EffectCode::Copy && effect != EffectCode::Move) return true;
+    const PictureRecord* original = game.state.pictures->Find(source);
+    const size_t copies = numbers.Count() - (effect == EffectCode::Move);
+    return !original || FindRoomForText(game, TextBytesOf(*original) * copies);
+}
+
 static void PictureEffect(CommandRun& run) {
     const Numbers numbers = ReadNumbers(run);
     const auto [effect, a, b, c, frames] = run.Ints<5>(2);
+    if (!FindRoomForCopies(run.game, numbers, EffectCode(effect), a)) return;
     ApplyToPictures(run.game, numbers.first, numbers.last, EffectCode(effect), {a, b, c, frames},
                     run.interpreter.Location());
     Tell(run.game, numbers, "Effect");

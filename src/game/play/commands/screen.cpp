@@ -80,6 +80,7 @@ static void Display(CommandRun& run) {
     NeedScreen(run.game);  // it may stay
     display = std::clamp(run.Int(0), 0, 2);
     if (display != SystemState::StillMap) return;
+    run.game.now.screen.stillMap = {};  // the next frame takes a new one
     run.game.now.mustDraw = true;
     run.WaitFrames(1);
 }

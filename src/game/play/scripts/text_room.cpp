@@ -25,17 +25,10 @@ size_t BytesOf(const Database& database) {
     return bytes;
 }
 
-size_t BytesOf(const PictureRecord& picture) {
-    size_t bytes = picture.fileName.size() + (picture.text ? picture.text->Text().size() : 0);
-    for (const auto& delayed : picture.delayed)
-        if (const auto* show = std::get_if<PictureShow>(&delayed.command)) bytes += show->source.size();
-    return bytes;
-}
-
 size_t BytesOf(const SavedGame& state) {
     size_t bytes = BytesOf(state.variables.texts) + BytesOf(state.changeable);
     for (const auto& texts : state.variables.commonTexts) bytes += BytesOf(texts);
-    for (const PictureRecord& picture : state.pictures->pictures) bytes += BytesOf(picture);
+    for (const PictureRecord& picture : state.pictures->pictures) bytes += TextBytesOf(picture);
     return bytes;
 }
 
@@ -48,6 +41,13 @@ size_t CountAll(const Game& game) {
 }
 
 }  // namespace
+
+size_t TextBytesOf(const PictureRecord& picture) {
+    size_t bytes = picture.fileName.size() + (picture.text ? picture.text->Text().size() : 0);
+    for (const auto& delayed : picture.delayed)
+        if (const auto* show = std::get_if<PictureShow>(&delayed.command)) bytes += show->source.size();
+    return bytes;
+}
 
 bool CountTexts(Game& game, size_t bytes) {
     size_t& room = game.now.scripts->textRoom;

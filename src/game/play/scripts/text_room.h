@@ -8,6 +8,10 @@
 
 namespace varn {
 
+struct PictureRecord;
+
+size_t TextBytesOf(const PictureRecord& picture);  // with those of the commands that wait for it
+
 bool CountTexts(Game& game, size_t bytes);  // the next call's slow way
 
 // Asked before texts of so many bytes are kept. False, and told to the player, when there is no room for them.

@@ -7,7 +7,6 @@
 #include "game/play/scripts/command_run.h"
 #include "game/presentation/pictures.h"
 #include "game/presentation/sound.h"
-#include "library/movie/movie.h"
 #include "library/text_input/text_input.h"
 
 namespace varn {
@@ -36,8 +35,14 @@ bool RouteRuns(SavedGame& state, int character) {
 }
 
 bool MoviePlays(const PictureRecord* picture) {
-    const auto movie = picture && picture->image ? library::GetMovieState(picture->image->texture) : std::nullopt;
+    const auto movie = picture ? picture->GetMovieState() : std::nullopt;
     return movie && movie->isPlaying;
+}
+
+// A later transfer interrupts the running transition before it starts its own, which is waited for if it takes time.
+bool TransitionsAreOver(const Game& game) {
+    const bool another = game.now.transfer && game.now.transfer->transition && game.state.system.transitionFrames > 0;
+    return !another && !game.now.screen.transition.Running();
 }
 
 }  // namespace
