@@ -23,6 +23,17 @@ static std::string_view FileOfPicture(std::string_view name) {
     return name.starts_with('<') ? std::string_view() : name;
 }
 
+// The music and the ambient sound that the system database names for a map.
+static void ExpectMapSound(Game& game, int map) {
+    constexpr int byFile = -3;
+    const auto expect = [&](int kind, sys::Column listed, sys::Column named) {
+        const int entry = NumberOr(game.now.system, listed.Of(map), -1);
+        game.sound->Expect(game, kind, entry, entry == byFile ? TextOr(game.now.system, named.Of(map)) : "");
+    };
+    expect(SoundManager::Music, sys::MapMusic, sys::MapMusicFile);
+    expect(SoundManager::Ambience, sys::MapAmbience, sys::MapAmbienceFile);
+}
+
 void LookAhead::Add(Source source) {
     if (known.insert(source).second) waiting.push_back(source);
 }
@@ -88,6 +99,7 @@ void LookAhead::Take(Game& game, const Source& source) {
         if (source.id >= 0 && size_t(source.id) < game.data.commonEvents.size())
             ReadScript(game, game.data.commonEvents[size_t(source.id)].commands, false);
     } else if (const std::string_view name = TextOr(game.now.system, sys::MapFile.Of(source.id)); !name.empty()) {
+        ExpectMapSound(game, source.id);
         file = std::async(std::launch::async, [path = DataPath(game.run.start.dataFolder, name),
                                                characterSet = game.data.basic.settings[BasicInfo::CharacterSet]] {
             return PeekRecord<MapData>(path, 'M', characterSet);

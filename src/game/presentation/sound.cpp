@@ -330,6 +330,12 @@ void SoundManager::Change(Game& game, int kind, std::optional<int> volume, std::
     channel.StartFade(frames);
 }
 
+void SoundManager::TakeListedVolume(Game& game, int kind, int frames) {
+    const ListedSound& playing = Playing(game, kind);
+    const int listed = Find(game, kind, playing.entry).volume;
+    if (playing.entry >= 0 && playing.volume != listed) Change(game, kind, listed, {}, frames);
+}
+
 // One frame.
 
 void SoundManager::UpdateMusic(Game& game, int kind) {

@@ -47,6 +47,7 @@ public:
 
     // Volume and tempo of what plays, in percent; what is empty stays. Without both a new master volume is taken over.
     void Change(Game& game, int kind, std::optional<int> volume, std::optional<int> tempo, int frames);
+    void TakeListedVolume(Game& game, int kind, int frames);  // again, whatever scripts have made of it
 
     void UpdateFades(Game& game);  // one frame
 

@@ -52,6 +52,7 @@ struct Map {
 
     // Half tiles; `step` is 1 or 2, or 0 for one who stands.
     bool CanMove(int x, int y, int direction, int step) const;
+    bool IsGroundAt(int x, int y) const;                     // that half tile by itself could be stood on
     bool IsCounterAt(const Game& game, int x, int y) const;  // there; where people walk half tiles, also beside it
     int GetTerrainTag(int x, int y) const;
     int GetTileIndex(int x, int y, int layer) const;  // into flags and tags; the map goes round

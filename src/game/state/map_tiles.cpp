@@ -56,6 +56,25 @@ bool Map::CanMove(int fromX, int fromY, int direction, int step) const {
     return true;
 }
 
+// What hangs above all, as the crown of a tree does, is no ground: the tile below it decides.
+bool Map::IsGroundAt(int atX, int atY) const {
+    if (!x.loops && (atX < 0 || atX >= 2 * x.cells)) return false;
+    if (!y.loops && (atY < 0 || atY >= 2 * y.cells)) return false;
+    bool found = false;  // as in CanMove
+    for (int layer = 2; layer >= 0; --layer) {
+        const size_t index = size_t(GetTileIndex(atX, atY, layer));
+        if (index == 0 && (layer > 0 || found)) continue;
+        if (index >= tileFlags.size()) return false;
+        found = true;
+        const int flags = tileFlags[index];
+        if ((flags & TileSet::AllClosed) == TileSet::AllClosed) return false;
+        if (flags & TileSet::AsBelow) continue;
+        if (flags & TileSet::Quarters) return LetsPass(flags, atX, atY - 1, 0, 0, 0);
+        if (!(flags & TileSet::AlwaysAbove)) break;
+    }
+    return true;
+}
+
 bool Map::IsCounterAt(const Game& game, int atX, int atY) const {
     if (id < 0) return false;
     const int beside = !game.data.basic.settings[BasicInfo::WholeTileSteps];

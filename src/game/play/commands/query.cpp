@@ -5,6 +5,7 @@
 
 #include "game/play/commands/characters.h"
 #include "game/play/commands/values.h"
+#include "game/play/map/character_sprite.h"
 #include "game/play/map/map_view.h"
 #include "game/play/map/people.h"
 #include "game/play/scripts/character_fields.h"
@@ -55,6 +56,7 @@ int AskMap(const Question& ask) {
         MapId,
         Events,
         EventNamed,
+        Ground,
         QuarterParts = 106  // and the four behind it
     };
     const Map& map = ask.game.state.map;
@@ -74,8 +76,11 @@ int AskMap(const Question& ask) {
     TellOffMap(ask);
     switch (ask.what) {
         case TerrainTag: return map.GetTerrainTag(x, y);
-        case MayStand: return map.CanMove(x, y, 0, 0) && people.FindEventAt(map, x, y) < 0;
+        case MayStand:  // he is two columns wide
+            return map.CanMove(x, y, 0, 0) && people.FindEventAt(map, x, y) < 0 &&
+                   people.FindEventAt(map, x + 1, y) < 0;
         case TilesPassable: return map.CanMove(x, y, 0, 0);
+        case Ground: return map.IsGroundAt(x, y);
         case EventThere: {
             const auto covers = [&](const Event& event) { return !event.erased && event.Covers(map, x, y); };
             const auto found = std::ranges::find_if(people.events, covers);
@@ -133,8 +138,8 @@ int AskCharacter(const Question& ask) {
             const Event* event = game.state.people->FindEvent(character->id);
             return event ? event->page + 1 : 0;
         }
-        case FrameWidth: return character->frameSize.width;
-        case FrameHeight: return character->frameSize.height;
+        case FrameWidth: return FindFrameSize(game, *character).width;
+        case FrameHeight: return FindFrameSize(game, *character).height;
         case StoodStill: return character->stopCount;
         case Tile: return character->tile;
         default: break;

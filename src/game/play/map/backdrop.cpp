@@ -85,14 +85,12 @@ void Backdrop::UpdateScroll(Game& game) {
     if (!image) return;
     const BackdropSettings& settings = Settings(game);
     const int frameStep = game.run.start.frameStep;
-    const auto scroll = [&](int& moved, int& place, int speed, int pixels, const MapAxis& axis) {
+    const auto scroll = [&](int& moved, int speed, int pixels) {
         const int size = 8 * pixels;
         moved = Wrap(moved + int((fog ? speed / frameStep : int64_t{speed} * frameStep) % size), size);
-        const int follow = settings.follow ? -2 * axis.display / settings.follow : 0;
-        place = Wrap(moved + follow % size + axis.shakePixels, size);
     };
-    scroll(drift.x, offset.x, settings.x, image->size.width, game.state.map.x);
-    scroll(drift.y, offset.y, settings.y, image->size.height, game.state.map.y);
+    scroll(drift.x, settings.x, image->size.width);
+    scroll(drift.y, settings.y, image->size.height);
 }
 
 void Backdrop::Draw(Game& game, library::Ink ink) {
@@ -110,10 +108,14 @@ void Backdrop::Draw(Game& game, library::Ink ink) {
     }
     const ViewScale scale(game);
     const auto [width, height] = image->size;
-    // Zoomed out, more than a screen of it shows.
-    const library::Rect area = scale.percent < 100 ? VisibleArea(game) : library::Rect{0, 0, width, height};
-    const int x = area.left - Wrap(area.left - offset.x / 8, width);
-    const int y = area.top - Wrap(area.top - offset.y / 8, height);
+    const auto begins = [&](int moved, int pixels, const MapAxis& axis) {  // on the screen
+        const int size = 8 * pixels, follow = settings.follow ? -2 * axis.display / settings.follow : 0;
+        return Wrap(moved + follow % size + axis.shakePixels, size) / 8;
+    };
+    // A zoom may show what lies beyond the screen.
+    const library::Rect area = scale.percent != 100 ? VisibleArea(game) : library::Rect{0, 0, width, height};
+    const int x = area.left - Wrap(area.left - begins(drift.x, width, game.state.map.x), width);
+    const int y = area.top - Wrap(area.top - begins(drift.y, height, game.state.map.y), height);
     for (int left = x; left < area.right; left += width)
         for (int top = y; top < area.bottom; top += height)
             scale.Draw(*image, {0, 0}, image->size, {left, top, left + width, top + height}, ink);

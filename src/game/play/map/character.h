@@ -80,10 +80,9 @@ void Fields(SaveWriter& a, SavedCharacter& character);
 void Fields(SaveReader& a, SavedCharacter& character);
 
 struct Character : SavedCharacter {
-    bool slides = false;      // along the wall when a diagonal step is blocked
-    int stopCount = 0;        // frames since its last step or turn
-    int lastStep = 0;         // its direction
-    library::Size frameSize;  // of its image; 0 x 0 as long as it was not drawn
+    bool slides = false;  // along the wall when a diagonal step is blocked
+    int stopCount = 0;    // frames since its last step or turn
+    int lastStep = 0;     // its direction
 
     static constexpr int NeutralTint = 0x646464;
     struct Tint {  // as in Pulse

@@ -45,19 +45,29 @@ Point CharacterSheet::FindFrame(const Character& character, bool moves) const {
     int column = character.pattern, row = rowOf[character.direction];
     if (layout == StandsOnce) column = moves ? column + 1 : 0;
     if (layout == StandsMoving && moves) column += half / 2;
-    if (Directions[character.direction].IsDiagonal() && columns > half) column += half;
+    const Direction& way = Directions[character.direction];
+    if (way.IsDiagonal() && columns > half) column += half;
+    if (way.IsDiagonal() && columns == half) row = rowOf[DirectionOf(0, way.dy)];  // there is no second half
     return {column * frame.width, row * frame.height};
 }
 
+Size FindFrameSize(Game& game, const Character& character) {
+    if (character.tile >= 0) return {game.run.start.tileSize, game.run.start.tileSize};
+    CharacterSheet sheet;
+    sheet.Load(game, character.graphic, CharacterSheet::LayoutOf(character.graphic));
+    return sheet.frame;
+}
+
 void CharacterSprite::LoadImages(Game& game, Character& character) {
+    constexpr int none = 0xFF;
     if (sheet.name != character.graphic) {
         sheet.Load(game, character.graphic, CharacterSheet::LayoutOf(character.graphic));
         shadowNumber = Unknown;
     }
-    if (shadowNumber != character.shadow) {
-        shadowNumber = character.shadow;
-        const bool drawn = game.data.basic.settings[BasicInfo::Shadows] == 1 && !character.graphic.empty() &&
-                           shadowNumber != 0xFF && game.now.system[sys::Shadows].Count() > 0;
+    if (const int wanted = character.HasGraphic() ? character.shadow : none; shadowNumber != wanted) {
+        shadowNumber = wanted;
+        const bool drawn = game.data.basic.settings[BasicInfo::Shadows] == 1 && shadowNumber != none &&
+                           game.now.system[sys::Shadows].Count() > 0;
         shadow.Load(game, drawn ? GetText(game.now.system, sys::ShadowImage.Of(shadowNumber)) : "",
                     CharacterSheet::Walks);
     }
@@ -140,7 +150,8 @@ void CharacterSprite::DrawShadow(const Character& character, const ViewScale& sc
     const int half = shadow.frame.width / 2, lift = std::max(0, character.height);
     const int higher = std::min({half / 2, lift / 8, (shadow.frame.height - 1) / 2}),
               narrower = std::min(4 * half / 5, lift / 4);
-    scale.Draw(*shadow.image, shadow.FindFrame(character, moves), shadow.frame,
+    const bool onePicture = character.tile >= 0 || sheet.layout == CharacterSheet::Whole;
+    scale.Draw(*shadow.image, onePicture ? Point{} : shadow.FindFrame(character, moves), shadow.frame,
                {ground.x - half + narrower, ground.y - shadow.frame.height + higher, ground.x + half - narrower,
                 ground.y - higher},
                ink);
@@ -159,15 +170,16 @@ bool CharacterSprite::Place(Game& game, Character& character, const Rect& area) 
     LoadImages(game, character);
     const Size size = FindSize(game, character);
     if (size == Size{}) return false;
-    character.frameSize = size;
 
     const Map& map = game.state.map;
     const int tileSize = game.run.start.tileSize;
     const auto [x, y] = character.DrawPlace(game);
     feet = {x + map.x.shakePixels, y + LowerBy(game)};
+    const bool flies = character.height > 0 || character.IsJumping();  // its shadow may show by itself
+    const int ground = flies ? character.DrawOrderY(game) + LowerBy(game) : feet.y;
     // All sides at once: which of them keeps somebody out can't be foreseen, so four jumps would cost more.
     return (feet.x + size.width / 2 >= area.left - tileSize) & (feet.x - size.width / 2 <= area.right + tileSize) &
-           (feet.y >= area.top - 4 * tileSize) & (feet.y - size.height <= area.bottom + tileSize);
+           (ground >= area.top - 4 * tileSize) & (std::min(feet.y, ground) - size.height <= area.bottom + tileSize);
 }
 
 void CharacterSprite::Draw(Game& game, const Character& character, const ViewScale& scale, library::Ink ink) {

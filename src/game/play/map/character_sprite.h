@@ -36,6 +36,8 @@ struct CharacterSheet {
     }
 };
 
+library::Size FindFrameSize(Game& game, const Character& character);  // of its image; 0 x 0: it has none
+
 class CharacterSprite {
 public:
     // In each frame first; false: none of it shows in this area.

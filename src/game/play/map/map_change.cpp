@@ -74,7 +74,9 @@ void PlayMapSound(Game& game) {
             const std::string file = GetText(system, named.Of(game.state.map.id));
             entry = game.sound->PlayFile(game, {.kind = kind, .text = file, .frames = fadeFrames});
         }
-        if (entry && *entry >= -1) game.sound->PlayListed(game, kind, *entry, fadeFrames);
+        if (!entry || *entry < -1) continue;
+        game.sound->PlayListed(game, kind, *entry, fadeFrames);
+        game.sound->TakeListedVolume(game, kind, fadeFrames);  // it may have played on the map before
     }
 }
 

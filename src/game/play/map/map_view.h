@@ -37,7 +37,8 @@ private:
 void ChooseBackdrop(const Game& game, BackdropSettings& backdrop, int number);
 void DescribeBackdrop(BackdropSettings& backdrop, std::string_view text);
 
-// The part of the map that the screen shows, in pixels of the unzoomed screen. Zoomed out it is larger than that.
+// The part of the map that the screen may show, in pixels of the unzoomed screen. It reaches beyond that when the view
+// is zoomed out, or zoomed in about a point beside the screen.
 library::Rect VisibleArea(const Game& game);
 
 // What the tiles of a cell are drawn from: 0 the pattern of a quarter (from 1) or of all (digits, from 1), 1 the frame

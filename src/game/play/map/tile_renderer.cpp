@@ -22,10 +22,12 @@ static int Frames(const TexturePtr& image, int tileSize) {  // of an autotile, s
 
 void TileRenderer::Begin(Game& game) {
     const Map& map = game.state.map;
-    if (names != map.tileImages) LoadImages(game);
     const int tileSize = game.run.start.tileSize;
     display = {map.x.display / 4 - map.x.shakePixels, map.y.display / 4 - map.y.shakePixels};
-    if (game.state.system.mapFromImages) LoadWholes(game);
+    if (game.state.system.mapFromImages)
+        LoadWholes(game);
+    else if (names != map.tileImages)
+        LoadImages(game);
     const Rect area = VisibleArea(game), around = game.state.system.mapFromImages ? reach : Rect{};
     const auto range = [tileSize](int first, int last, int before, int after, int& from, int& to) {
         constexpr int most = 150;

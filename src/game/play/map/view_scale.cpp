@@ -54,11 +54,16 @@ void ViewScale::Draw(const Texture& image, std::span<const library::TexturePart>
 Rect VisibleArea(const Game& game) {
     const auto& [x, y, percent] = game.state.map.zoom.current;
     const int width = game.run.start.ViewWidth(), height = game.run.start.ViewHeight();
-    if (percent >= 100 || !game.state.system.drawTopLimit) return {0, 0, width, height};
+    if (percent == 100 || !game.state.system.drawTopLimit) return {0, 0, width, height};
     const auto reach = [&](int64_t edge, int64_t middle) {
         return Bounded(middle + (edge - middle) * 100 / std::max(1, percent));
     };
-    return {reach(0, x), reach(0, y), reach(width, x), reach(height, y)};
+    const Rect seen = {reach(0, x), reach(0, y), reach(width, x), reach(height, y)};
+    if (percent < 100) return seen;
+    // Zoomed in, a screen holds it all. It is moved only as far as it must be.
+    const auto begin = [](int first, int last, int length) { return std::min(first, std::max(0, last + 1 - length)); };
+    return library::AreaAt({begin(seen.left, seen.right, width), begin(seen.top, seen.bottom, height)},
+                           {width, height});
 }
 
 }  // namespace varn

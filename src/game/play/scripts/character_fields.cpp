@@ -57,11 +57,13 @@ void PutCharacter(Game& game, Character& character, int x, int y, bool halfTiles
 std::optional<int> ReadCharacterField(Game&, SavedGame& state, int id, int field) {
     const Character* character = FindCharacter(state, id);
     if (!character) return {};
+    // A step across the edge of a looping map is only wrapped by the character's next update.
+    const int x = state.map.x.Inside(character->x), y = state.map.y.Inside(character->y);
     switch (field) {
-        case CellX: return character->x / 2;
-        case CellY: return character->y / 2;
-        case HalfTileX: return character->x;
-        case HalfTileY: return character->y;
+        case CellX: return x / 2;
+        case CellY: return y / 2;
+        case HalfTileX: return x;
+        case HalfTileY: return y;
         case Height: return character->height;
         case Shadow: return ReadShadow(state.system, *character);
         case Facing: return character->direction;

@@ -52,8 +52,11 @@ protected:
             std::make_shared<const Texture>(Texture{library::OwnedHandle(library::MakeTexture(image).Or(-1)), size});
     }
     void Show() {
-        library::ClearScreen();
         game.now.screen.map->UpdateScroll(game);
+        Paint();
+    }
+    void Paint() {
+        library::ClearScreen();
         game.now.screen.map->DrawPanorama(game, MapInk(game));
         game.now.screen.map->DrawGround(game, MapInk(game));
         game.now.screen.map->DrawCharacters(game, MapInk(game));
@@ -140,7 +143,9 @@ TEST_F(MapDrawing, ImagesMayStandForTiles) {
     images[33 + Wall] = {.file = "House.png"};
     images[33 + Above] = {.file = "Tree.png", .y = -Tile};
     Draw({"#......", ".......", "......b", "....*..", "......."});
+    map.tileImages[Lake] = "Tree.png";  // no autotile
     Show();
+    EXPECT_TRUE(reports.empty()) << "the images of the tileset don't count";
     EXPECT_EQ(At(5, 5), 0xAAu);
     EXPECT_EQ(At(Tile + 5, Tile + 5), 0xAAu) << "the ground beside it does not hide the house";
     EXPECT_EQ(At(2 * Tile + 5, 5), 1u);
@@ -195,6 +200,38 @@ TEST_F(MapDrawing, CharactersFaceWalkAndSink) {
     EXPECT_TRUE(reports.empty()) << "a game need not have shadows";
 }
 
+TEST_F(MapDrawing, ImagesOfFourDirectionsLookUpOrDownForDiagonals) {
+    data.basic.settings[BasicInfo::Facings] = 4;
+    AddImage("Someone.png", 3, 4, {16, 40}, [](int column, int row) { return 0xFF000000u + BodyColor(column, row); });
+    Draw({".....", "..a..", "....."});
+    for (const auto& [direction, row] : {std::pair{1, 0}, {3, 0}, {7, 3}, {9, 3}, {4, 1}}) {
+        Put(9100006, direction);
+        Show();
+        EXPECT_EQ(At(2 * Tile + Tile / 2, 50), BodyColor(1, row)) << direction;
+    }
+}
+
+TEST_F(MapDrawing, ScriptsKnowHowLargeSomebodyIsBeforeHeIsDrawn) {
+    Draw({"a"});
+    Run({Line(0, Code::Query, {V + 1, 31, 0}), Line(0, Code::Query, {V + 2, 32, 0})});
+    EXPECT_EQ((Point{Get(V + 1), Get(V + 2)}), (Point{16, 40}));
+}
+
+TEST_F(MapDrawing, ShadowsLieBelowPeopleAndBelowTiles) {
+    AddImage("Shade.png", 6, 4, {48, 8},  // wider than both
+             [](int column, int row) { return 0xFF333300u + uint32_t(column * 16 + row); });
+    DataTable& shadows = game.now.system.Edit(sys::Shadows);
+    shadows.fields = PlaceFields({{"File", true}});
+    shadows.entries = {{.texts = {"Shade.png"}}};
+    Draw({".....", ".a.b.", "....."}, {{{.graphic = "Someone.png", .shadow = 0}}, {{.tile = Wall, .shadow = 0}}});
+    Show();
+    EXPECT_EQ(At(Tile - 4, 2 * Tile - 2), 0x333310u);
+    EXPECT_EQ(At(3 * Tile - 4, 2 * Tile - 2), 0x333300u) << "a tile has no patterns, nor has its shadow";
+    FindEvent(0).height = 300;
+    Show();
+    EXPECT_EQ(At(Tile + Tile / 2, 2 * Tile - 4), 0x333310u) << "of one who flies far above the screen";
+}
+
 TEST_F(MapDrawing, ImagesOverACharacterAreLaidOutLikeIt) {
     AddImage("BodyT.png", 8, 4, {16, 40},
              [](int column, int row) { return 0xFF00FF00u + uint32_t(column * 16 + row); });
@@ -225,6 +262,11 @@ TEST_F(MapDrawing, TheViewScrollsZoomsAndGoesRound) {
     Show();
     EXPECT_EQ(At(Tile, Tile), TileColor(Wall)) << "smooth or not";
     game.state.system.tileSmoothing = 0;
+    for (const int rounds : {0, 1000, -1000}) {
+        map.zoom.current = {240 + 2 * rounds * 6 * Tile, 0, 200};
+        Show();
+        EXPECT_EQ(At(159, 5), TileColor(Wall)) << "about a point beside the screen: " << rounds;
+    }
     map.zoom.current = {0, 0, 50};
     Show();
     EXPECT_EQ(At(Tile / 2 - 1, 5), TileColor(Wall));
@@ -263,10 +305,17 @@ TEST_F(MapDrawing, BackdropsDriftAndFollow) {
     Show();
     EXPECT_EQ(At(60, 5), 0x0000FFu);
     EXPECT_EQ(At(61, 5), 0x8080FFu) << "half as fast as the map";
+    game.now.screen.map = {};
+    Paint();
+    EXPECT_EQ(At(59, 5), 0x0000FFu);
+    EXPECT_EQ(At(60, 5), 0x8080FFu) << "also in the first frame of a map";
     map.zoom.current = {80, 48, 50};
     Show();
     EXPECT_NE(At(2, 2), 0u) << "zoomed out it still fills the screen";
     EXPECT_NE(At(157, 93), 0u);
+    map.zoom.current = {480, 48, 200};
+    Show();
+    EXPECT_NE(At(157, 93), 0u) << "and about a point beside it";
     map.zoom = {};
     game.state.system.fog = {.number = -2, .opacity = 128, .image = "Sky.png"};
     Show();

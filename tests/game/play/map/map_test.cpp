@@ -61,6 +61,44 @@ TEST_F(Maps, UpperTilesDecideUnlessTheyAskBelow) {
     EXPECT_FALSE(map.CanMove(2, 1, 0, 0)) << "nothing at all is there";
 }
 
+TEST_F(Maps, TellOfEachHalfTileWhetherItIsGround) {
+    const struct {
+        int below, flags, x, y;
+        bool ground;
+    } cases[] = {
+        {Wall, 0, 3, 3, true},
+        {Wall, TileSet::AlwaysAbove, 3, 3, false},
+        {Wall, TileSet::AsBelow, 2, 2, false},
+        {Free, TileSet::AlwaysAbove | TileSet::AllClosed, 2, 2, false},
+        {Free, TileSet::Quarters | 4, 3, 2, false},
+        {Free, TileSet::Quarters | 4, 2, 2, true},
+        {Free, TileSet::Quarters | 4, 3, 3, true},
+        {Free, 0, 5, 5, true},  // where nobody has room for both feet
+        {Free, 0, 6, 5, false},
+    };
+    Draw({"...", "...", "..."});
+    map.SetTiles(2, {1, 1, 2, 2}, Special, false);
+    for (const auto& c : cases) {
+        map.SetTiles(0, {1, 1, 2, 2}, c.below, false);
+        map.tileFlags[TileSet::BaseTiles + Special] = c.flags;
+        EXPECT_EQ(map.IsGroundAt(c.x, c.y), c.ground) << &c - cases;
+    }
+}
+
+TEST_F(Maps, PlayTheirMusicAsLoudAsItIsListed) {
+    game.run.start.soundMask = 0;
+    DataTable& music = game.now.system.Edit(sys::Music);
+    music.fields = PlaceFields({{"File", true}, {"Volume"}});
+    music.entries.assign(1 + sys::SpareSoundEntries, {.numbers = {80}, .texts = {"Town.ogg"}});
+    Draw({"."});
+    for (const auto& [entry, volume] : {std::pair{0, 80}, {0, 80}, {-2, 20}}) {  // begins, goes on, "as before"
+        game.now.system.Edit(sys::Maps).entries[1].numbers[0] = entry;
+        PlayMapSound(game);
+        EXPECT_EQ(Get(system_id::MusicVolume), volume);
+        Put(system_id::MusicVolume, 20);
+    }
+}
+
 TEST_F(Maps, TellTerrainAndTiles) {
     Draw({"....", "...."});
     EXPECT_EQ(map.GetTileIndex(-1, 0, 0), TileSet::BaseTiles);
