@@ -80,8 +80,8 @@ Outcome RunFrames(Game& game, StatusDisplay& status) {
         std::ranges::rotate(now.frameTimesUs, now.frameTimesUs.end() - 1);
         now.frameTimesUs[0] = (platform::NowNanoseconds() - start) / 1000;
 
-        const bool isSeen = library::IsScreenSeen();
-        const bool draws = std::exchange(now.mustDraw, false) || (frame.draws && isSeen);
+        const bool isSeen = library::IsScreenSeen(), justLoaded = std::exchange(now.justLoaded, false);
+        const bool draws = std::exchange(now.mustDraw, false) || (frame.draws && isSeen && !justLoaded);
         if (draws && now.outcome == Outcome::GoesOn) {
             Draw(game, status);
             const bool isNew = library::SendFrame(), inTime = platform::NowNanoseconds() < frame.shown;

@@ -62,7 +62,7 @@ void BeginNewGame(Game& game) {
 
 void RestoreRunningGame(Game& game, SavedGame saved, MapData map) {
     GameData& data = game.data;
-    if (saved.map.id != game.state.map.id) ReleaseImages(game);
+    ReleaseImages(game);
     if (game.run.start.testPlay)
         ReadOrReport(LoadCommonEvents(data), "Read Failed");  // as the author has just saved them
 

@@ -22,26 +22,35 @@ namespace {
 
 constexpr int PlayFrames = 10'000'000;
 
-void EnterMap(Game& game) {
-    const bool transition = game.now.transfer && game.now.transfer->transition;
+// Writes the saves that scripts have changed, and loads the one that they ask for. False: the frame ends here.
+bool FinishScripts(Game& game) {
+    UpdateSaves(game);
+    const auto load = std::exchange(game.now.load, {});
+    if (game.now.outcome != Outcome::GoesOn) return false;
+    if (load) NeedScreen(game);  // its pictures may show the screen
+    if (!load || !LoadSaveFile(game, load->slot, load->name, load->replay ? LoadMode::Replay : LoadMode::Play))
+        return true;
+    game.now.justLoaded = true;
+    return false;
+}
+
+bool EnterMap(Game& game) {
+    // The transition starts first, so that the map's parallel events can wait for it.
+    if (game.now.transfer && game.now.transfer->transition) ShowScreen(game);
     if (ChangeMap(game)) {
         ReleaseImages(game);
         game.sound->UnloadIdleSounds();
         game.now.screen.map = {};
         game.now.lookAhead->Continue(game);
     }
-    if (transition) ShowScreen(game);
+    return FinishScripts(game);  // the map's parallel events have run
 }
 
 bool RunScripts(Game& game) {
     game.now.scripts->main.RunFrame(game);
     auto& parallel = game.now.scripts->parallel;
     for (size_t i = 0; i < parallel.size() && game.now.outcome == Outcome::GoesOn; ++i) parallel[i].RunFrame(game);
-    UpdateSaves(game);
-    const auto load = std::exchange(game.now.load, {});
-    if (game.now.outcome != Outcome::GoesOn) return false;
-    if (load) NeedScreen(game);  // its pictures may show the screen
-    return !load || !LoadSaveFile(game, load->slot, load->name, load->replay ? LoadMode::Replay : LoadMode::Play);
+    return FinishScripts(game);
 }
 
 void DrawLivingMap(Game& game, library::Ink ink) {
@@ -85,7 +94,7 @@ void DrawTextFields(Game& game) {
 Outcome PlayFrame(Game& game) {
     SavedGame& state = game.state;
     Moment& now = game.now;
-    if (state.map.id == -1) EnterMap(game);
+    if (state.map.id == -1 && !EnterMap(game)) return now.outcome;
     if (now.outcome != Outcome::GoesOn) return now.outcome;
     state.system.playFrames = (state.system.playFrames + 1) % PlayFrames;
 
@@ -95,10 +104,11 @@ Outcome PlayFrame(Game& game) {
         state.people->hero.UpdateMovement(game);
         now.screen.map->UpdateScroll(game);
     }
+    const bool scriptHasKey = now.scripts->main.Running();  // even if the key ends that script
     if (!RunScripts(game)) return now.outcome;
-    state.people->hero.UpdateInput(game);
+    state.people->hero.UpdateInput(game, scriptHasKey);
     if (scriptsFirst) state.people->hero.UpdateMovement(game);
-    if (now.transfer) EnterMap(game);
+    if (now.transfer && !std::exchange(now.transfer->nextFrame, false) && !EnterMap(game)) return now.outcome;
     now.dialogue.choiceWindow->Update(game);
     now.dialogue.messageWindow->Update(game);
     state.pictures->UpdateAll(game);

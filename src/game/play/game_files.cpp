@@ -31,12 +31,14 @@ platform::Result<> AppendToGameFile(Game& game, std::string_view name, std::span
 }
 
 platform::Result<> DeleteGameFile(Game& game, std::string_view name) {
+    FinishSaves(game);  // who deletes an old save because he has made a new one is never left without both
     return Change(game, name, [&] { return GameFolder().Delete(name); });
 }
 
 void AwaitGameFile(Game& game, std::string_view name) {
     UpdateSaves(game);
     library::AwaitWrites(GamePath() + std::string(name));
+    library::AwaitWrites(GamePath() + std::string(platform::CutPathEnd(name)));  // this may be what is found
 }
 
 }  // namespace varn

@@ -182,6 +182,7 @@ static void LoadWipe(Game& game) {
 // The wipe is loaded already here, since the new picture often has much to load itself.
 void HoldScreen(Game& game) {
     Transition& transition = game.now.screen.transition;
+    ++transition.request;
     if (transition.held) return;
     transition.wanted = game.now.mustDraw = true;
     if (!transition.Running()) LoadWipe(game);

@@ -51,7 +51,7 @@ struct StartValues {
     int soundMask = 3;                          // 1 sound effects, 2 music
     bool midiEnabled = false;
     std::vector<std::string> soundFonts;  // the instruments of MIDI music, the best first; none: the system's
-    bool smooth = false;                  // else enlarged pictures have hard pixels
+    bool smooth = false;                  // else enlarged pictures have hard pixels; taken again for each title
     bool posErrorSuppressed = false;
 
     int ViewWidth() const { return screenWidth / screenScale; }  // of the base size
@@ -76,6 +76,7 @@ struct GoToMap {
     int x = 0, y = 0;         // half tiles
     int direction = 0;        // keypad, 0 keeps
     bool transition = false;  // the screen changes from the old map to the new one
+    bool nextFrame = false;   // not yet: this frame becomes the old picture
 };
 
 // A saved game that a script wants to go on with: loaded after the scripts of this frame.
@@ -110,10 +111,12 @@ struct Moment {
     Part<Scripts> scripts;
     Part<LookAhead> lookAhead;  // for the images that come next
     std::optional<GoToMap> transfer;
+    int transfersDone = 0;
     std::optional<LoadGame> load;
     Outcome outcome = Outcome::GoesOn;
-    bool mustDraw = false;  // this frame, however late it is: a script waits for its picture
-    int pauseMs = 0;        // the whole game stands still so long
+    bool mustDraw = false;    // this frame, however late it is: a script waits for its picture
+    bool justLoaded = false;  // this frame is not drawn: the scripts of the loaded game have not run yet
+    int pauseMs = 0;          // the whole game stands still so long
     // Those that scripts look into, by library::FileKey.
     std::map<std::string, std::shared_ptr<SavedGame>> saves;  // null: none
     std::map<std::string, std::string> changedSaves;          // the files' names; written behind the frame's scripts
@@ -123,7 +126,7 @@ struct Moment {
         std::unordered_map<std::string, int> times;  // how often each one was made
     } reports;
 
-    int64_t playSecondStartMs = 0;
+    int64_t playSecondStartMs = 0;          // 0 until the first frame has ended
     int64_t reloadToldUntilMs = 0;          // an author reads meanwhile what was loaded again
     int commandsRun = 0;                    // in this frame
     std::array<int64_t, 5> frameTimesUs{};  // that the last frames took, without their drawing

@@ -18,6 +18,7 @@ struct ScreenMaskLayer;
 struct Transition {
     bool wanted = false;        // a script holds the screen: this frame becomes the old picture
     bool held = false;          // the old picture stands until the script shows the new one
+    int request = 0;            // incremented by every request to hold the screen
     Progress time = {-1, 0};    // -1: over
     library::OwnedHandle old;   // the old picture
     library::OwnedHandle wipe;  // image that tells which parts change first; none: all fade alike

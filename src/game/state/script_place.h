@@ -17,9 +17,12 @@ struct WindowRequest {
     int number = 0;     // grows with every request
     bool open = false;  // asked and not answered
     int result = 0;     // the case that the player chose
+    int before = 0;     // the result of the request before: its script may have its turn later in the frame
 
+    int ResultOf(int request) const { return request == number ? result : request == number - 1 ? before : -1; }
     int Ask() {
         open = true;
+        before = result;
         return ++number;
     }
     void Answer(int chosen = 0) {

@@ -224,6 +224,33 @@ TEST_F(Runs, WithoutDrawingWhileMinimisedUnlessAScriptTakesTheScreen) {
     EXPECT_TRUE(pixel[2] > 250 && !pixel[1] && !pixel[0]) << "the square is red";
 }
 
+// A save holds the pictures of the menu that wrote it. An automatic event erases them before the player sees them.
+TEST_F(Runs, ALoadedGameIsNotDrawnBeforeItsScriptsHaveRun) {
+    platform::StepClock();
+    support::WriteText(reports.home / "Game.ini", "SoftModeFlag=1\r\n");
+    constexpr int menu = 200000, loaded = VariableIds;
+    ScriptWriter saveAndLoad, afterLoad;
+    saveAndLoad.Do(Code::Picture, {menu, Keep, 1, 40, 40, 0, 0, 1, 255, 0, 0, 100, 100, 0, 0, 100, 0, 0}, {"<SQUARE>"})
+        .Do(Code::Set, {loaded, 1})
+        .Do(Code::Save, {1})
+        .Do(Code::Load, {1});
+    afterLoad.Do(Code::Set, {loaded, 2}).Do(Code::ErasePicture, {menu});
+    const CommonEventList events = {
+        {"After a load", {StartCondition::Automatic, {{loaded, Compare::Equal, 1}}}, afterLoad}};
+    ASSERT_TRUE(SaveRecord(reports.home / "Data/BasicData/CommonEvent.dat", 'C', events));
+    int state = 0, framesWithMenu = 0;
+    const auto frame = [&, frames = 0](Game& game, InputDevices&) mutable {
+        if (++frames == 5) game.now.scripts->main.Start(game, saveAndLoad, game.state.map.id, 1);
+        state = Variables(game).Number(loaded);
+        const auto screen = library::ReadTexture(library::BackScreen);
+        const uint8_t* pixel = screen->At(20, 20);
+        framesWithMenu += pixel[2] > 250 && !pixel[1] && !pixel[0];  // red
+    };
+    EXPECT_EQ(Play(10, frame), 0);
+    EXPECT_EQ(state, 2);
+    EXPECT_EQ(framesWithMenu, 0);
+}
+
 // Files of strangers: any byte behind the check sums may be wrong, in the game and in its saves.
 TEST_F(Runs, WhateverIsWrongInItsFiles) {
     platform::StepClock();

@@ -4,15 +4,18 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <future>
 #include <random>
 
 #include "game/data/files.h"
 #include "game/data/mix.h"
 #include "game/data/paths.h"
+#include "game/play/game_files.h"
 #include "game/play/map/map_change.h"
 #include "game/play/map/people.h"
 #include "game/play/saves.h"
 #include "game/play/scripts/scripts.h"
+#include "game/play/scripts/system_variables.h"
 #include "game/play/scripts/variables.h"
 #include "game/state/settings.h"
 #include "library/files/write_behind.h"
@@ -66,8 +69,11 @@ TEST_F(Saves, BringAGameBack) {
     game.now.transfer = {.map = 0, .x = 6, .y = 6};
     ChangeMap(game);
     game.run.mouse.allowed = true;  // of this run, not of the save
+    game.state.system.saveSlot = 7;
 
     EXPECT_TRUE(Load(1));
+    EXPECT_EQ(game.state.system.saveSlot, 1);
+    EXPECT_FALSE(game.state.system.holdsSave);
     EXPECT_TRUE(game.run.mouse.allowed);
     EXPECT_EQ(Get(), 77);
     EXPECT_EQ(Variables(game).Text(TextIds), "灯台");
@@ -77,6 +83,42 @@ TEST_F(Saves, BringAGameBack) {
     EXPECT_FALSE(Load(2));  // there is none
     EXPECT_EQ(Get(), 77);
     EXPECT_EQ(reports.Take(), "");
+}
+
+// Players keep their saves while the program changes. "kept.sav" was written from these values by format version 138,
+// and is never written anew: a field that comes later needs a new version, and `Since`.
+TEST_F(Saves, OfEarlierVersionsKeepTheirValues) {
+    const std::span numbers(SystemVariables().data(), FindSystemVariable(system_id::MouseLockable) + 1);  // of then
+    const std::span texts(SystemTexts().data(), FindSystemText(system_id::TextInputFace) + 1);
+    for (const SystemVariable& number : numbers)
+        if (number.write) number.write(game.state, number.id - SystemVariableIds + 2);
+    for (const SystemText& text : texts)
+        if (text.write) text.write(game.state, text.name);
+    const VariableId own[] = {First + 3, EventSelfId(1, 9), CommonSelfId(0, 99)};
+    for (const VariableId id : own) Variables(game).Put(id, id / 7);
+    ASSERT_TRUE(Save(1));
+    std::filesystem::copy_file(KEPT_SAVE, Path(2));
+
+    SavedGame *today = FindSave(game, 1, "Save/Data"), *kept = FindSave(game, 2, "Save/Data");
+    ASSERT_TRUE(today && kept) << reports.Take();
+    for (const VariableId id : own) EXPECT_EQ(ReadSaved(1, id), id / 7);
+    for (const VariableId id : own) EXPECT_EQ(ReadSaved(2, id), id / 7);
+    for (const SystemVariable& number : numbers)
+        EXPECT_TRUE(!number.write || number.read(game, *kept) == number.read(game, *today)) << number.name;
+    for (const SystemText& text : texts)
+        EXPECT_TRUE(!text.write || text.read(game, *kept) == text.read(game, *today)) << text.name;
+}
+
+// A recording plays all that the player did, but his saves have gone on since.
+TEST_F(Saves, StayAsTheyAreWhileARecordingPlays) {
+    Set(1);
+    ASSERT_TRUE(Save(1));
+    const std::string before = support::ReadText(Path(1));
+    game.state.replay.playing = true;
+    Set(2);
+    EXPECT_TRUE(Save(1));
+    WriteSaved(1, First, 3);
+    EXPECT_TRUE(support::ReadText(Path(1)) == before);
 }
 
 // The disk may take its time: the game goes on with the new save, and whatever happens to the program, the old file is
@@ -145,13 +187,69 @@ TEST_F(Saves, ThatTheDiskRefusesLaterAreToldAndForgotten) {
 TEST_F(Saves, AreOnTheDiskWhenTheProgramHasEnded) {
     Set(1);
     ASSERT_TRUE(Save(1));
-    const auto end = [&] {
-        Set(2);
-        WriteSaveFile(game, 1, "Save/Data");
-        std::exit(0);
+    int value = 1;
+    for (const auto leave : {std::exit, std::quick_exit}) {
+        Set(++value);
+        EXPECT_EXIT((WriteSaveFile(game, 1, "Save/Data"), leave(0)), testing::ExitedWithCode(0), "");
+        game.now.saves.clear();
+        EXPECT_EQ(ReadSaved(1, First), value);
+    }
+}
+
+// The game stands still only where going on could cost a save.
+TEST_F(Saves, AreAwaitedBeforeOneIsDeletedAndWhenAHundredWait) {
+    ASSERT_TRUE(Save(1));
+    const std::function<void()> cases[] = {
+        [&] {
+            for (int slot = 2; slot < 110; ++slot) EXPECT_TRUE(WriteSaveFile(game, slot, "Save/Data"));
+        },
+        [&] { EXPECT_TRUE(WriteSaveFile(game, 2, "Save/Data") && DeleteGameFile(game, "Save/Data01.sav")); },
     };
-    EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
-    EXPECT_EQ(ReadSaved(1, First), 2);
+    for (const auto& play : cases) {
+        HoldDisk(true);
+        const auto playing = std::async(std::launch::async, play);
+        EXPECT_EQ(playing.wait_for(std::chrono::seconds(2)), std::future_status::timeout);
+        EXPECT_TRUE(platform::FileExists(Path(1)));
+        HoldDisk(false);
+        playing.wait();
+        FinishSaves(game);
+    }
+    EXPECT_EQ(reports.Take(), "");
+}
+
+// Those of another game, or a folder that is kept in the cloud.
+TEST_F(Saves, BehindALinkAreNoneAndThePlayerIsToldWhenHeSaves) {
+    const support::TemporaryFolder outside;
+    Set(7);
+    ASSERT_TRUE(Save(1));
+    std::filesystem::rename(reports.home / "Save", outside / "Save");
+    std::filesystem::create_directory_symlink(outside / "Save", reports.home / "Save");
+    EXPECT_EQ(ReadSaved(1, First), 0);
+    EXPECT_FALSE(Load(1));
+    EXPECT_EQ(reports.Take(), "");
+    EXPECT_FALSE(Save(1));
+    EXPECT_NE(reports.Take().find(Path(1)), std::string::npos);
+    WriteSaved(1, First, 8);
+    EXPECT_NE(reports.Take().find(Path(1)), std::string::npos);
+}
+
+// A menu looks into the save that it has just made.
+TEST_F(Saves, MayBeUsedWhileTheyTakeTheirPlace) {
+    for (int slot = 10; slot < 40; ++slot) {
+        const std::string file = "Save/Data" + std::to_string(slot) + ".sav";
+        ASSERT_TRUE(WriteSaveFile(game, 0, file));
+        do {
+            ASSERT_TRUE(MayScriptsWrite(file));
+        } while (library::FindUnfinished(GamePath() + file));
+    }
+}
+
+TEST_F(Saves, AreToldApartInAFolderWhoseNameIsNoUtf8) {
+    support::WriteText(reports.home / "\x83\x51\x81\x5B\x83\x80/varn", "");
+    platform::SetProgramPath(reports.home / "\x83\x51\x81\x5B\x83\x80/varn");
+    ASSERT_TRUE(WriteSaveFile(game, 0, "記録１.sav"));
+    EXPECT_TRUE(FindSave(game, 0, "記録１.SAV"));
+    EXPECT_FALSE(FindSave(game, 0, "記録２.sav"));
 }
 
 TEST_F(Saves, GiveAndTakeSingleVariables) {

@@ -213,9 +213,14 @@ bool TakeTypedText(Game& game, Interpreter& interpreter, VariableId to) {
 
 void CloseTextField(Game& game, Interpreter& interpreter) {
     if (interpreter.textInput < 0) return;
-    std::erase(game.now.scripts->textFields, interpreter.textInput);
+    std::vector<int>& fields = game.now.scripts->textFields;
+    std::erase(fields, interpreter.textInput);
     library::DeleteTextInput(std::exchange(interpreter.textInput, -1));
     game.state.system.textInputState = -1;
+    if (fields.empty()) return;
+    // The keys go back to the field of another script, which would wait for ever without them.
+    const int last = game.now.scripts->lastTextField = fields.back();
+    if (library::GetTextInputState(last) == library::TextInputState::Editing) library::ActivateTextInput(last);
 }
 
 // With the face of the text input, at the size of messages.

@@ -17,23 +17,23 @@ namespace varn {
 
 using limits::Cut;
 
-// Done after the scripts of this frame; the next command runs on the new map.
+// Done after the scripts of this frame, even if this script is ended meanwhile; the next command runs on the new map.
 static void Transfer(CommandRun& run) {
     enum Flag { HalfTiles = 1, WithTransition = 2 };
     Moment& now = run.game.now;
-    if (run.Int(3) & WithTransition && !now.screen.transition.held && !now.screen.transition.wanted) {
-        varn::HoldScreen(run.game);
-        return run.TryAgain();
-    }
+    // A transfer whose transition has begun is not replaced.
+    if (now.transfer && now.transfer->transition && !now.transfer->nextFrame) return run.TryAgain();
     const auto [map, x, y, flags, direction] = run.Ints<5>();
     const int unit = flags & HalfTiles ? 1 : 2;
+    const bool transition = flags & WithTransition || (now.transfer && now.transfer->transition);
+    if (transition) varn::HoldScreen(run.game);
     now.transfer = {.map = map < 0 ? run.game.state.map.id : map,
                     .x = Saturate(int64_t{x} * unit),
                     .y = Saturate(int64_t{y} * unit),
                     .direction = direction,
-                    .transition = (flags & WithTransition) != 0};
-    const bool waits = flags & WithTransition && run.game.state.system.transitionWaits;
-    waits ? run.Wait(WaitFor::Transition) : run.WaitFrames(1);
+                    .transition = transition,
+                    .nextFrame = transition && !now.screen.transition.held};
+    run.Wait(WaitFor::Transfer, flags & WithTransition && run.game.state.system.transitionWaits, now.transfersDone);
 }
 
 static void Scroll(CommandRun& run) {
@@ -188,7 +188,8 @@ static void Shake(CommandRun& run) {
     }
     if (axes & Sideways) shake(map.x);
     if (axes & UpAndDown) shake(map.y);
-    if (wait && frames < endless) run.WaitFrames(frames);
+    if (wait && frames > 0 && frames < endless)
+        run.WaitFrames(frames * run.game.run.start.frameStep);  // a shake counts the frames that are played
 }
 
 constinit const CommandInfo MapRows[] = {

@@ -1,16 +1,25 @@
 // Commands for saved games.
 #include "game/play/saves.h"
+#include "game/data/paths.h"
 #include "game/play/commands/files.h"
 #include "game/play/commands/values.h"
+#include "game/play/game_files.h"
 #include "game/play/scripts/command_run.h"
+#include "platform/files.h"
 
 namespace varn {
 namespace {
 
 // The name that a save command gives, "" when it may not be used, which has been reported.
 std::string SaveName(const CommandRun& run) {
-    const std::string name = run.Text(0);
+    std::string name = run.Text(0);
     if (name.empty()) return "Save/SaveData";
+    // A whole name may find a file that lacks the spaces and dots at its end: then it means that save.
+    if (const size_t length = platform::CutPathEnd(name).size(); run.Int(0) == 0 && length < name.size()) {
+        AwaitGameFile(run.game, name);
+        const auto file = GameFolder().Find(name);
+        if (file && !file->isFolder && !file->name.ends_with(name.back())) name.resize(length);
+    }
     return MayUseFile(run.game, name, true) ? name : std::string();
 }
 
@@ -22,8 +31,9 @@ static void Save(CommandRun& run) {
     run.Store(ok, !name.empty() && WriteSaveFile(run.game, slot, name));
 }
 
-// Done after the scripts of this frame. Who still runs in the next one finds that it failed.
+// Done after the scripts of this frame. Who still runs after that finds that it failed.
 static void Load(CommandRun& run) {
+    if (run.game.now.load) return run.TryAgain();  // another script's load is tried first
     const auto [slot, replay, ok] = run.Ints<3>();
     const std::string name = SaveName(run);
     if (!name.empty()) run.game.now.load = {slot, name, replay != 0};

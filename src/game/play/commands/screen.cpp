@@ -52,6 +52,7 @@ static void Transition(CommandRun& run) {
 
 static void HoldScreen(CommandRun& run) {
     varn::HoldScreen(run.game);
+    run.interpreter.heldScreen = run.game.now.screen.transition.request;
     run.WaitFrames(1);
 }
 

@@ -31,7 +31,10 @@ void Event::Begin(Game& game) {
 void Event::Refresh(Game& game) {
     if (!source) return;
     const int chosen = erased ? -1 : FindPage(game, *source);
-    if (chosen == page) return;
+    if (chosen != page) TakePage(game, chosen);
+}
+
+void Event::TakePage(Game& game, int chosen) {
     page = chosen;
     startRequested = false;
     if (parallel) parallel->Clear(game);
@@ -89,8 +92,16 @@ void Event::Refresh(Game& game) {
     StartByItself(game);
 }
 
-// A save holds how an event looked and what it did; what it is comes from its page.
-void Event::TakeSaved(const Game& game, const Event& saved) {
+// A save holds how an event looked and what it did; what it is comes from the page that it had. The next frame looks
+// whether that one still holds.
+void Event::TakeSaved(Game& game, const Event& saved) {
+    if (source && saved.page != UnknownPage && saved.page != page) {
+        if (saved.page >= -1 && saved.page < int(source->pages.size()))
+            TakePage(game, saved.page);
+        else
+            page = UnknownPage;  // the author has taken it away since
+    }
+    startRequested = false;  // where the map's file has it, it may have met the hero
     const auto ofPage = std::tuple(restPattern, hidden, tall, shadow);
     SavedCharacter::operator=(saved);
     if (saved.page == UnknownPage) std::tie(restPattern, hidden, tall, shadow) = ofPage;  // older saves have none
@@ -99,17 +110,17 @@ void Event::TakeSaved(const Game& game, const Event& saved) {
     const int before = std::exchange(facingBefore, 0);
     if (std::exchange(turnedAtStart, false)) Face(before);
     if (saved.IsFading()) Erase(saved.FramesToFade());
-    if (!source || saved.page == UnknownPage || saved.page == page) return;
-    page = UnknownPage;  // it was about to change: the next frame applies the new one
-    if (saved.page >= 0 && size_t(saved.page) < source->pages.size())
-        pageDirection = source->pages[size_t(saved.page)].direction;
+    if (page < 0) pageDirection = direction;  // its next page turns it
 }
 
 void Event::RequestStart() {
     if (commands && !commands->empty() && !IsFading()) startRequested = true;
 }
 
-void Event::Erase(int frames) { fading = {{0, opacity}, {frames, frames}}; }
+void Event::Erase(int frames) {
+    fading = {{0, opacity}, {frames, frames}};
+    startRequested = false;
+}
 
 bool Event::IsWalkOver(const Game& game) const {
     const int step = game.data.basic.settings[BasicInfo::WholeTileSteps] + 1;

@@ -26,17 +26,18 @@ struct Event : Character {
     void Refresh(Game& game);  // looks for its page again
     void Update(Game& game);   // one frame
     void RequestStart();       // unless it has no script or fades out
-    void Erase(int frames);    // fades out and stays away
+    void Erase(int frames);    // fades out, starts no more, and stays away
     bool IsFading() const { return fading.has_value(); }
     int FramesToFade() const { return fading ? std::max(0, fading->time.left) : -1; }  // -1: it stays
     bool IsWalkOver(const Game& game) const;                                           // one can stand on it
     void TouchOnStep(const Game& game, int toward);  // before it steps there by itself: it may start on the hero
-    void TakeSaved(const Game& game, const Event& saved);
+    void TakeSaved(Game& game, const Event& saved);
 
 private:
     int pageDirection = 2;             // that a page gave it last
     std::optional<Timed<int>> fading;  // its opacity, to nothing
 
+    void TakePage(Game& game, int chosen);
     bool MeetsHero(const Game& game, library::Point place, int reachDown) const;
     void TouchHeroAt(const Game& game, library::Point place);
     void StartByItself(const Game& game);

@@ -85,6 +85,7 @@ bool ChangeMap(Game& game) {
     People& people = *game.state.people;
     Player& hero = people.hero;
     const GoToMap target = std::exchange(game.now.transfer, {}).value_or(GoToMap());
+    ++game.now.transfersDone;
     const bool changes = map.id != target.map || map.id < 0;  // a game may name no first map, which is told
     if (changes) {
         if (!OpenMap(game, target.map)) return false;
@@ -98,6 +99,7 @@ bool ChangeMap(Game& game) {
     const auto [x, y] = DisplayAround(game, {hero.x, hero.y});
     map.x.display = x;
     map.y.display = y;
+    hero.ResetFollowers();  // a parallel event may save the game at once
     people.refreshRequested = true;
     people.Update(game);
     hero.ResetFollowers();

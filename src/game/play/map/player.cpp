@@ -40,7 +40,7 @@ Player::Player(const BasicInfo& basic) : Character(basic) {
 
 bool Player::CanAct(const Game& game) const { return !IsMoving(game) && !forcedRoute && !IsHeld(game); }
 
-void Player::UpdateInput(Game& game) {
+void Player::UpdateInput(Game& game, bool ignoreDecide) {
     const Input& input = game.input;
     if (CanAct(game)) {
         const int directions = game.data.basic.settings[BasicInfo::MoveDirections];
@@ -53,7 +53,7 @@ void Player::UpdateInput(Game& game) {
             Step(game, DirectionOf(dx, dy), !directionFixed);
         }
     }
-    if (CanAct(game) && input.allowed.hero[0] && input.decide.pressed) {
+    if (!ignoreDecide && CanAct(game) && input.allowed.hero[0] && input.decide.pressed) {
         StartHere(game, Bit(StartCondition::DecideKey));
         StartInFront(game);
     }
@@ -188,7 +188,13 @@ void PlayerFields(Archive& a, Player& player) {
     a(static_cast<Character&>(player), count);
     if constexpr (Archive::Reading)
         if (count != int(player.followers.size())) return a.Fail();
-    a(player.followers, player.inUnison, player.stepRecorded, player.stepHistory);
+    // 0: the followers owe no step. Otherwise 1, plus the direction of the step if they walk in unison.
+    uint8_t owed = player.stepRecorded ? uint8_t(1 + (player.inUnison ? player.lastRecorded : 0)) : 0;
+    a(player.followers, player.inUnison, owed, player.stepHistory);
+    if constexpr (Archive::Reading) {
+        player.stepRecorded = owed != 0;
+        player.lastRecorded = std::max(owed - 1, 0);
+    }
     a.Since(138, player.slideHistory);
 }
 void Fields(SaveWriter& a, Player& player) { PlayerFields(a, player); }

@@ -19,7 +19,7 @@ struct Player : Character {
 
     // The two halves of his frame. What the player does is done unless a script, a message or a transition holds him.
     void UpdateMovement(Game& game);
-    void UpdateInput(Game& game);
+    void UpdateInput(Game& game, bool ignoreDecide = false);
 
     void RecordStep(int toward);  // for the followers
 

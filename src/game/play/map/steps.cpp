@@ -41,7 +41,10 @@ void Character::Arrive(const Game& game) {
 void Character::Resume(const Game& game) {
     const library::Point drawn = {fineX, fineY};
     Arrive(game);
-    const int farthest = (jumpLeft ? std::max(2 * jumpHalf, 3) : 3) * 2 * game.run.start.tileSize;
+    int halfTiles = jumpLeft ? std::max(2 * jumpHalf, 3) : 3;
+    if (game.state.system.immediateMoveRoute)  // such a route takes its steps without waiting for each to be drawn
+        halfTiles = 2 * std::max({halfTiles, game.state.map.x.cells, game.state.map.y.cells});
+    const int farthest = halfTiles * 2 * game.run.start.tileSize;
     if (std::abs(drawn.x - fineX) <= farthest && std::abs(drawn.y - fineY) <= farthest)
         fineX = drawn.x, fineY = drawn.y;
     else

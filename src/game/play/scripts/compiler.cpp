@@ -52,9 +52,9 @@ struct Block {
     int around = -1;  // the block that this one lies in
 
     int CaseStart(int number) const {
-        if (number == 0) return opener + 1;
         const auto found = std::ranges::find(cases, number, &std::pair<int, int>::first);
-        return found == cases.end() ? end + 1 : found->second + 1;
+        if (found != cases.end()) return found->second + 1;
+        return number == 0 ? opener + 1 : end + 1;
     }
     int Otherwise() const { return otherwise < 0 ? end + 1 : otherwise + 1; }
 };
@@ -351,7 +351,8 @@ private:
             else
                 write(i, true, block.CaseStart(mode == Any ? 0 : i));
         }
-        if (mode == FirstThatHolds && count > 1) Add({.what = Do::Jump, .target = uint32_t(block.Otherwise())});
+        const int behind = mode == FirstThatHolds && count > 1 ? block.Otherwise() : block.CaseStart(0);
+        if (behind != line + 1) Add({.what = Do::Jump, .target = uint32_t(behind)});
     }
 
     template <class Key, class GetKey>

@@ -1,9 +1,12 @@
 #include "game/play/scripts/interpreter.h"
 
+#include <algorithm>
+
 #include "game/data/limits.h"
 #include "game/play/commands/input.h"
 #include "game/play/scripts/scripts.h"
 #include "game/play/scripts/variables.h"
+#include "game/presentation/screen_effects.h"
 #include "game/state/game.h"
 #include "game/state/report.h"
 
@@ -52,12 +55,14 @@ void Interpreter::Clear(Game& game) {
     if (asked(WaitFor::Choice, dialogue.choices.request)) dialogue.choices.closes = true;
     if (dialogue.message.held && dialogue.message.request.number == heldMessage && dialogue.choices.lines.empty())
         dialogue.message.held = false;
+    const auto unfinished = [](const Call& call) { return call.next->what != Do::End; };
+    if (heldScreen && heldScreen == game.now.screen.transition.request && std::ranges::any_of(calls, unfinished))
+        ShowScreen(game);
     calls.clear();
     loops.clear();
     wait = {};
-    heldMessage = 0;
+    heldMessage = heldScreen = 0;
     startedEvent = -1;
-    lastFound = -1;
 }
 
 void Interpreter::Start(Game& game, const CommandList& commands, int map, int event, int commonEvent) {

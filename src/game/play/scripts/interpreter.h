@@ -42,6 +42,7 @@ enum class WaitFor : int {
     Choice,      // request a; variable b takes the case
     Input,       // buttons a; variable b takes what was pressed
     TextInput,   // variable a takes the text
+    Transfer,    // until more than b are done; a 1: until the transition is over, too
     FailedLoad,  // of a saved game: a load that works ends all scripts; variable a becomes 0
 };
 
@@ -74,8 +75,8 @@ struct Interpreter {
     std::shared_ptr<const CommonScripts> common;  // keeps the lists that calls borrow from it
     Wait wait;
     int heldMessage = 0;  // request of a message that stays open for this script's choices
+    int heldScreen = 0;   // request of this script's last HoldScreen; 0 means none
     int textInput = -1;   // the text field that the script has open
-    int lastFound = -1;   // of the search for a pressed key
     bool main = false;
     int startedEvent = -1;  // the map event whose script the main interpreter runs
     int lastAsked = -1;     // of the events that may start: the search goes on behind it
@@ -83,7 +84,7 @@ struct Interpreter {
     bool Running() const { return !calls.empty(); }
     ScriptLocation Location() const { return calls.empty() ? ScriptLocation() : calls.back().Location(); }
 
-    // Ends the script; its open windows and text field close.
+    // Ends the script and closes its windows and text field. If it had commands left, releases a screen that it holds.
     void Clear(Game& game);
     // Begins a script. `event` is the map event that runs it, `commonEvent` the common event whose list it is, or -1.
     void Start(Game& game, const CommandList& commands, int map, int event, int commonEvent = -1);

@@ -290,7 +290,7 @@ void Runner::Run() {
                 break;
             case Do::Loop: {
                 const int passes = cursor.Value(step.a);
-                cursor.loops[step.extra] = {passes < 0 ? Interpreter::Loop::Endless : passes - 1, 0};
+                cursor.loops[step.extra] = {passes < 0 ? Interpreter::Loop::Endless : std::max(passes - 1, 0), 0};
                 if (passes)
                     cursor.Place(step.to) = 0;
                 else

@@ -52,7 +52,7 @@ struct Scripts {
     std::vector<int> reservedRan;          // those of them that began in this frame; each may do so once
 
     std::vector<int> textFields;  // that scripts have open
-    int lastTextField = -1;       // that was opened last
+    int lastTextField = -1;       // of them, the one that was opened last
     bool reportedOffMap = false;  // a question about a place beyond the map
     int reportedCell = 0;  // id of a missing database cell that was just reported: the next read of it keeps silent
 

@@ -16,8 +16,7 @@ bool IsAnswered(const WindowRequest& request, int number) { return !request.open
 
 // The script goes on in the part for the case that the player chose.
 void TakeChoice(Game& game, Interpreter& interpreter) {
-    const WindowRequest& request = game.now.dialogue.choices.request;
-    const int chosen = request.number == interpreter.wait.a ? request.result : -1;
+    const int chosen = game.now.dialogue.choices.request.ResultOf(interpreter.wait.a);
     auto& call = interpreter.calls.back();
     const Step& choices = call.next[-1];
     call.next = call.script->At(call.script->cases[choices.target].Find(chosen));
@@ -81,6 +80,7 @@ bool WaitIsOver(Game& game, Interpreter& interpreter) {
             return true;
         case WaitFor::Input: return TakeInput(game, a, b);
         case WaitFor::TextInput: return TakeTypedText(game, interpreter, a);
+        case WaitFor::Transfer: return game.now.transfersDone != b && (!a || TransitionsAreOver(game));
         case WaitFor::FailedLoad:
             if (a) Variables(game).Put(a, 0);
             return true;

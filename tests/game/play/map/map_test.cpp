@@ -302,7 +302,7 @@ TEST_F(MapSaves, ShowThePageThatComesNext) {
     open.graphic = "Open.png";
     open.start.all = {{V + 7, Compare::Equal, 1}};
     open.direction = 8;
-    Draw({"@abc"}, {{Person(), open}, {Person()}, {Person(StartCondition::Auto)}});
+    Draw({"@abcd"}, {{Person(), open}, {Person()}, {Person(StartCondition::Auto)}, {open}});
     FindEvent(1).graphic = "Other.png";
     FindEvent(2).Erase(0);
     Frame();
@@ -312,8 +312,26 @@ TEST_F(MapSaves, ShowThePageThatComesNext) {
     Frame();
     EXPECT_EQ(FindEvent(0).graphic, "Open.png");
     EXPECT_EQ(FindEvent(0).direction, 8);
+    EXPECT_EQ(FindEvent(3).direction, 8) << "it had no page";
     EXPECT_EQ(FindEvent(1).graphic, "Other.png");
     EXPECT_EQ(Started(), "") << "the one that starts by itself has been erased";
+}
+
+// A ghost has left its place, and the hero has taken it.
+TEST_F(MapSaves, KnowNothingOfThePlacesInTheMapsFile) {
+    EventPage ghost = Person(StartCondition::EventTouch), open = Person();
+    ghost.route.options |= MoveRoute::Through;
+    open.start.all = {{9100000, Compare::Equal, 4}};  // x of the ghost
+    Draw({"@a...", "b...."}, {{ghost}, {Person(), open}});
+    FindEvent(0).MoveTo(game, 4, 0, Character::Cells);
+    Hero().MoveTo(game, 1, 0, Character::Cells);
+    Frame();
+    ASSERT_EQ(FindEvent(1).page, 1);
+    FindEvent(1).graphic = "Other.png";
+    ASSERT_TRUE(Load(Save(game.state)));
+    Frame();
+    EXPECT_EQ(Started(), "");
+    EXPECT_EQ(FindEvent(1).graphic, "Other.png") << "its page has not changed";
 }
 
 TEST_F(MapSaves, KeepWhatScriptsMadeOfCharacters) {
@@ -388,6 +406,33 @@ TEST_F(MapSaves, GoOnInTheMiddleOfAMove) {
     EXPECT_EQ(place(), inTheAir);
     Frames(60);
     EXPECT_EQ(place(), landed);
+}
+
+// With system variable 50 the hero's position is several steps ahead of where they are drawn.
+TEST_F(MapSaves, KeepTheHeroInViewDuringARouteThatStartsAtOnce) {
+    game.run.start.screenWidth = game.run.start.screenHeight = 64;
+    Draw({"@........."});
+    game.state.system.immediateMoveRoute = true;
+    const std::vector<MoveCommand> steps(12, {RouteCode::StepRight, {}, {}});
+    Hero().ForceRoute(game, std::make_shared<const MoveRoute>(MoveRoute{.commands = steps}));
+    Frames(12);
+    const auto bytes = Save(game.state);
+    Frames(200);
+    const int display = map.x.display;
+    ASSERT_TRUE(Load(bytes));
+    Frames(200);
+    EXPECT_EQ(map.x.display, display);
+}
+
+// The followers repeat a step one frame after the hero, and a script may save in between.
+TEST_F(MapSaves, KeepTheStepThatFollowersStillOwe) {
+    Draw({"@....", "....."});
+    Hero().inUnison = true;
+    Frame(6);
+    ASSERT_TRUE(Load(Save(game.state)));
+    Frames(30);
+    EXPECT_EQ(Place(Hero()), (Point{1, 0}));
+    EXPECT_EQ(Place(Hero().followers[0]), (Point{1, 0}));
 }
 
 TEST_F(MapSaves, MayLeaveTheTilesOut) {

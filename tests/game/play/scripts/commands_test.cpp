@@ -1,4 +1,5 @@
 // Commands that work on texts, databases, windows, input and files.
+#include <cstdlib>
 #include <ctime>
 #include <filesystem>
 
@@ -11,6 +12,7 @@
 #include "library/text_input/text_input.h"
 #include "platform/system.h"
 #include "tests/game/play/scripts/script_world.h"
+#include "tests/support/screen.h"
 
 namespace varn {
 namespace {
@@ -254,6 +256,14 @@ TEST_F(Commands, MemoryHasAnEnd) {
     EXPECT_EQ(reports.size(), 2u);
     reports.clear();
 
+    Run({Line(0, Code::SetText, {S + 51}, {""}),
+         Line(0, Code::Picture, {1, Keep, 1, 9, 9, 0, 0}, {"<SQUARE>" + std::string(limits::ScriptText / 2, ' ')}),
+         Line(0, Code::PictureEffect, {2, 9, 15, 1}), Line(0, Code::PictureEffect, {2, Keep, 16, 1}),
+         Line(0, Code::Query, {V + 1, 42})});
+    EXPECT_EQ(Get(V + 1), 1) << "there is no room for copies, but it can be moved";
+    EXPECT_EQ(reports.size(), 1u);
+    reports.clear();
+
     game.now.system.Edit(sys::Maps).entries.resize(3);
     Run({Line(0, Code::SetSelf, {2, 5, 0, 7}), Line(0, Code::SetSelf, {3, 5, 0, 7})});
     EXPECT_EQ(Variables(game).OfMap(2).Number(EventSelfId(5, 0)), 7);
@@ -329,6 +339,7 @@ TEST_F(Windows, AMessageHoldsItsScriptUntilItCloses) {
     game.state.system.messagePrefix = "<C>";  // around every message, but no message
     Run({Line(0, Code::Message, {}, {"\\s[1]"}), Line(0, Code::Set, {V + 2, 2})});
     EXPECT_EQ(Get(V + 2), 2);
+    EXPECT_EQ(GetText(system_id::LastMessage), "and");
 }
 
 TEST_F(Windows, EveryChoiceReachesItsCase) {
@@ -353,10 +364,24 @@ TEST_F(Windows, EveryChoiceReachesItsCase) {
     EXPECT_EQ(Get(V + 3), 5);
 
     // Nothing to choose: the cancelled case.
-    Run({Line(0, Code::Choices, {1}, {"", ""}), Line(1, Code::Set, {V + 1, 1}), Line(0, Code::Case, {1}),
+    Run({Line(0, Code::Choices, {1, 0, 1}, {"", ""}), Line(1, Code::Set, {V + 1, 1}), Line(0, Code::Case, {1}),
          Line(1, Code::Set, {V + 1, 2})},
         2);
     EXPECT_EQ(Get(V + 1), 2);
+    EXPECT_EQ(Get(system_id::FirstChoice), 0) << "it is not meant for the next choices";
+}
+
+TEST_F(Windows, AnAnswerOutlastsTheNextQuestion) {
+    Run({Line(0, Code::Choices, {-1, 0, Keep, V + 1}, {"a", "b"}), Line(0, Code::End)});
+    Interpreter earlier;  // in each frame
+    earlier.Start(game, List({Line(0, Code::Choices, {-1, 0, Keep, V + 2}, {"c", "d", "e"}), Line(0, Code::End)}), 1,
+                  4);
+    for (const int result : {1, 2}) {
+        Choose(result);
+        earlier.RunFrame(game);
+        RunFrames(1);
+        EXPECT_EQ(Get(V + result), result);
+    }
 }
 
 TEST_F(Windows, AnEndedScriptLeavesNoOpenQuestion) {
@@ -393,14 +418,58 @@ TEST_F(Commands, ButtonsAreReadSimulatedAndForbidden) {
     game.run.start.screenScale = 2;
     Run({Line(0, Code::ReadInput, {V + 1, 20})});
     EXPECT_EQ(Get(V + 1), -1);  // nobody touches the screen
+    Run({Line(0, Code::SimulateInput, {1, 8, 100, 50})});
+    game.input.Poll(game, {});
+    EXPECT_EQ(Get(system_id::MouseX), 100);
+    EXPECT_EQ(Get(system_id::MouseY), 50);
+}
+
+// As a parallel event asks: its list begins again in every frame.
+TEST_F(Commands, AButtonOfThePadIsNewlyPressedOnce) {
+    constexpr uint32_t first = 0x10, second = 0x20;
+    const struct {
+        uint32_t held;
+        int isFirst, isSecond, any;
+    } frames[] = {
+        {first, 1, 0, 301}, {first, 0, 0, 0}, {first | second, 0, 1, 302}, {second, 0, 0, 0}, {first, 1, 0, 301},
+    };
+    for (const auto& frame : frames) {
+        SCOPED_TRACE(&frame - frames);
+        game.input.Poll(game, {.active = true, .padButtons = frame.held});
+        Run({Line(0, Code::ReadInput, {V + 1, 4, 1, 301}), Line(0, Code::ReadInput, {V + 2, 4, 1, 302}),
+             Line(0, Code::ReadInput, {V + 3, 4, 1}), Line(0, Code::ReadInput, {V + 4, 4, 1, -1})});
+        EXPECT_EQ(std::tuple(Get(V + 1), Get(V + 2), Get(V + 3)), std::tuple(frame.isFirst, frame.isSecond, frame.any));
+        EXPECT_EQ(Get(V + 4), frame.any != 0) << "what is no code stands for any button";
+    }
 }
 
 TEST_F(Commands, WhatIsTypedCanBeReadByAll) {
     library::StartTextInput();
-    Run({Line(0, Code::InputText, {S + 1}, {"Aki"})});
-    EXPECT_EQ(GetText(system_id::TypedText), "Aki");
+    Run({Line(0, Code::InputText, {S + 1}, {"Aki\\Save"})});
+    EXPECT_EQ(GetText(system_id::TypedText), "Aki\\Save");
     interpreter.Clear(game);
     EXPECT_EQ(GetText(system_id::TypedText), "");
+    library::EndTextInput();
+}
+
+TEST_F(Commands, ThePlayerGoesOnTypingBehindAnotherScriptsField) {
+    library::StartTextInput();
+    const auto type = [](std::u32string_view text) {
+        for (const char32_t code : text) library::PushInputChar(code);
+        library::UpdateTextInput();
+    };
+    Run({Line(0, Code::InputText, {S + 1})});
+    type(U"A");
+    Interpreter other;
+    other.Start(game, List({Line(0, Code::InputText, {S + 2})}), 1, 4);
+    other.RunFrame(game);
+    type(U"Mira\r");
+    other.RunFrame(game);
+    type(U"ki\r");
+    EXPECT_EQ(GetText(system_id::TypedText), "Aki");
+    RunFrames(1);
+    EXPECT_EQ(GetText(S + 1), "Aki");
+    EXPECT_EQ(GetText(S + 2), "Mira");
     library::EndTextInput();
 }
 
@@ -452,13 +521,18 @@ TEST_F(Files, ASaveIsOneHoweverItIsCalled) {
          Line(0, Code::ReadSave, {1, V + 1, V + 2}, {"SAVE/slot"})});
     EXPECT_EQ(Get(V + 2), 5);
     Put(V + 1, 6);  // the player has come further
-    Run({Line(0, Code::Save, {1}, {"save\\\\Slot"}), Line(0, Code::WriteSave, {1, V + 3, 7}, {"Save/Slot"}),
+    Run({Line(0, Code::ReadSave, {0, V + 1, V + 7}, {"Save/Slot01.sav ."}), Line(0, Code::Save, {1}, {"save\\\\Slot"}),
+         Line(0, Code::WriteSave, {1, V + 3, 7}, {"Save/Slot"}),
+         Line(0, Code::ReadSave, {0, V + 1, V + 7}, {"Save/Slot01.sav ."}),
          Line(0, Code::ReadSave, {1, V + 1, V + 4}, {"Save/SLOT"}),
          Line(0, Code::DeleteFile, {V + 5}, {"save/slot01.SAV"}),
          Line(0, Code::ReadSave, {1, holdsSave, V + 6}, {"Save/Slot"})});
     EXPECT_EQ(Get(V + 4), 6);
     EXPECT_EQ(Get(V + 5), 1);
     EXPECT_EQ(Get(V + 6), 0);
+    EXPECT_EQ(Get(V + 7), 6);
+    Run({Line(0, Code::Save, {}, {"Save/Sam Jr."}), Line(0, Code::DeleteFile, {V + 8}, {"Save/Sam Jr."})});
+    EXPECT_EQ(Get(V + 8), 1);
     EXPECT_TRUE(reports.empty());
 }
 
@@ -469,7 +543,7 @@ TEST_F(Files, ASaveIsThereForEveryCommand) {
     const EventCommand commands[] = {
         Line(0, Code::ReadFile, {S + 1, 2, V + 1}, {save}),   Line(0, Code::ListFiles, {S + 1, 0, V + 1}, {"Save/*"}),
         Line(0, Code::CopyFile, {V + 1}, {save, "Copy.sav"}), Line(0, Code::FileInfo, {V + 1}, {save}),
-        Line(0, Code::DeleteFile, {V + 1}, {save}),
+        Line(0, Code::FileInfo, {V + 1}, {save + " "}),       Line(0, Code::DeleteFile, {V + 1}, {save}),
     };
     const EventCommand saves[] = {Line(0, Code::Save, {1}, {"Save/Slot"}),
                                   Line(0, Code::WriteSave, {1, V + 2, 5}, {"Save/Slot"})};
@@ -601,6 +675,21 @@ TEST_F(Files, NoLinkLeadsScriptsOut) {
     for (int i = 0; i < 5; ++i) EXPECT_EQ(Get(V + 1 + i), expected[i]) << i;
     EXPECT_EQ(support::ReadText(outside / "secret.txt"), "secret");
     EXPECT_EQ(support::ReadText(folder / "hard.txt"), "secretx");
+}
+
+TEST_F(Files, TheDesktopOpensOnlyWhatShowsSomething) {
+    support::WriteText(folder / "xdg-open", "#!/bin/sh\necho \"${1##*/}\" >> \"$0.txt\"\n");
+    std::filesystem::permissions(folder / "xdg-open", std::filesystem::perms::owner_all);
+    for (const char* name : {"setup.exe", "Notes.txt"}) support::WriteText(folder / name, "");
+    std::filesystem::create_symlink("setup.exe", folder / "link.txt");
+    const std::string programs(platform::EnvironmentValue("PATH"));
+    setenv("PATH", folder.path.c_str(), 1);
+    for (const char* name : {"setup.exe", "link.txt", "../Notes.txt", "notes.TXT"})
+        Run({Line(0, Code::OpenOutside, {}, {name})});
+    setenv("PATH", programs.c_str(), 1);
+    const auto opened = [&] { return support::ReadText(folder / "xdg-open.txt"); };
+    EXPECT_TRUE(support::Eventually([&] { return opened().find("Notes") != std::string::npos; }));
+    EXPECT_EQ(opened(), "Notes.txt\n");
 }
 
 TEST_F(Files, TheKeyIsOutOfReach) {

@@ -227,6 +227,10 @@ TEST_F(Flow, CaseZeroMayHaveItsMarker) {
     EXPECT_EQ(Trace({Line(0, Code::Switch, {4, 4, 5}), Line(0, Code::Case, {0}), Mark(1, "0"), Line(0, Code::Case, {1}),
                      Mark(1, "1"), Line(0, Code::End), Mark(0, ".")}),
               "0.");
+    // Also behind a note, or behind another case.
+    for (const EventCommand& opener : {Line(0, Code::Switch, {4, 4, 5}), Line(0, Code::If, {0, 4, 0, 4})})
+        for (const EventCommand& first : {Line(0, Code::Note), Line(0, Code::Case, {1})})
+            EXPECT_EQ(Trace({opener, first, Line(0, Code::Case, {0}), Mark(1, "0"), Line(0, Code::End)}), "0");
 }
 
 TEST_F(Flow, ListsWithoutAnEndCloseAtTheirEnd) {
@@ -267,6 +271,10 @@ TEST_F(Flow, JumpsFindLabels) {
     EXPECT_EQ(Trace({Line(0, Code::Jump, {}, {"in"}), Line(0, Code::Loop, {5}), Line(1, Code::Label, {}, {"in"}),
                      Mark(1, "a"), Line(0, Code::End)}),
               "a");
+    Trace({Line(0, Code::Loop, {0}), Line(1, Code::Label, {}, {"in"}), Line(1, Code::Set, {V + 1, 1, 1}),
+           Line(0, Code::End), Line(0, Code::If, {0, V + 1, 0, 0}), Line(1, Code::Jump, {}, {"in"}),
+           Line(0, Code::End)});
+    EXPECT_EQ(Get(V + 1), 1) << "nor has one without passes";
 }
 
 TEST_F(Flow, CallsHandOverNumbersAndTextsAndReturnAResult) {
@@ -324,7 +332,6 @@ TEST_F(Flow, WaitsCountSixtieths) {
 }
 
 TEST_F(Flow, AnEndlessLoopRestsAndLeavesTheOthersTheirShare) {
-    game.run.start.testPlay = false;  // on a slow machine test play also tells of the long frame
     Run({Line(0, Code::Loop), Line(1, Code::Set, {V + 1, 1, 1}), Line(0, Code::End)});
     EXPECT_EQ(reports.size(), 1u);
     EXPECT_NEAR(Get(V + 1), 2500000, 100000);

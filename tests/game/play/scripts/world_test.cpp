@@ -1,18 +1,29 @@
 // Scripts in a whole little game: two maps, a hero, events that meet him.
 #include <gmock/gmock.h>
 
+#include <filesystem>
+#include <thread>
+
 #include "game/data/files.h"
+#include "game/play/begin.h"
+#include "game/play/frame.h"
 #include "game/play/map/map_change.h"
 #include "game/play/map/people.h"
 #include "game/play/saves.h"
 #include "game/play/scripts/character_fields.h"
 #include "game/play/scripts/command_table.h"
 #include "game/play/scripts/scripts.h"
+#include "game/presentation/images.h"
 #include "game/presentation/pictures.h"
 #include "game/presentation/screen_effects.h"
+#include "library/graphics/screens.h"
+#include "library/image/image_file.h"
+#include "library/library.h"
 #include "platform/files.h"
 #include "platform/system.h"
+#include "platform/window.h"
 #include "tests/game/play/scripts/script_world.h"
+#include "tests/support/media.h"
 
 namespace varn {
 namespace {
@@ -142,6 +153,15 @@ TEST_F(World, AMapThatCantBeReadLeavesTheHeroWhereHeIs) {
     EXPECT_EQ(game.now.outcome, Outcome::Ends);
 }
 
+TEST_F(World, AMapIsFoundByTheNameThatAScriptGave) {
+    std::filesystem::create_directory(folder / "Map");
+    std::filesystem::rename(folder / "2.map", folder / "Map/Town.map");
+    Run({Line(0, Code::DbSetText, {Database::System, sys::Maps, 2, 0}, {"", "", "", "Map\\Town.map"})});
+    Enter(2, 3, 4);
+    EXPECT_EQ(game.state.map.id, 2);
+    EXPECT_TRUE(reports.empty());
+}
+
 TEST_F(World, PagesFollowWhatScriptsWrite) {
     PutEvents({{Page(StartCondition::DecideKey, {}),
                 Page(StartCondition::Parallel, {Line(0, Code::Set, {V + 2, 1, 1})}, {{V + 1, Compare::Equal, 1}})}});
@@ -185,6 +205,17 @@ TEST_F(World, AScriptThatEndsItsOwnPageRunsOnce) {
     Frame(6);
     EXPECT_EQ(Get(V + 2), 1);
     EXPECT_FALSE(game.now.scripts->main.Running());
+}
+
+TEST_F(World, AScriptThatErasesItsOwnEventRunsOnce) {
+    for (const int frames : {0, 10}) {  // that it fades
+        PutEvents({{Page(StartCondition::Auto,
+                         {Line(0, Code::Set, {V + 1, 1, 1}), Line(0, Code::EraseEvent, {-1, frames})})}});
+        Put(V + 1, 0);
+        Frame(20);
+        EXPECT_EQ(Get(V + 1), 1) << frames;
+        EXPECT_TRUE(FindEvent(0).erased) << frames;
+    }
 }
 
 // The start byte of a common event has its kind in the low four bits.
@@ -240,6 +271,17 @@ TEST_F(World, PagesAreCalledAsTheirEvent) {
     EXPECT_EQ(Get(V + 1), 1);
     RunAsEvent({Line(0, Code::CallPage, {1, 3}), Line(0, Code::CallPage, {7})});
     EXPECT_EQ(reports.size(), 2u);
+}
+
+TEST_F(World, PositionsStayOnALoopingMapDuringAStepAcrossItsEdge) {
+    Enter(1, 0, 0);
+    game.state.map.x.loops = game.state.map.y.loops = true;
+    Player& hero = game.state.people->hero;
+    hero.stepLength = 2;
+    hero.through = true;
+    ASSERT_TRUE(hero.Step(game, 7));
+    EXPECT_THAT((std::array{Get(9099980), Get(9099981), Get(9099982), Get(9099983)}),
+                testing::ElementsAre(19, 14, 38, 28));
 }
 
 TEST_F(World, CharactersAreReadAndWrittenByTheirFields) {
@@ -315,6 +357,8 @@ TEST_F(World, QueriesTellWhatIsThere) {
         {{5, 6, 8, 1}, TileSet::AllClosed},
         {{2, 2, 2}, 1},
         {{2, 6, 7}, 0},
+        {{1, 8, 10}, 1},
+        {{1, 9, 10}, 0},
         {{1, 10, 10}, 0},
         {{3, 10, 10}, 0},
         {{3, 2, 2}, -1},
@@ -323,6 +367,8 @@ TEST_F(World, QueriesTellWhatIsThere) {
         {{13}, 15},
         {{14}, 1},
         {{15}, 2},
+        {{17, 5, 8}, 1},
+        {{17, 6, 8}, 0},
         {{30, 0}, 1},
         {{34, 0, 1}, 4},
         {{35, 0, 1}, 2},
@@ -354,6 +400,15 @@ TEST_F(World, QueriesTellWhatIsThere) {
     EXPECT_EQ(Get(V + 1), -1);  // erased
 }
 
+TEST_F(World, AShakeIsAwaitedAtAnyFrameRate) {
+    for (const int step : {1, 2}) {
+        game.run.start.frameStep = step;
+        RunAsEvent({Line(0, Code::Shake, {1, 1, 1, 20, 1})});
+        for (int frame = 0; frame < 100 && interpreter.Running(); ++frame) Frame(), RunFrames(1);
+        EXPECT_EQ(game.state.map.x.shakeLeft, 1) << step;
+    }
+}
+
 TEST_F(World, PicturesAnswerToTheirNumbers) {
     const auto property = [](VariableId to, int picture, int property) {
         return Line(0, Code::Query, {to, 40, picture, 0, property});
@@ -377,6 +432,246 @@ TEST_F(World, PicturesAnswerToTheirNumbers) {
     const int expected[] = {3, 100, 30, 140, 128, 1, 5, 0};
     for (int i = 0; i < 8; ++i) EXPECT_EQ(Get(V + 1 + i), expected[i]) << i;
     EXPECT_TRUE(reports.empty());
+}
+
+TEST_F(World, AShowChangesEachZoomAndAMoveBoth) {
+    const auto show = [](int zoomX, int zoomY) {
+        return Line(0, Code::Picture, {1, Keep, 1, 30, 20, 0, 0, 1, 255, 0, 0, zoomX, zoomY}, {"<SQUARE>"});
+    };
+    const struct {
+        EventCommand command;
+        int zoomX, zoomY;
+    } steps[] = {{show(200, 300), 200, 300},
+                 {show(Keep, 50), 200, 50},
+                 {show(70, Keep), 70, 50},
+                 {Line(0, Code::MovePicture, {1, Keep, 0, 0, Keep, Keep, 15, 0, 150, Keep}), 70, 50}};
+    for (const auto& [command, zoomX, zoomY] : steps) {
+        Run({command, Line(0, Code::Query, {V + 1, 40, 1, 0, 11}), Line(0, Code::Query, {V + 2, 40, 1, 0, 12})});
+        EXPECT_EQ(std::pair(Get(V + 1), Get(V + 2)), std::pair(zoomX, zoomY));
+    }
+}
+
+class Cinema : public World {
+protected:
+    void SetUp() override {
+        platform::UseHiddenDisplay();
+        library::SelectRenderer(library::Renderer::Software);
+        ASSERT_TRUE(library::StartLibrary());
+    }
+    void TearDown() override {
+        game.state.pictures = {};
+        game.images = {};
+        library::EndLibrary();
+        platform::UseHiddenDisplay(false);
+    }
+};
+
+TEST_F(Cinema, ScriptsWaitForTheMovieThatTheyShow) {
+    for (const char* file : {"Clip.ogv", "Clip.mkv"}) {
+        SCOPED_TRACE(file);
+        support::RunFfmpeg("-f lavfi -i testsrc=s=32x16:r=25:d=0.2 -c:v libtheora " + folder / file);
+        Put(V + 1, -1);
+        Run({Line(0, Code::Picture, {1, Keep, 0, 1, 1, 0, 0}, {file}), Line(0, Code::WaitUntil, {8, 1}),
+             Line(0, Code::Query, {V + 1, 40, 1, 0, 21}), Line(0, Code::ErasePicture, {1})});
+        for (int frames = 0; interpreter.Running() && frames < 1000; ++frames) {
+            game.state.pictures->UpdateAll(game);
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            RunFrames(1);
+        }
+        EXPECT_GE(Get(V + 1), 160) << "ms of its last picture";
+    }
+    EXPECT_TRUE(reports.empty());
+}
+
+// Frames as the program plays and draws them.
+class WholeFrames : public Cinema {
+protected:
+    void TearDown() override {
+        game.now = {};
+        Cinema::TearDown();
+    }
+
+    void Play(int frames) {
+        for (; frames > 0 && PlayFrame(game) == Outcome::GoesOn; --frames) DrawFrame(game);
+    }
+    // The hero comes to map 1, where a parallel event begins with these commands, and then goes away.
+    void Arrive(std::vector<EventCommand> commands) {
+        commands.push_back(Line(0, Code::Set, {1100000, 1}));
+        Put(1000000, 1);
+        PutEvents({{Page(StartCondition::Parallel, std::move(commands), {{1100000, Compare::Equal, 0}})}});
+        Put(1000000, 0);
+        Enter(2, 15, 12);
+        game.now.transfer = {.map = 1, .x = 12, .y = 10};
+        Play(5);
+    }
+    int ReadSaved(VariableId id) {
+        SavedGame* save = FindSave(game, 1, "Save/SaveData");
+        return save ? Variables(game, *save).Number(id) : -1;
+    }
+
+    const ProgramFolder home;
+};
+
+TEST_F(WholeFrames, ATransferOutlivesItsScript) {
+    const auto once = [](int variable, int map, int flags) {
+        return std::vector{Page(StartCondition::Parallel,
+                                {Line(0, Code::Set, {variable, 0}), Line(0, Code::Transfer, {map, 3, 4, flags})},
+                                {{variable, Compare::Equal, 1}})};
+    };
+    const struct {
+        const char* what;
+        std::vector<std::vector<EventPage>> events;
+    } cases[] = {
+        {"at once", {once(V + 1, 2, 0)}},
+        {"with the transition", {once(V + 1, 2, 2)}},
+        {"the last one counts, and ends the transition of the first", {once(V + 1, 0, 2), once(V + 2, 2, 0)}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        PutEvents(c.events);
+        Run({Line(0, Code::Fill, {V + 1, int(c.events.size()), 1})});  // their pages begin
+        Play(30);
+        EXPECT_EQ(game.state.map.id, 2);
+        EXPECT_FALSE(game.now.screen.transition.held);
+    }
+}
+
+// A parallel event may move the hero by `Transfer`, in every frame or in every other one.
+TEST_F(WholeFrames, ATransferIsNotHeldUpOrUndoneByLaterOnes) {
+    const auto transfer = [&](int map, int flags) {
+        Put(V + 1, -1);
+        const auto commands = List({Line(0, Code::Transfer, {map, 8, 8, flags}), Line(0, Code::Set, {V + 1, map})});
+        game.now.scripts->main.Start(game, commands, game.state.map.id, -1);
+        Play(30);
+        EXPECT_EQ(game.state.map.id, map);
+        EXPECT_EQ(Get(V + 1), map) << "the script continues";
+    };
+    for (const int wait : {0, 1}) {
+        PutEvents(
+            {{Page(StartCondition::Parallel, {Line(0, Code::Transfer, {-1, 3, 4}), Line(0, Code::Wait, {wait})})}});
+        for (const int delay : {0, 1}) {
+            SCOPED_TRACE(testing::Message() << "wait " << wait << ", delay " << delay);
+            Enter(2, 6, 5);
+            transfer(1, 0);
+            Play(delay);
+            transfer(2, 2);  // with the transition
+        }
+    }
+}
+
+// An event at the destination sends the hero on, for example to the night version of a town.
+TEST_F(WholeFrames, ATransferWaitsForTheTransitionThatReplacesItsOwn) {
+    const EventCommand door = Line(0, Code::Transfer, {1, 8, 8, 2}), onward = Line(0, Code::Transfer, {0, 3, 4, 2});
+    game.state.system.transitionWaits = true;
+    for (const int delay : {0, 5}) {
+        SCOPED_TRACE(delay);
+        PutEvents(
+            {{Page(StartCondition::Parallel, {Line(0, Code::Wait, {delay}), onward}, {{V + 1, Compare::Equal, 1}})}});
+        Enter(2, 6, 5);
+        const auto commands = List({Line(0, Code::Set, {V + 1, 1}), door, Line(0, Code::Set, {V + 1, 0})});
+        game.now.scripts->main.Start(game, commands, 2, -1);
+        Play(15);
+        EXPECT_EQ(game.state.map.id, 0);
+        EXPECT_EQ(Get(V + 1), 1);
+        Play(20);
+        EXPECT_EQ(Get(V + 1), 0);
+    }
+}
+
+// Parallel events have their first turn when the other scripts of that frame have had theirs.
+TEST_F(WholeFrames, WhatIsAskedForOnArrivalIsDoneBeforeTheScriptGoesOn) {
+    Arrive({Line(0, Code::Transfer, {-1, 3, 4}), Line(0, Code::Set, {V + 1, 9099980})});
+    EXPECT_EQ(Get(V + 1), 3);
+
+    Run({Line(0, Code::Set, {V + 2, 77}), Line(0, Code::Save, {1})});
+    Arrive({Line(0, Code::Load, {1}), Line(0, Code::Set, {V + 2, 0}), Line(0, Code::Save, {1})});  // else a new game
+    EXPECT_EQ(Get(V + 2), 77);
+    EXPECT_EQ(ReadSaved(V + 2), 77);
+}
+
+TEST_F(WholeFrames, WhatIsSavedOnArrivalIsWhole) {
+    Arrive({Line(0, Code::Save, {1})});
+    EXPECT_EQ(ReadSaved(9099970), 6) << "x of a follower";
+
+    Arrive({Line(0, Code::WriteSave, {1, V + 1, 77}), Line(0, Code::Title)});
+    ASSERT_EQ(game.now.outcome, Outcome::ToTitle);
+    BeginNewGame(game);
+    EXPECT_EQ(ReadSaved(V + 1), 77);
+}
+
+TEST_F(WholeFrames, AHeldScreenIsShownWhenItsScriptIsCutShort) {
+    const EventCommand hold = Line(0, Code::HoldScreen), show = Line(0, Code::ShowScreen),
+                       endPage = Line(0, Code::Set, {V + 1, 0}), wait = Line(0, Code::Wait, {2}),
+                       leave = Line(0, Code::Transfer, {2, 3, 4});
+    const struct {
+        const char* what;
+        std::vector<EventCommand> commands;
+        bool staysHeld = false;
+    } cases[] = {
+        {"by a transfer", {hold, leave, show}},
+        {"by its condition", {endPage, hold, show}},
+        {"by erasing its event", {hold, Line(0, Code::EraseEvent), wait, show}},
+        {"after its last command the screen is left to another script", {hold, leave}, true},
+        {"the screen is held by another script now",
+         {hold, show, Line(0, Code::Reserve, {0}), wait, endPage, wait},
+         true},
+    };
+    Common(0, {hold});
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        game.now.screen.transition = {};
+        game.state.system.transitionFrames = 0;
+        Put(V + 1, 1);
+        PutEvents({{Page(StartCondition::Parallel, c.commands, {{V + 1, Compare::Equal, 1}})}});
+        Play(10);
+        EXPECT_EQ(game.now.screen.transition.held, c.staysHeld);
+    }
+}
+
+TEST_F(WholeFrames, AParallelEventWaitsForTheTransitionOfATransfer) {
+    const EventCommand transfer = Line(0, Code::Transfer, {1, 3, 4, 2}), done = Line(0, Code::Set, {V + 1, 0});
+    game.state.system.transitionWaits = true;
+    for (const bool arrives : {false, true}) {
+        SCOPED_TRACE(arrives ? "on arrival" : "its own, on the same map");
+        PutEvents({{Page(StartCondition::Parallel, {arrives ? Line(0, Code::WaitUntil, {4}) : transfer, done},
+                         {{V + 1, Compare::Equal, 1}})}});
+        if (arrives) Enter(2, 6, 5);
+        Run({Line(0, Code::Set, {V + 1, 1}), arrives ? transfer : Line(0, Code::Blank)});
+        Play(10);
+        EXPECT_EQ(Get(V + 1), 1);
+        Play(20);
+        EXPECT_EQ(Get(V + 1), 0);
+    }
+}
+
+TEST_F(WholeFrames, TheKeyThatEndsAScriptDoesNotStartItAgain) {
+    PutEvents({{Page(StartCondition::DecideKey, {Line(0, Code::Set, {V + 1, 1, 1}), Line(0, Code::WaitInput)})}});
+    game.state.people->hero.direction = 4;
+    for (const int starts : {1, 1, 2}) {
+        game.input.decide.pressed = true;
+        Play(1);
+        game.input.decide = {};
+        Play(2);
+        EXPECT_EQ(Get(V + 1), starts);
+    }
+}
+
+TEST_F(WholeFrames, EachLoadOfAFrameIsTried) {
+    Run({Line(0, Code::Set, {V + 1, 77}), Line(0, Code::Save, {1}), Line(0, Code::Set, {V + 1, 0})});
+    data.commonEvents[0].start = {StartCondition::ParallelWhile, {{V + 1, Compare::Equal, 0}}};
+    Common(0, {Line(0, Code::Load, {2}), Line(0, Code::Wait, {10})});  // there is no such save
+    RestartScripts(game);
+    game.now.scripts->main.Start(game, List({Line(0, Code::Load, {1}), Line(0, Code::Save, {1})}), 1, -1);
+    Play(3);
+    EXPECT_EQ(ReadSaved(V + 1), 77);
+}
+
+TEST_F(WholeFrames, ImagesAreLookedAtAgainAfterALoad) {
+    EXPECT_FALSE(LoadTexture(game, "Late.png"));
+    ASSERT_TRUE(library::WritePNG(folder / "Late.png", library::MakeImage(2, 2, library::ARGB32), 1));
+    Run({Line(0, Code::Save, {1}), Line(0, Code::Load, {1})});
+    Play(1);
+    EXPECT_TRUE(LoadTexture(game, "Late.png"));
 }
 
 // A sanitizer tells of numbers that grow too large.
@@ -455,6 +750,35 @@ TEST_F(World, SavesBringBackWhatWasAndEndItsScripts) {
     platform::SetProgramPath(before);
 }
 
+// Its parallel events run as soon as the hero has come, apart from the other scripts of that frame.
+TEST_F(World, SavesServeTheFirstCommandsOfAMap) {
+    const ProgramFolder home;
+    game.run.start.testPlay = false;
+    const auto arrive = [&](int from, std::vector<EventCommand> commands) {
+        PutEvents({{Page(StartCondition::Parallel, std::move(commands), {{V + 1, Compare::Equal, 1}})}});
+        Enter(2, 6, 5);
+        Put(V + 1, 1);
+        game.state.map.id = from;
+        game.now.transfer = {.map = 1};
+        if (PlayFrame(game) == Outcome::GoesOn) PlayFrame(game);
+    };
+    for (const int from : {-1, 2}) {  // the title, another map
+        SCOPED_TRACE(from);
+        Enter(2, 6, 5);
+        Put(V + 2, 7);
+        ASSERT_TRUE(WriteSaveFile(game, 3, "Save/SaveData"));
+        Put(V + 2, 0);
+        // Goes on from the save, or makes one if there is none.
+        arrive(from, {Line(0, Code::Load, {3}), Line(0, Code::Set, {V + 1, 0}), Line(0, Code::Save, {3})});
+        EXPECT_EQ(Get(V + 2), 7);
+
+        arrive(from, {Line(0, Code::WriteSave, {3, V + 2, 8}), Line(0, Code::Title)});
+        BeginNewGame(game);
+        RunAsEvent({Line(0, Code::ReadSave, {3, V + 2, V + 3})});
+        EXPECT_EQ(Get(V + 3), 8);
+    }
+}
+
 TEST_F(World, SystemVariablesActAtOnce) {
     Put(system_id::MapScrollX, 5000);  // no further than the map goes: 20 cells of 32 pixels fill the screen
     EXPECT_EQ(Get(system_id::MapScrollX), 0);
@@ -469,6 +793,8 @@ TEST_F(World, SystemVariablesActAtOnce) {
     Put(system_id::RuntimeVersion, 5);  // can only be read
     EXPECT_EQ(Get(system_id::RuntimeVersion), 306);
     EXPECT_EQ(reports.size(), 1u);
+    for (int frame = 0; frame < 9; ++frame) Put(system_id::DecideKeyCode, 5);  // no key: told three times
+    EXPECT_EQ(reports.size(), 4u);
     EXPECT_EQ(GetText(system_id::MapName), "1.map");
     Put(system_id::ChoicesX, std::numeric_limits<int>::min());  // no farther than anybody can see
     EXPECT_EQ(Get(system_id::ChoicesX), -500000);
