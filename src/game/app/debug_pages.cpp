@@ -14,9 +14,11 @@
 #include "game/presentation/images.h"
 #include "game/presentation/picture_images.h"
 #include "game/presentation/pictures.h"
+#include "game/presentation/screen_effects.h"
 #include "game/presentation/sound.h"
 #include "game/state/game.h"
 #include "game/state/report.h"
+#include "library/core/owned_handle.h"
 #include "library/font/font.h"
 #include "library/graphics/drawing.h"
 #include "library/graphics/screens.h"
@@ -29,7 +31,8 @@ constexpr library::Color White = {255, 255, 255}, Red = {255, 120, 120}, Yellow 
                          Grey = {220, 220, 220}, Frame = {225, 225, 255}, Filled = {125, 125, 255},
                          Outline = {255, 105, 105};
 
-// Small text over the darkened game, on the whole screen. The default font comes back with its end.
+// Small text over the darkened game, on the whole screen. The default font comes back with its end, and so does the
+// picture that pages have covered: the game may draw no other for a while.
 class Sheet {
 public:
     Sheet(const Game& game, int lineHeight)
@@ -37,11 +40,15 @@ public:
         library::SetDefaultFont(
             {.face = Say("MS Gothic"), .size = 11, .thickness = 5, .smoothing = library::Smoothing::Plain});
     }
-    ~Sheet() { library::SetDefaultFont(font); }
+    ~Sheet() {
+        library::SetDefaultFont(font);
+        if (begun) library::DrawTexture(under, {0, 0}, {.opaque = true});
+    }
     const int width, height, lineHeight;
     library::Point pen;  // where the next text begins
 
     void Begin() {  // the next page: nothing of the last one shines through
+        if (!begun) Capture(under);
         Darken(begun ? 255 : 190);
         begun = true;
         pen = {};
@@ -75,9 +82,15 @@ public:
 
 private:
     bool begun = false;
+    library::OwnedHandle under;
     const library::DrawOn screen{library::BackScreen};
     const library::FontSettings font = library::GetDefaultFont();
 };
+
+// As much of a text's first line as these bytes hold, in whole characters.
+std::string BeginningOf(std::string_view text, int bytes) {
+    return library::FormatText("%.*s", bytes, text.substr(0, text.find_first_of("\r\n")));
+}
 
 std::string Describe(const ScriptLocation& location, std::string_view eventWord) {
     std::string text;
@@ -124,12 +137,12 @@ struct Content {
     std::string name;
 };
 Content ContentOf(Game& game, const PictureRecord& picture) {
-    constexpr size_t longestText = 150;
+    constexpr int longestText = 150;
     switch (picture.kind) {
         case PictureKind::Quad: return {"Free Transform:", picture.fileName};
         case PictureKind::Window: return {"Window:", picture.fileName};
         case PictureKind::Text:
-            return {"Text:", RestoreEscapeCodes(GetPictureText(game, picture.number)).substr(0, longestText)};
+            return {"Text:", BeginningOf(StripTextTokens(GetPictureText(game, picture.number)), longestText)};
         default: return {"File:", picture.fileName};
     }
 }
@@ -172,16 +185,17 @@ void DrawPictureEntry(Game& game, Sheet& sheet, const PictureRecord& picture) {
 }
 
 void DrawRunningScripts(Game& game, Sheet& sheet) {
-    constexpr int behindHeading = 120;
-    sheet.Text(Say("[Running Parallel Common Events]"), Red);
-    sheet.pen.x = behindHeading;
+    const auto heading = [&](const std::string& text) {
+        sheet.Text(text, Red);
+        sheet.pen.x = std::max(library::GetTextWidth(text + ' ', library::DefaultFont), 120);
+    };
+    heading(Say("[Running Parallel Common Events]"));
     for (const ParallelCommonEvent& event : game.now.scripts->parallel)
         if (event.interpreter && event.interpreter->Running())
-            sheet.Cell(library::FormatText("%d(%d),", event.commonEvent, event.interpreter->Location().line));
+            sheet.Cell(library::FormatText("%d(%d),", event.commonEvent, event.interpreter->calls[0].Location().line));
 
     sheet.pen = {0, sheet.pen.y + 15};
-    sheet.Text(Say("[Running Events]"), Red);
-    sheet.pen.x = behindHeading;
+    heading(Say("[Running Events]"));
     const auto calls = DescribeCalls(game.now.scripts->main);
     for (size_t first = 0; first < calls.size(); first += 4) {
         std::string text;
@@ -274,16 +288,13 @@ struct PageLine {
 
 // Every variable and text that the system database names.
 std::vector<PageLine> DescribeVariables(Game& game) {
-    constexpr size_t longestText = 32;
+    constexpr int longestText = 32;
     const Database& database = game.now.system;
     std::vector<PageLine> lines;
     const auto name = [&](int type, int entry) { return GetEntryName(NameDatabases(game), database, type, entry); };
     const Variables variables(game);
     const auto number = [&](VariableId id) { return variables.Number(id); };
-    const auto text = [&](VariableId id) {  // its first line
-        const std::string whole = variables.Text(id);
-        return whole.substr(0, std::min(whole.find_first_of("\r\n"), longestText));
-    };
+    const auto text = [&](VariableId id) { return BeginningOf(SpellOutTokens(variables.Text(id)), longestText); };
     const auto section = [&](varn::Text heading, int type, auto describe) {
         if (heading) lines.push_back({Say(heading), true});
         for (int i = 0; i < database[type].Count(); ++i) lines.push_back({describe(i)});

@@ -1,6 +1,7 @@
 #include "game/app/debug_window.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "game/app/notice.h"
 #include "game/data/error_report.h"
@@ -31,6 +32,9 @@ constexpr library::Color Paper = {250, 250, 250}, Edge = {130, 130, 130}, Foot =
 library::Rect ButtonIn(int width, int height) {
     return {width - ButtonWidth, height - FootHeight + 1, width - 1, height - 1};
 }
+
+// The sheet is measured in the desktop's own units, so that it is enlarged with all else.
+int ToUnits(const platform::WindowState& state, int pixels) { return int(std::lround(pixels / state.scale)); }
 
 std::string_view EndOf(std::string_view text) {
     if (text.ends_with('\n')) text.remove_suffix(1);
@@ -74,11 +78,12 @@ void DebugWindow::Open(Game& game) {
     const platform::Rect inside = owner->State().inside, frame = owner->FrameWidths();
     const auto displays = platform::ListDisplays();
     const size_t display = size_t(owner->State().display);
-    const int right = display < displays.size() ? displays[display].area.right : inside.right + LeastRoom;
-    const int left = std::min(inside.right + frame.right + 2, right - LeastRoom), top = inside.top - frame.top;
+    const auto pixels = [scale = owner->State().scale](int units) { return int(std::lround(units * scale)); };
+    const int right = display < displays.size() ? displays[display].area.right : inside.right + pixels(LeastRoom);
+    const int left = std::min(inside.right + frame.right + 2, right - pixels(LeastRoom)), top = inside.top - frame.top;
     window = platform::Window::Open({.title = Say("Debug Window"),
-                                     .width = Width,
-                                     .height = Height,
+                                     .width = pixels(Width),
+                                     .height = pixels(Height),
                                      .place = {{left, top}},
                                      .resizable = true,
                                      .owner = owner});
@@ -90,39 +95,39 @@ void DebugWindow::Open(Game& game) {
 
 void DebugWindow::Refresh(const Game& game) {
     if (!window) return;
-    if (std::exchange(bytes, game.run.debugText.size()) != bytes) {
-        changed = true;
-        linesBack = 0;
-    }
     const platform::WindowState& state = window->State();
-    if (!changed && exposed == state.exposed) return;
-    changed = false;
-    exposed = state.exposed;
-
-    const int width = state.inside.Width(), height = state.inside.Height();
-    const library::OwnedHandle sheet =
-        library::MakeTexture({width, height}, {.format = library::TextureFormat::XRGB8, .target = true}).Or(-1);
-    const library::DrawOn onSheet(sheet);
-    DrawSheet(game.run.debugText, linesBack, width, height);
-    if (const auto picture = library::ReadTexture(sheet))
-        window->ShowPicture(reinterpret_cast<const uint32_t*>(picture->pixels), width, height, picture->pitch,
-                            {0, 0, width, height}, false);
-}
-
-void DebugWindow::Update(Game& game) {
-    if (!window) return;
-    const platform::WindowState state = window->State();
     if (state.closeRequested) return Close();
     if (const int turned = (state.wheel - wheel) / WheelStep) {
         wheel += turned * WheelStep;
         linesBack += turned;
         changed = true;
     }
+    if (std::exchange(bytes, game.run.debugText.size()) != bytes) {
+        changed = true;
+        linesBack = 0;
+    }
+    if (!changed && exposed == state.exposed) return;
+    changed = false;
+    exposed = state.exposed;
+
+    const int width = ToUnits(state, state.inside.Width()), height = ToUnits(state, state.inside.Height());
+    const library::OwnedHandle sheet =
+        library::MakeTexture({width, height}, {.format = library::TextureFormat::XRGB8, .target = true}).Or(-1);
+    const library::DrawOn onSheet(sheet);
+    DrawSheet(game.run.debugText, linesBack, width, height);
+    if (const auto picture = library::ReadTexture(sheet))
+        window->ShowPicture(reinterpret_cast<const uint32_t*>(picture->pixels), width, height, picture->pitch,
+                            {0, 0, state.inside.Width(), state.inside.Height()}, false);
+}
+
+void DebugWindow::Update(Game& game) {
     Refresh(game);
+    if (!window) return;
+    const platform::WindowState state = window->State();
     if (clicks == state.clicks) return;
     clicks = state.clicks;
-    const library::Rect button = ButtonIn(state.inside.Width(), state.inside.Height());
-    if (state.clickX >= button.left && state.clickY >= button.top) SaveLog(game);
+    const library::Rect button = ButtonIn(ToUnits(state, state.inside.Width()), ToUnits(state, state.inside.Height()));
+    if (ToUnits(state, state.clickX) >= button.left && ToUnits(state, state.clickY) >= button.top) SaveLog(game);
 }
 
 void DebugWindow::SaveLog(Game& game) {

@@ -19,7 +19,7 @@ public:
     bool IsOpen() const { return window != nullptr; }
 
     void Update(Game& game);         // once a frame: answers the mouse and shows what is new
-    void Refresh(const Game& game);  // only the second
+    void Refresh(const Game& game);  // the same without the button, also while a page stands over the game
 
 private:
     std::shared_ptr<platform::Window> window;  // null: closed

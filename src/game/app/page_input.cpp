@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "game/app/debug_window.h"
 #include "game/play/scripts/scripts.h"
 #include "game/presentation/window_mode.h"
 #include "game/state/game.h"
@@ -38,6 +39,7 @@ bool PageInput::Next() {
     if (game.now.outcome == Outcome::Ends) return false;
     input.PollLive(game, game.run.devices(game));
     UpdatePointer(game, input);
+    game.run.debugWindow->Refresh(game);
     return true;
 }
 

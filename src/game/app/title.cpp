@@ -24,6 +24,7 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
     }
     if (game.now.outcome == Outcome::Ends) return false;  // a report has ended the program
     library::SetRunsInBackground(data.basic.settings[BasicInfo::RunInBackground] != 0);
+    game.run.start.smooth = data.basic.settings[BasicInfo::Smoothing] == 1;
     if (first) ShowStartTitle(data.basic, 2);
     loading.Show(40);
 

@@ -19,7 +19,7 @@ struct BasicInfo {
     int dataVersion = NoVersion;                              // version x 100
     std::array<int, 7> partyStep = {1, 2, 4, 8, 16, 32, 64};  // quarter pixels a frame, by speed 0 to 6
     std::array<int, 7> eventStep = {1, 2, 4, 8, 16, 32, 64};  // the same
-    bool customTitle = false;                                 // the title templates are used
+    bool customTitle = false;                                 // `LoadingTemplate` is used
 
     enum Setting {
         TileSize = 0,         // 16, 32, 40 or 48 pixels

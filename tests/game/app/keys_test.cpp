@@ -1,6 +1,7 @@
 #include <filesystem>
 #include <limits>
 
+#include "game/app/debug_pages.h"
 #include "game/app/debug_window.h"
 #include "game/app/devices.h"
 #include "game/app/function_keys.h"
@@ -11,9 +12,12 @@
 #include "game/app/scene.h"
 #include "game/app/title.h"
 #include "game/data/files.h"
+#include "game/data/script_writer.h"
 #include "game/play/scripts/scripts.h"
+#include "game/play/scripts/text_codes.h"
 #include "game/play/scripts/variables.h"
 #include "game/presentation/pictures.h"
+#include "game/presentation/screen_effects.h"
 #include "game/presentation/sound.h"
 #include "game/presentation/window_mode.h"
 #include "library/core/clock.h"
@@ -135,10 +139,46 @@ TEST_F(FunctionKeys, AShortPressClosesANoticeAndNothingElse) {
     }
 }
 
+TEST_F(FunctionKeys, ThePadIsTheFirstGamepadOrElseTheFirstOtherOne) {
+    using support::VirtualPad;
+    const auto buttons = [] {
+        library::PumpMessages();
+        return ReadInputDevices().padButtons;
+    };
+    std::optional<VirtualPad> first(VirtualPad::Joystick), gamepad;
+    VirtualPad second(VirtualPad::Joystick);
+    buttons();
+    first->Press(0);
+    second.Press(1);
+    EXPECT_EQ(buttons(), 0x10u);
+    gamepad.emplace(VirtualPad::Gamepad);
+    buttons();
+    gamepad->Press(2);
+    EXPECT_EQ(buttons(), 0x40u);
+    gamepad.reset();
+    first.reset();
+    EXPECT_EQ(buttons(), 0x20u);
+}
+
+TEST_F(FunctionKeys, WhatClosesANoticeEndsNoRecording) {
+    game.state.replay.entries.push_back({100, 0});
+    game.state.replay.playing = true;
+    game.run.devices = [looks = 0](Game&) mutable {
+        InputDevices devices;
+        devices.active = true;
+        devices.keys[Key::Escape] = ++looks >= 3;
+        return devices;
+    };
+    ShowNotice(game, "");
+    game.input.Poll(game);
+    EXPECT_EQ(game.input.liveBits, 0);
+}
+
 TEST_F(FunctionKeys, PagesShowShapesAndFirstLines) {
     library::Image page;
+    bool seen = false;
     game.run.devices = [&](Game&) {  // looks, and closes the page
-        page = *library::ReadTexture(library::BackScreen);
+        if (!std::exchange(seen, true)) page = *library::ReadTexture(library::BackScreen);
         InputDevices devices;
         devices.active = true;
         devices.keys[Key::Escape] = true;
@@ -148,6 +188,7 @@ TEST_F(FunctionKeys, PagesShowShapesAndFirstLines) {
     const auto show = [&](Key key) {
         library::SetDrawScreen(library::BackScreen);
         library::ClearScreen();
+        seen = false;
         Press(key);
         constexpr int top = 260, bottom = 340;  // the texts; clocks run further up
         return std::vector<uint8_t>(page.pixels + page.pitch * top, page.pixels + page.pitch * bottom);
@@ -159,6 +200,25 @@ TEST_F(FunctionKeys, PagesShowShapesAndFirstLines) {
     EXPECT_EQ(show(Key::F9), oneLine);
     Variables(game).Put(TextIds, "two");
     EXPECT_NE(show(Key::F9), oneLine);
+    Variables(game).Put(TextIds, "\\c[2]two");
+    const auto asWritten = show(Key::F9);
+    Variables(game).Put(TextIds, ExpandEscapeCodes(game, "\\c[2]two"));
+    EXPECT_TRUE(show(Key::F9) == asWritten);
+    Variables(game).Put(TextIds, "いろはにほへとちりぬ");
+    const auto whole = show(Key::F9);
+    Variables(game).Put(TextIds, "いろはにほへとちりぬるを");
+    EXPECT_TRUE(show(Key::F9) == whole) << "no character is cut in two";
+
+    const auto entry = [&](const char* text, int top) {  // of a picture, without the small screen
+        ShowPictures(game, 1, 1, {.kind = PictureKind::Text, .source = ExpandEscapeCodes(game, text)});
+        show(Key::F7);
+        std::vector<uint32_t> pixels;
+        for (int y = top; y < 80; ++y) pixels.insert(pixels.end(), page.Row<uint32_t>(y), page.Row<uint32_t>(y) + 490);
+        return pixels;
+    };
+    constexpr int firstLine = 20, belowIt = 32;
+    EXPECT_TRUE(entry("\\sp[60]one", firstLine) == entry("one", firstLine));
+    EXPECT_TRUE(entry("one\ntwo", belowIt) == entry("one", belowIt));
 
     PictureShow quad = {.kind = PictureKind::Quad, .source = "<SQUARE>"};
     quad.look.places = {{{0, 0}, {320, 0}, {0, 240}, {320, 240}}};
@@ -186,6 +246,41 @@ TEST_F(FunctionKeys, WhatWasLoadedAgainCanBeRead) {
     EXPECT_LT(corner(), 100u) << "darkened for its text";
     game.now.reloadToldUntilMs = library::GetMillisecondTime();
     EXPECT_EQ(corner(), 255u);
+}
+
+TEST_F(FunctionKeys, OnlyAnAuthorSeesWhatIsLoaded) {
+    for (const bool author : {false, true}) {
+        game.run.start.testPlay = author;
+        game.run.titleBar = {};
+        library::SetDrawScreen(library::BackScreen);
+        library::DrawBox({0, 0, 640, 480}, {255, 255, 255});
+        Press(Key::F8);
+        StatusDisplay().DrawFrame(game);
+        EXPECT_TRUE(game.run.titleBar.showsRates);
+        const library::Image image = *library::ReadTexture(library::BackScreen, library::Rect{600, 200, 601, 201});
+        EXPECT_EQ((*image.Row<uint32_t>(0) & 0xFF) < 100, author) << "darkened while the key is held";
+    }
+}
+
+TEST_F(FunctionKeys, AnAuthorReadsWhereAParallelEventStands) {
+    ChooseLanguage(Language::English);
+    const auto row = [&](int frames, int width) {
+        data.commonEvents = CommonEventList(2);
+        data.commonEvents[0].start.kind = StartCondition::ParallelAlways;
+        data.commonEvents[0].commands = List({Line(0, Code::Call, {1})});
+        data.commonEvents[1].commands = List(std::vector(3, Line(0, Code::Wait, {1})));
+        CompileCommonEvents(game);
+        RestartScripts(game);
+        while (frames-- > 0) game.now.scripts->parallel[0].RunFrame(game);
+        library::SetDrawScreen(library::BackScreen);
+        library::ClearScreen();
+        DrawDebugOverlay(game);
+        const library::Image image = *library::ReadTexture(library::BackScreen, library::Rect{0, 22, width, 34});
+        return std::vector<uint8_t>(image.pixels, image.pixels + image.pitch * 12);
+    };
+    EXPECT_FALSE(row(1, 640) == row(0, 640));
+    EXPECT_TRUE(row(1, 160) == row(0, 160)) << "nothing lies over the heading";
+    EXPECT_TRUE(row(1, 640) == row(3, 640)) << "the line is its own, not that of the event which it has called";
 }
 
 TEST_F(FunctionKeys, TheWindowAnswersWhileAScriptStopsTheGame) {
@@ -219,6 +314,17 @@ TEST_F(FunctionKeys, NothingOfAGameReachesAForbiddenClipboard) {
         Variables(game).Put(clipboard, "the game's");
         EXPECT_EQ(library::ReadClipboardText(), allowed ? "the game's" : "the player's");
     }
+}
+
+TEST_F(FunctionKeys, TextsLeaveTheGameAsTheyWereWritten) {
+    const std::string written = "\\c[2]Save\\Old\\f[30]";
+    game.run.settings.clipboard = true;
+    for (const VariableId id : {system_id::Clipboard, system_id::TitleAddition})
+        Variables(game).Put(id, ExpandEscapeCodes(game, written));
+    StatusDisplay().DrawFrame(game);
+    EXPECT_EQ(library::ReadClipboardText(), written);
+    const std::string title = support::TitleOf(library::GetMainWindow()->Handle());
+    EXPECT_TRUE(title.ends_with(written)) << title;
 }
 
 TEST_F(FunctionKeys, ThePlayerIsAskedOnceBeforeAGameReadsTheClipboard) {
@@ -296,6 +402,23 @@ TEST_F(FunctionKeys, WhatIsHeldOnTheWayToTheTitleMeansNothingThere) {
     EXPECT_EQ(input.dir4, 2);
 }
 
+TEST_F(FunctionKeys, PlayTimeBeginsAtNothing) {
+    LoadingScreen loading(data, 1);
+    ASSERT_TRUE(StartTitle(game, loading, false));
+    EXPECT_EQ(Variables(game).Number(system_id::PlayMilliseconds), 0) << "for the scripts of the first frame";
+    StatusDisplay().CountUpdate(game);
+    library::WaitMilliseconds(3);
+    EXPECT_GT(Variables(game).Number(system_id::PlayMilliseconds), 0);
+}
+
+TEST_F(FunctionKeys, TheTitleTakesTheSmoothingThatTheDataHaveNow) {
+    const bool smooth = data.basic.settings[BasicInfo::Smoothing] == 1;
+    game.run.start.smooth = !smooth;  // as they had it at the start
+    LoadingScreen loading(data, 1);
+    ASSERT_TRUE(StartTitle(game, loading, false));
+    EXPECT_EQ(ScreenInk(game).smooth, smooth);
+}
+
 // An author saves in one program while another one plays.
 TEST_F(FunctionKeys, ReloadingTakesWhatCanBeRead) {
     std::filesystem::copy(data.folder, reports.home / "Data", std::filesystem::copy_options::recursive);
@@ -316,7 +439,7 @@ TEST_F(FunctionKeys, ReloadingTakesWhatCanBeRead) {
     EXPECT_EQ(game.now.outcome, Outcome::GoesOn);
 }
 
-TEST_F(FunctionKeys, NoticesLeaveTheScreenAsItWas) {
+TEST_F(FunctionKeys, NoticesAndPagesLeaveTheScreenAsItWas) {
     const auto middle = [] {
         const library::Image image = *library::ReadTexture(library::BackScreen, library::Rect{320, 240, 321, 241});
         return *image.Row<uint32_t>(0) & 0xFFFFFF;
@@ -326,6 +449,11 @@ TEST_F(FunctionKeys, NoticesLeaveTheScreenAsItWas) {
     const uint32_t before = middle();
     ShowNotice(game, "");
     EXPECT_EQ(middle(), before);
+    game.run.start.testPlay = true;
+    for (const Key key : {Key::F7, Key::F9}) {
+        Press(key);
+        EXPECT_EQ(middle(), before);
+    }
 }
 
 TEST(LockedMouse, StaysInThePictureWhereverThatCoversTheDisplay) {
@@ -379,9 +507,10 @@ TEST(DebugWindow, TheWheelGoesBackInItsText) {
             return false;
         };
         ASSERT_TRUE(support::Eventually(found));
+        std::optional<PageInput> notice;
         const auto ink = [&] {
             library::PumpMessages();
-            window.Update(game);
+            notice ? void(notice->Next()) : window.Update(game);
             int dark = 0;
             for (int y = corner.y; y < corner.y + 40; y += 2)
                 for (int x = corner.x; x < corner.x + 80; x += 2) dark += screen.PixelAt(x, y) < 0x808080;
@@ -391,11 +520,15 @@ TEST(DebugWindow, TheWheelGoesBackInItsText) {
         for (int i = 0; i < 60; ++i) lines += i < 20 ? "MMMMMMMMMMMM\n" : ".\n";
         game.run.debugText += lines;
         EXPECT_TRUE(support::Eventually([&] { return ink() < 40; }));
-        screen.Do("mousemove " + std::to_string(corner.x + 50) + " " + std::to_string(corner.y + 90) +
-                  " click --repeat 20 4");
-        EXPECT_TRUE(support::Eventually([&] { return ink() > 100; }));
-        game.run.debugText += "new\n";
-        EXPECT_TRUE(support::Eventually([&] { return ink() < 40; }));
+        for (const bool reports : {false, true}) {
+            SCOPED_TRACE(reports ? "while the game stands still for a report" : "while it runs");
+            if (reports) notice.emplace(game);
+            screen.Do("mousemove " + std::to_string(corner.x + 50) + " " + std::to_string(corner.y + 90) +
+                      " click --repeat 20 4");
+            EXPECT_TRUE(support::Eventually([&] { return ink() > 100; }));
+            game.run.debugText += "new\n";
+            EXPECT_TRUE(support::Eventually([&] { return ink() < 40; }));
+        }
         window.Close();
     }
     library::EndLibrary();

@@ -183,7 +183,8 @@ constexpr SystemVariable Table[] = {
     ReadOnly<&State::playSeconds>(PlaySeconds, "play time: seconds"),
     {PlayMilliseconds, "play time: milliseconds",
      [](Game& game, Saved&) {
-         return int(std::clamp<int64_t>(library::GetMillisecondTime() - game.now.playSecondStartMs, 0, 1999));
+         const int64_t start = game.now.playSecondStartMs;
+         return start ? int(std::clamp<int64_t>(library::GetMillisecondTime() - start, 0, 1999)) : 0;
      },
      nullptr},
     ReadOnly<&State::measuredFps>(UpdatesPerSecond, "updates per second"),
