@@ -1,4 +1,10 @@
 // The sample game as its program wrote it.
+#include <signal.h>
+#include <spawn.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <cstdlib>
 #include <filesystem>
 
@@ -7,6 +13,7 @@
 #include "game/play/scripts/script.h"
 #include "game/state/game.h"
 #include "platform/files.h"
+#include "tests/support/screen.h"
 #include "tests/support/support.h"
 
 namespace varn {
@@ -91,6 +98,34 @@ TEST_F(SampleGame, IsWrittenTheSameEachTime) {
         ++files;
     }
     EXPECT_GT(files, 40);
+}
+
+// The program itself, started as ./play does it.
+TEST(Program, PlaysTheGameOfItsFolderUntilItIsToldToEnd) {
+    support::VirtualScreen screen;
+    ASSERT_TRUE(screen.Works());
+    const support::TemporaryFolder folder;
+    std::filesystem::copy(Folder + "/Data", folder / "Data", std::filesystem::copy_options::recursive);
+    // It may also lie in the game's folder, where nothing is taken for the system's: opening these would never end.
+    const std::string copy = folder / "copy";
+    std::filesystem::copy(PROGRAM, copy);
+    for (const char* library : {"libX11.so.6", "libasound.so.2"}) mkfifo((folder / library).c_str(), 0666);
+    std::string name = folder / "varn", testPlay = "Test_Of_Main";
+    char* const words[] = {name.data(), testPlay.data(), nullptr};
+    const std::pair<std::string, int> runs[] = {{PROGRAM, SIGTERM}, {copy, SIGHUP}};
+    for (const auto& [file, end] : runs) {
+        SCOPED_TRACE(file);
+        std::filesystem::remove(folder / "Log.txt");
+        pid_t program = 0;
+        ASSERT_EQ(posix_spawn(&program, file.c_str(), nullptr, nullptr, words, environ), 0);
+        const bool plays = support::Eventually(
+            [&] { return support::ReadText(folder / "Log.txt").find("The title begins") != std::string::npos; });
+        kill(program, plays ? end : SIGKILL);
+        int status = -1;
+        waitpid(program, &status, 0);
+        EXPECT_EQ(status, 0);
+        EXPECT_EQ(support::ReadText(folder / "Game_ErrorLog.txt"), "");
+    }
 }
 
 }  // namespace
