@@ -351,7 +351,8 @@ static void SetLights(const Surface& surface, const SceneView& view, Task& task)
     for (int i = 0; i < 3; ++i)
         if (gpu::Texture* depth = FindShadowDepth(view.shadows[size_t(i)])) {
             task.Do(Shadows, i + 1);
-            if (GetBlur(*view.shadows[size_t(i)]) > 0) task.Do(Blurred, 1);
+            const int taps = int(std::ceil(GetBlur(*view.shadows[size_t(i)]))) + 1;
+            task.Do(ShadowTaps, std::max({taps, 2, int(task.words[ShadowTaps])}));
             GetDevice()->SetTexture(8 + i, depth);
         }
 }

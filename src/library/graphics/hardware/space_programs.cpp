@@ -25,7 +25,7 @@ static constexpr struct {
     {Lit, "LIT"},
     {VertexLit, "VERTEX_LIT"},
     {Colored, "COLORED"},
-    {Blurred, "BLURRED"},
+    {ShadowTaps, "SHADOW_TAPS"},
     {Specular, "SPECULAR"},
     {Glowing, "GLOWING"},
     {Outline, "OUTLINE"},

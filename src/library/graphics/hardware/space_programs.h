@@ -21,7 +21,7 @@ enum Word : uint8_t {
     Lit,
     VertexLit,
     Colored,
-    Blurred,
+    ShadowTaps,
     Specular,
     Glowing,
     Outline,

@@ -3,8 +3,8 @@
 // VERTEX_LIT: the vertices' colours hold the light. GLOWING: it has ambient or emissive colours. TRANSLUCENT: some of
 // it lets others through. FOGGY, MASKED, TESTED. TINTED: more becomes of a colour before it meets the target, which
 // cuts it at 1 anyway. What the blend asks for: INVERTED, QUADRUPLE, STRONG (times the strength), FADED, PREMULTIPLIED;
-// DISCARDS: what is wholly transparent leaves no depth. BLURRED: a shadow map has a blur. OPAQUE: the alpha of the
-// first picture is ignored.
+// DISCARDS: what is wholly transparent leaves no depth. OPAQUE: the alpha of the first picture is ignored.
+// SHADOW_TAPS: the number of shadow map texels that are sampled along each axis.
 vec3 join(vec3 below, vec4 above, float how) {
     if (how == 1.0) return below + above.rgb;
     if (how == 2.0) return below * above.rgb;
@@ -14,31 +14,24 @@ vec3 join(vec3 below, vec4 above, float how) {
 
 #ifdef LIT
 #if SHADOWS > 0
-// How much of the light a shadow map lets through: the mean of the four nearest depths, by their distance. A blur is
-// the mean of light over a square, not of depths: that would move the shadow.
+// Returns the share of the light that a shadow map lets through, averaged over a square as wide as the blur, or one
+// texel. The depths themselves are not averaged: that would move the shadow.
 float reach(sampler2D map, int slot) {
     int row = 4 + slot * 4;  // of the matrix that leads there
     mat4 toShadow = mat4(constants0[row], constants0[row + 1], constants0[row + 2], constants0[row + 3]);
     vec3 p = (toShadow * vec4(position, 1.0)).xyz;
     vec2 edge = shadowEdge(slot), size = shadowSize(slot);
-    vec2 texel = p.xy * size - 0.5, part = fract(texel), at = floor(texel);
-    if (at.x < 0.0 || at.y < 0.0 || at.x >= size.x - 1.0 || at.y >= size.y - 1.0 || p.z >= 1.0) return 1.0;
-#ifdef BLURRED
-    float side = max(shadowBlur(slot), 1.0), sum = 0.0;
-    vec2 from = p.xy * size - side / 2.0;
-    for (int y = 0; y < 9; ++y)
-        for (int x = 0; x < 9; ++x) {
-            at = floor(from) + vec2(x, y);
-            part = max(min(at + 1.0, from + side) - max(at, from), 0.0);  // of this pixel, in the square
-            sum += part.x * part.y * clamp((p.z - texture2D(map, (at + 0.5) / size).r - edge.x) / edge.y, 0.0, 1.0);
+    vec2 centre = p.xy * size;
+    if (min(centre.x, centre.y) < 0.5 || centre.x >= size.x - 0.5 || centre.y >= size.y - 0.5 || p.z >= 1.0) return 1.0;
+    float side = max(shadowBlur(slot), 1.0), dark = 0.0;
+    vec2 from = centre - side / 2.0;
+    for (int y = 0; y < SHADOW_TAPS; ++y)
+        for (int x = 0; x < SHADOW_TAPS; ++x) {
+            vec2 at = floor(from) + vec2(x, y);
+            vec2 part = max(min(at + 1.0, from + side) - max(at, from), 0.0);  // of this texel, inside the square
+            dark += part.x * part.y * clamp((p.z - texture2D(map, (at + 0.5) / size).r - edge.x) / edge.y, 0.0, 1.0);
         }
-    return 1.0 - sum / (side * side);
-#else
-    vec4 depths = vec4(texture2D(map, (at + 0.5) / size).r, texture2D(map, (at + vec2(1.5, 0.5)) / size).r,
-                       texture2D(map, (at + vec2(0.5, 1.5)) / size).r, texture2D(map, (at + 1.5) / size).r);
-    vec4 dark = clamp((p.z - depths - edge.x) / edge.y, 0.0, 1.0);
-    return 1.0 - mix(mix(dark.x, dark.y, part.x), mix(dark.z, dark.w, part.x), part.y);
-#endif
+    return 1.0 - dark / (side * side);
 }
 #endif
 
