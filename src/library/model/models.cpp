@@ -227,6 +227,9 @@ void DrawMesh(Model& model, size_t index, std::span<const Matrix4D> places, cons
     const size_t frames = model.frames.size(), copies = places.size() / frames;
     const size_t bones = mesh.weights.empty() ? 1 : mesh.bones.size();
     const size_t atOnce = ready.moved ? 1 : std::max<size_t>(size_t(CountMatrices()) / bones, 1);
+    float outline = outlined ? std::numeric_limits<float>::max() : 0;  // the width for the nearest copy
+    for (size_t i = size_t(mesh.frame); outlined && i < places.size(); i += frames)
+        outline = std::min(outline, WidenOutline(surface, MultiplyMatrix(places[i], view), toScreen));
     std::vector<Matrix4D> matrices;
     for (size_t from = 0; from < copies; from += atOnce) {
         const size_t to = std::min(from + atOnce, copies);
@@ -250,12 +253,7 @@ void DrawMesh(Model& model, size_t index, std::span<const Matrix4D> places, cons
         draw.copies = int(to - from);
         draw.outline = 0;
         if (!surface.onlyOutline) RenderMesh(draw, surface);
-        if (!outlined) continue;
-        draw.outline = std::numeric_limits<float>::max();
-        for (size_t copy = from; copy < to; ++copy) {
-            const Matrix4D toCamera = MultiplyMatrix(places[copy * frames + size_t(mesh.frame)], view);
-            draw.outline = std::min(draw.outline, WidenOutline(surface, toCamera, toScreen));
-        }
+        draw.outline = outline;
         if (draw.outline > 0) RenderMesh(draw, surface);
     }
 }

@@ -76,7 +76,7 @@ struct Model {
     std::vector<Surface> materials = {};
     std::vector<float> shapeRates = {};
     // To show it many times: the world places of all frames, one set after the other. The next draw forgets them.
-    // Copies share the outline width of the nearest one in each batch.
+    // All copies use the outline width of the nearest one.
     std::vector<Matrix4D> copies = {};
     std::shared_ptr<void> companion = {};               // whatever goes with the model: its physics
     std::shared_ptr<struct ModelDrawing> drawing = {};  // the library's

@@ -199,8 +199,9 @@ TEST_F(Models, OutlinesAreSeenFromAfar) {
     // A distant copy doesn't thicken the outline of a near one, and an origin beside the camera keeps the width.
     Model& model = *LookupHandle<Model>(handle);
     const double camera = -GetCamera().view.rows[3][2];
-    for (const std::vector<Matrix4D>& copies :
-         {std::vector{Moved(0, 0, 5000), Moved(0, 0, -80)}, {Moved(0, 0, camera)}}) {
+    std::vector crowd(1000, Moved(0, 0, 5000));  // needs several draws
+    crowd[1] = Moved(0, 0, -80);
+    for (const std::vector<Matrix4D>& copies : {crowd, {Moved(0, 0, camera)}}) {
         model.copies = copies;
         DrawModel(handle);
         EXPECT_EQ(draws.back().outline, .5f);
