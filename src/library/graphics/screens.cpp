@@ -117,6 +117,11 @@ void SetWaitForVSync(bool waits) { service.waitsForVSync = waits; }
 bool GetWaitForVSync() { return service.waitsForVSync; }
 void SetGraphicsRestoreCallback(void (*restore)()) { service.restore = restore; }
 
+// Resets the draw area and the camera after the screen size has changed, unless a texture is the render target.
+static void FitToScreen() {
+    if (!graphics.target) SetDrawSurface(graphics.settings.screen, 0, 0);
+}
+
 Result<void> ChangeScreenMode(Size size) {
     if (size.width <= 0 || size.height <= 0) return Report({"A screen without pixels can't be"});
     const Size old = graphics.screen;
@@ -127,7 +132,7 @@ Result<void> ChangeScreenMode(Size size) {
             graphics.screen = old;
             return Report({"The screen can't have this size"});
         }
-        if (!graphics.target) SetDrawScreen(graphics.settings.screen);
+        FitToScreen();
     }
     SetWindowScreenSize(size);
     if (graphics.backEnd && service.restore) service.restore();
@@ -245,7 +250,7 @@ void ClearArea(Rect area) {
 }
 
 DrawOn::DrawOn(int screen) : before(graphics.settings), screenBefore(graphics.screen) {
-    // The front screen is not left for good: SetDrawScreen would show half a frame.
+    // Leaving the front screen would present a half-drawn frame.
     if (before.screen == FrontScreen) graphics.settings.screen = BackScreen;
     SetDrawScreen(screen);
     SetSecondPicture();
@@ -256,7 +261,7 @@ DrawOn::DrawOn(int screen) : before(graphics.settings), screenBefore(graphics.sc
 }
 DrawOn::~DrawOn() {
     ReturnTo(before);
-    if (graphics.screen != screenBefore && !graphics.target) SetDrawScreen(before.screen);  // as ChangeScreenMode does
+    if (graphics.screen != screenBefore) FitToScreen();
 }
 
 }  // namespace library

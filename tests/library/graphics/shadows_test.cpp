@@ -198,8 +198,9 @@ TEST_P(SpaceSeen, RimsOfShadowsMayBeSoft) {
     record.lowest = {-20, -20, -30}, record.highest = {180, 140, 10};
     BindShadowMap(0, map);
     for (const bool shadowed : {true, false}) {
-        SetDrawScreen(map);  // serves, too
+        SetDrawScreen(map);  // clears the map, as DrawOn does
         if (shadowed) DrawVertices3D(board.List());
+        EXPECT_TRUE(ChangeScreenMode({Width + 1, Height}) && ChangeScreenMode({Width, Height}));  // keeps its depths
         SetDrawScreen(BackScreen);
         DrawVertices3D(wall.List());
         EXPECT_EQ((PixelAt(40, 60) & 0xFF) < 40, shadowed);
