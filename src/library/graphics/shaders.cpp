@@ -59,12 +59,18 @@ Result<void> WriteShaderConstants(int buffer, int first, std::span<const std::by
     return {};
 }
 
+static Rect GetDrawnArea(const Texture* texture, int level) {
+    return !texture ? AreaAt({}, graphics.targetSize)
+           : level  ? AreaAt({}, texture->image->SizeOfLevel(level))
+                    : texture->Pixels();
+}
+
 // Whether a shader can write it beside the draw screen.
 static bool GoesWithScreen(const Texture* texture, int level) {
     const Texture* screen = graphics.target;
     if (!texture || texture->image->samples > 1 || (screen && screen->image->samples > 1)) return false;
-    return texture->image->target && texture != screen && texture->corner == (screen ? screen->corner : PointF{}) &&
-           (level ? texture->image->SizeOfLevel(level) : texture->size) == graphics.targetSize;
+    return texture->image->target && texture != screen &&
+           GetDrawnArea(texture, level) == GetDrawnArea(screen, graphics.settings.level);
 }
 
 Result<void> BindRenderTarget(int slot, int screen, int face, int level) {
@@ -82,7 +88,7 @@ Result<void> BindRenderTarget(int slot, int screen, int face, int level) {
         return {};
     }
     if (screen && !GoesWithScreen(texture, level))
-        return Report({"A further screen has the size and the corner of the first one, both one sample a pixel"});
+        return Report({"Further render targets must have the size and offset of the first, and no multisampling"});
     ChangeScene([&](Scene& scene) { scene.furtherScreens[size_t(slot) - 1] = {screen, face, level}; });
     return {};
 }
@@ -91,7 +97,7 @@ std::span<const DrawSurface> FindFurtherTargets() {
     static std::array<DrawSurface, 7> surfaces;
     size_t count = 0;
     for (const auto& [screen, face, level] : GetScene().furtherScreens) {  // up to the first gap
-        Texture* texture = screen > 0 ? LookupHandle<Texture>(screen) : nullptr;
+        Texture* texture = screen > 0 ? TakeToChange(screen) : nullptr;
         if (!GoesWithScreen(texture, level)) break;
         surfaces[count++] = {texture, face, level};
     }

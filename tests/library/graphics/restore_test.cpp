@@ -119,8 +119,14 @@ TEST_P(LostDevice, TellsOfTexturesThatWereChanged) {
         },
         [](int t) { EXPECT_TRUE(FilterTexture(t, Invert{})); },
         [](int t) { DrawOn{t}, ClearScreen(); },
+        [](int t) {
+            const DrawOn first(*MakeTexture(Size{4, 4}, {.target = true}));
+            EXPECT_TRUE(BindRenderTarget(1, t));
+            const int shader = *MakeShader(ShaderKind::Pixel, "void main() { result = result1 = vec4(1.0); }");
+            DrawVertices3D({.vertices = std::array<Vertex3D, 3>{}}, {.pixelShader = shader});
+        },
     };
-    static std::array<int, 5> lost;
+    static std::array<int, std::size(changes)> lost;
     for (size_t i = 0; i < lost.size(); ++i) {
         const int texture = *MakeTexture(MakePicture(4, 4, Noise), {.target = true}, nullptr);
         SetLostFlag(texture, &lost[i]);
@@ -129,7 +135,7 @@ TEST_P(LostDevice, TellsOfTexturesThatWereChanged) {
     for (const int told : {1, 0}) {  // the second time they have lost nothing more
         platform::gpu::LoseDevice();
         PresentFrame();
-        EXPECT_EQ(std::exchange(lost, {}), (std::array{told, told, told, told, told}));
+        for (size_t i = 0; i < lost.size(); ++i) EXPECT_EQ(std::exchange(lost[i], 0), told) << i;
     }
 }
 

@@ -30,8 +30,10 @@ TEST_P(Shaders, WriteSeveralScreensAtOnce) {
     const int small = *MakeTexture({Width / 2, Height}, {.target = true});
     EXPECT_FALSE(BindRenderTarget(1, small));
     EXPECT_FALSE(BindRenderTarget(8, normals));
-    const int wide = *MakeTexture({2 * Width, Height}, {.target = true});
-    EXPECT_FALSE(BindRenderTarget(1, *MakePart(wide, Rect{Width, 0, 2 * Width, Height})));
+    const int wide = *MakeTexture({2 * Width, 2 * Height}, {.target = true, .levels = 2});
+    const int right = *MakePart(wide, Rect{Width, 0, 2 * Width, Height});
+    EXPECT_FALSE(BindRenderTarget(1, right));
+    EXPECT_TRUE(BindRenderTarget(1, right, 0, 1)) << "a mipmap level is always drawn on as a whole";
     ASSERT_TRUE(BindRenderTarget(1, normals));
     const InBackground here;
     const int pixel = *MakeShader(ShaderKind::Pixel, R"(
