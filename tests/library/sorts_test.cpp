@@ -312,12 +312,17 @@ TEST_P(Sorted, TextsAndTexturesOutliveTheLastDevice) {
         return FindDifference(ReadScreen(), empty) > 200;
     };
     EXPECT_TRUE(isSeen(font) && isSeen(DefaultFont));
+    DrawnText icon;  // its texture survives the loss
+    ASSERT_TRUE(AddFontPicture(font, "#", Plain(), {}, Side));
+    DrawText("#", {}, {.font = font}, {}, &icon);
+    EXPECT_TRUE(icon.Draw({}));
     SelectRenderer(Renderer::Software);
     platform::gpu::LoseDevice();
     PresentFrame();
     ASSERT_FALSE(DrawsOnDevice());
     EXPECT_TRUE(isSeen(font));
     EXPECT_TRUE(isSeen(DefaultFont));
+    EXPECT_FALSE(icon.Draw({})) << "the caller must draw the text again";
     FillTexture(layer, {1, 2, 3, 4});
     EXPECT_EQ(GetPixel(layer, {}), (Color{1, 2, 3, 4}));
 }

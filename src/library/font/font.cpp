@@ -67,7 +67,7 @@ Font* LookupFont(int font) {
     if (!record) return nullptr;
     std::shared_ptr<GlyphSet>& glyphs = record->glyphs;
     if (!glyphs) glyphs = FindGlyphSet(record->settings);
-    if (glyphs->inTexture && !DrawsOnDevice())  // the card was reset, and has not come back
+    if (glyphs->inTexture && !DrawsOnDevice())  // the GPU context was lost for good
         glyphs = std::make_shared<GlyphSet>(glyphs->look, false, glyphs->sized);
     return record;
 }
@@ -314,7 +314,7 @@ void DrawText(std::string_view text, PointF at, const TextLook& look, Ink ink, D
 }
 
 bool DrawnText::Draw(Ink ink) const {
-    if (!letters || !letters->complete || GetDrawSettings().second.texture) return false;
+    if (!letters || !letters->complete || !DrawsOnDevice() || GetDrawSettings().second.texture) return false;
     const auto& parts = letters->parts;
     if (std::ranges::any_of(parts, [](const PageText::Part& part) { return part.Texture() == -1; })) return false;
     ink = ColoredFirst(Transparent(ink));
