@@ -171,7 +171,7 @@ int GlyphSet::Kerning(char32_t first, char32_t second) const {
     const auto& [face, line] = sized;
     const int units = face->Kerning(first, second);
     const int steps = line.glyph.stepsPerPixel;
-    return units ? (units * line.glyph.em / face->metrics.unitsPerEm + steps / 4) / steps : 0;
+    return units ? int((int64_t{units} * line.glyph.em / face->metrics.unitsPerEm + steps / 4) / steps) : 0;
 }
 
 bool GlyphSet::Render(char32_t code, char32_t selector, platform::GlyphPicture& picture) const {

@@ -174,6 +174,17 @@ TEST(Glyphs, OfBlanksOnlyTakeRoom) {
     }
 }
 
+TEST(Glyphs, KerningDoesNotOverflow) {
+    struct Kerned : platform::FontFace {
+        Kerned() : FontFace("", false, {.unitsPerEm = 2048, .ascent = 1}) {}
+        bool Render(char32_t, char32_t, const platform::GlyphSize&, platform::GlyphPicture&) override { return false; }
+        int Kerning(char32_t, char32_t) override { return 8 * 2048; }
+    };
+    const auto face = std::make_shared<Kerned>();
+    const LineMeasures line = MeasureLine(face->metrics, 4096, 16);
+    EXPECT_EQ(GlyphSet({}, false, {face, line}).Kerning('A', 'V'), 8 * line.glyph.em / 16);
+}
+
 TEST_P(Text, ShowsLettersThatFoundNoRoomBefore) {
     if (!DrawsOnDevice()) return;
     std::vector<OwnedHandle> all;
