@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "platform/gpu/recording_device.h"
 #include "platform/window.h"
 
 using namespace platform;
@@ -213,6 +214,11 @@ TEST_P(GlDevice, CreatesObjectsWhileItsContextIsLost) {
     EXPECT_TRUE(device->CreateBuffer(64));
     epoxy_glGetError = real;
     EXPECT_LT(queries, 1000) << "some drivers report the loss endlessly";
+
+    LoseDevice();
+    const auto check = std::exchange(epoxy_glCheckFramebufferStatus, [](GLenum) -> GLenum { return 0; });
+    EXPECT_TRUE(device->CreateTexture({.width = 8, .height = 8, .format = Format::RGBA16, .usage = Target}));
+    epoxy_glCheckFramebufferStatus = check;
 }
 
 TEST_P(GlDevice, TellsTheLineOfAFault) {

@@ -645,7 +645,8 @@ private:
         if (!Allocate(texture)) return 0;
         const Surface surface{&texture};
         BindDraw(IsDepth(format) ? FindFramebuffer({}, &texture) : FindFramebuffer({&surface, 1}));
-        const bool drawable = glCheckFramebufferStatus(GL_DRAW_FRAMEBUFFER) == GL_FRAMEBUFFER_COMPLETE;
+        // A lost context has no complete framebuffers. The next device decides what is supported.
+        const bool drawable = glCheckFramebufferStatus(GL_DRAW_FRAMEBUFFER) == GL_FRAMEBUFFER_COMPLETE || IsLost();
         if (IsDepth(format)) return drawable ? Sampled | DepthTarget : Sampled;
         const bool single = format == Format::R32F || format == Format::RG32F || format == Format::RGBA32F;
         const unsigned reading = old && single ? Sampled : Sampled | Filtered;
@@ -687,7 +688,7 @@ private:
                 glTexParameteri(kind, GL_TEXTURE_SWIZZLE_B, GL_RED);
                 if (desc.format == Format::RG8) glTexParameteri(kind, GL_TEXTURE_SWIZZLE_A, GL_GREEN);
             }
-            // Finer ones read as the whole where they have no channel, as they do in memory.
+            // Missing channels of high-precision formats read as 1, as they do in an Image.
             const bool isFine = row.layout != GL_RGBA && desc.format >= Format::R16 && desc.format <= Format::RGBA32F;
             if (isFine && (!old || epoxy_has_gl_extension("GL_ARB_texture_swizzle"))) {
                 if (row.layout == GL_RED) glTexParameteri(kind, GL_TEXTURE_SWIZZLE_G, GL_ONE);
