@@ -210,6 +210,7 @@ TEST_P(SpaceSeen, RimsOfShadowsMayBeSoft) {
         record.blur = soft ? 8 : 0;
         {
             const DrawOn shadows(map);
+            record.texture = nullptr;  // as when the whole struct is assigned
             DrawVertices3D(wall.List()), DrawVertices3D(board.List());
         }
         DrawVertices3D(wall.List());
