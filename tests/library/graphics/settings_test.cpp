@@ -165,6 +165,15 @@ TEST_P(DrawnByDevice, TransparentPixelsLeaveAFloatTargetUnchanged) {
     EXPECT_EQ(GetPixel(screen, {4, 4}), GetPixel(screen, {12, 12}));
 }
 
+TEST_P(DrawnByDevice, TheDrawAreaFollowsAScreenThatIsResizedDuringDrawOn) {
+    {
+        const DrawOn texture(*MakeTexture(Size{8, 8}, {.target = true}));
+        EXPECT_TRUE(ChangeScreenMode({2 * Width, Height}));
+        EXPECT_EQ(GetDrawSettings().area, (Rect{0, 0, 8, 8}));
+    }
+    EXPECT_EQ(GetDrawSettings().area, (Rect{0, 0, 2 * Width, Height}));
+}
+
 TEST_P(DrawnByDevice, MipmapLevelsAreDrawnOnWithDepth) {
     const int screen = *MakeTexture(Size{32, 32}, {.target = true, .levels = 2});
     SetDepth(.5f);
