@@ -106,10 +106,16 @@ bool LiesInGame(const std::string& dataFolder, std::string_view path) {
 }
 
 std::string DataPath(const std::string& dataFolder, std::string_view name) {
-    const std::string path = dataFolder + std::string(name);
-    // Nor may it go out and come back: whether that works would tell what is there.
-    int stepsUp = 100;  // each asks the disk for the whole way
-    for (const std::string_view part : Components(std::string_view(path).substr(dataFolder.size())))
+    std::string_view start = dataFolder;
+    // The system would resolve ".." from the target of a symbolic link, but the name means the folder with the link.
+    if ((name.starts_with("../") || name.starts_with("..\\")) && IsLink(dataFolder)) {
+        start = start.substr(0, start.rfind('/', start.size() - 2) + 1);
+        name.remove_prefix(3);
+    }
+    const std::string path = std::string(start).append(name);
+    // A name must not leave the game and come back: its success would reveal which folders exist outside.
+    int stepsUp = 100;  // limited because each one resolves the whole path
+    for (const std::string_view part : Components(std::string_view(path).substr(start.size())))
         if (part == ".." && (--stepsUp < 0 || !LiesInGame(dataFolder, {path.data(), part.data() + part.size()})))
             return {};
     return LiesInGame(dataFolder, path) ? path : std::string();
@@ -142,23 +148,24 @@ static bool IsProgram(std::string_view path) {
     return start.starts_with("#!") || start == "\177ELF";
 }
 
-WriteFault FindWriteFault(std::string_view path) {
-    static constexpr std::string_view dangerous[] = {
+static bool IsProgramName(std::string_view name) {
+    static constexpr std::string_view extensions[] = {
         "exe", "com",  "scr", "pif", "bat", "cmd",     "msi",      "msp", "reg", "lnk", "url", "hta",
         "cpl", "jar",  "dll", "sys", "drv", "ocx",     "vbs",      "vbe", "js",  "jse", "wsf", "wsh",
         "ps1", "psm1", "sh",  "so",  "run", "desktop", "appimage", "py",  "pl",  "rb"};
+    const std::u32string folded = platform::FoldName(name);
+    const bool isVersionedLibrary = folded.starts_with(U"LIB") && folded.find(U".SO.") != folded.npos;  // "libc.so.6"
+    return isVersionedLibrary ||
+           std::ranges::count(extensions, platform::FoldName(Extension(name)), platform::FoldName) > 0;
+}
+
+WriteFault FindWriteFault(std::string_view path) {
     if (!IsSafeRelativePath(path)) return WriteFault::Outside;
     const auto parts = Components(path);
     if (IsDataFile(path, parts)) return WriteFault::DataFile;
-    const auto isDangerous = [extension = platform::FoldName(Extension(parts.back()))](std::string_view one) {
-        return platform::FoldName(one) == extension;
-    };
     const auto isHidden = [](std::string_view part) { return part.starts_with('.'); };  // they tell programs what to do
-    const bool isLibrary = platform::FoldName(parts.back()).find(U".SO.") != std::u32string::npos;  // "libc.so.6"
-    return std::ranges::any_of(dangerous, isDangerous) || isLibrary || std::ranges::any_of(parts, isHidden) ||
-                   IsProgram(path)
-               ? WriteFault::Dangerous
-               : WriteFault::None;
+    const bool isDangerous = IsProgramName(parts.back()) || std::ranges::any_of(parts, isHidden) || IsProgram(path);
+    return isDangerous ? WriteFault::Dangerous : WriteFault::None;
 }
 
 void ClearNetDownloadFolder() { GameFolder().Clear("_NetDownloadData"); }

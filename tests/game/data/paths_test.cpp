@@ -55,6 +55,7 @@ TEST_F(Paths, StayWithinTheGame) {
         {"Save/run.SH", WriteFault::Dangerous},
         {"varn_media.ſo", WriteFault::Dangerous},  // the disk finds "varn_media.so"
         {"libc.so.6", WriteFault::Dangerous},      // a starter may say that libraries lie here
+        {"Save/Mr.So.01.sav", WriteFault::None},
         {"Starter", WriteFault::Dangerous},
         {"tool", WriteFault::Dangerous},
         {"diary", WriteFault::None},
@@ -115,7 +116,9 @@ TEST_F(Paths, OfDataLeadToTheGameAtMost) {
     fs::create_directory_symlink(outside.path, folder / "Data");  // the data lie elsewhere
     EXPECT_TRUE(AdmitDataFolder(data, false));
     EXPECT_TRUE(leads("photo.png"));
-    EXPECT_FALSE(leads("../" + beside + "x/photo.png"));
+    EXPECT_EQ(DataPath(data, "../Shot.png"), folder / "Shot.png");
+    EXPECT_FALSE(leads("./../" + beside + "x/photo.png"));
+    EXPECT_FALSE(leads("../../" + beside + "x/photo.png"));
 
     fs::create_directory_symlink("/", folder / "DATA");
     fs::remove(folder / "Data");  // by a script: the name now finds the other link
