@@ -4,7 +4,6 @@
 #include <array>
 #include <thread>
 
-#include "game/data/error_report.h"
 #include "game/data/limits.h"
 #include "game/data/paths.h"
 #include "game/data/text.h"
@@ -54,12 +53,12 @@ std::string OutsideText() {
     return Say("Error: No file output/reading outside the game folder. ([./] also cannot be used)");
 }
 
-// The name that a file from this address gets; empty when the address has none.
+// The name that a file from this address gets; empty when the address has none. File names must not contain ":".
 std::string FileNameOf(std::string_view url) {
     url = url.substr(0, url.find('?'));
     const size_t slash = url.rfind('/');
     if (slash == url.npos || slash == 0) return {};
-    return slash + 1 == url.size() ? "index.htm" : std::string(url.substr(slash + 1));
+    return slash + 1 == url.size() ? "index.htm" : ReplaceAll(url.substr(slash + 1), ":", "_");
 }
 
 }  // namespace
@@ -145,9 +144,6 @@ bool StartDownload(Game& game, DownloadRequest request) {
         return true;
     }
     request.target = ReplaceAll(request.target, "\\", "/");
-    const bool isFolder = request.target.empty() || request.target.ends_with('/');
-    if (request.unzips && !isFolder) request.target += '/';
-    if (!request.unzips && isFolder && request.keepsFile) request.target += fileName;
     if (!request.target.empty() && !IsSafeRelativePath(request.target)) {
         if (game.run.start.testPlay)
             ReportLines(
@@ -156,6 +152,9 @@ bool StartDownload(Game& game, DownloadRequest request) {
                 OutsideText());
         return true;
     }
+    const bool isFolder = request.target.empty() || request.target.ends_with('/');
+    if (request.unzips && !isFolder) request.target += '/';
+    if (!request.unzips && isFolder) request.target += fileName;
 
     const auto download = std::make_shared<Download>();
     std::string proxy = game.run.settings.proxy;
@@ -186,7 +185,7 @@ void PollDownload(Game& game) {
     progress.total = int(total);
     progress.elapsed = int((library::GetMillisecondTime() - download->startMs) / 1000);
     progress.bytesPerSecond = int(received / std::max(progress.elapsed, 1));
-    if (total >= 0) progress.remaining = int((total - received) / std::max(progress.bytesPerSecond, 1));
+    progress.remaining = total < 0 ? -1 : int((total - received) / std::max(progress.bytesPerSecond, 1));
     if (!ended) return;
 
     downloads.running = nullptr;
@@ -195,7 +194,7 @@ void PollDownload(Game& game) {
     game.state.system.httpStatus = download->httpStatus;
     if (download->succeeded && download->request.text) Variables(game).Put(download->request.text, download->text);
     FilesHaveChanged(game, download->written);
-    if (!download->report[0].empty()) ShowErrorBox(download->report[0], download->report[1]);
+    if (!download->report[0].empty()) ReportLines(game, download->report[0], download->report[1]);
 }
 
 void AbortDownload(Game& game) {

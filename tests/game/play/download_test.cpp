@@ -55,6 +55,9 @@ TEST_F(Downloading, FilesAndTextsArrive) {
     EXPECT_EQ(Fetch({.url = "/notes.txt?x=1/2", .target = "Get/"}), DownloadProgress::Done);
     EXPECT_EQ(Read("Get/notes.txt"), "content");
     EXPECT_EQ(game.state.system.httpStatus, 200);
+    pages["/12:30.txt"] = "lunch";
+    EXPECT_EQ(Fetch({.url = "/12:30.txt", .target = "Get/"}), DownloadProgress::Done);
+    EXPECT_EQ(Read("Get/12_30.txt"), "lunch");
     EXPECT_EQ(Fetch({.url = "/notes.txt", .keepsFile = false, .text = TextIds}), DownloadProgress::Done);
     EXPECT_EQ(Variables(game).Text(TextIds), "content");
     EXPECT_FALSE(platform::FileExists(reports.home / "notes.txt"));
@@ -122,6 +125,13 @@ TEST_F(Downloading, FailuresLeaveEveryFileAlone) {
     EXPECT_FALSE(platform::FileExists(reports.home / "run.sh"));
 }
 
+TEST_F(Downloading, ARepeatedFailureIsReportedThreeTimes) {
+    for (int time = 1; time <= 4; ++time) {
+        EXPECT_EQ(Fetch({.url = "/notes.txt", .target = "run.sh"}), DownloadProgress::Failed);
+        EXPECT_EQ(reports.Take().empty(), time > 3);
+    }
+}
+
 TEST_F(Downloading, NobodyWaitsForALargeArchive) {
     std::vector<std::pair<std::string, std::string>> entries;
     for (int i = 0; i < 5000; ++i) entries.push_back({std::to_string(i) + ".txt", "text"});
@@ -144,6 +154,7 @@ TEST_F(Downloading, SurvivesFailingFiles) {
     int failures = 0;
     for (int step = 1; step < 50; ++step) {
         support::WriteText(reports.home / "notes.txt", "old");
+        game.now.reports = {};  // a repeated failure would no longer be reported
         FailFileStep(step);
         const int status = Fetch({.url = "/notes.txt"});
         if (!FailFileStep(0)) break;
