@@ -1,6 +1,11 @@
 #include "platform/module.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "platform/system.h"
 
 namespace platform {
 
@@ -9,6 +14,16 @@ TEST(Modules, AreFoundWhereTheLinkerTold) {
     ASSERT_TRUE(media) << media.Why().text;
     EXPECT_TRUE((*media)->Find("varnMedia"));
     EXPECT_FALSE((*media)->Find("varnNothing"));
+}
+
+// The executable may be in the folder of a downloaded game.
+TEST(Modules, OnlyOurOwnAreLoadedFromNextToTheExecutable) {
+    const std::filesystem::path folder = std::filesystem::path(ProgramFile()).parent_path();
+    const std::string name = "planted" + std::to_string(getpid()) + ".so";
+    std::filesystem::create_symlink("../varn_media.so", folder / name);
+    EXPECT_FALSE(Module::Open(name));
+    EXPECT_TRUE(Module::OpenOwn(name));
+    std::filesystem::remove(folder / name);
 }
 
 TEST(Modules, AFaultNamesWhatIsMissing) {
