@@ -162,6 +162,28 @@ TEST_P(Movie, HasItsPictureWithoutBeingDrawn) {
     EXPECT_EQ(Shown(other), 20);
 }
 
+TEST_P(Movie, KeepsWhatIsWrittenUntilItsNextFrame) {
+    const int texture = LoadTexture(*files / "silent.ogv").Or(-1), other = LoadTexture(*files / "silent.ogv").Or(-1);
+    SeekMovie(other, 10 * 1000 / Rate);
+    EXPECT_TRUE(CopyTexture(other, {0, 0, 32, 16}, texture));
+    EXPECT_EQ(Shown(texture), 10);
+    SeekMovie(texture, 20 * 1000 / Rate);
+    EXPECT_EQ(Shown(texture), 20);
+}
+
+TEST_P(Movie, PlaysInTheCellsOfASheet) {
+    const std::vector<int> cells = LoadSheet(*files / "silent.ogv", {.columns = 2}).Or({});
+    ASSERT_EQ(cells.size(), 2u);
+    DeleteHandle(cells[0]);
+    Size called;
+    SetMovieFrameCallback(cells[1], [&](int of, int64_t) { called = GetTextureSize(of).value_or(Size{}); });
+    for (const int frame : {10, 20}) {
+        SeekMovie(cells[1], frame * 1000 / Rate);
+        EXPECT_NEAR(GetPixel(cells[1], {8, 8}).value_or(Color{}).green, frame * 8 * 1.164, 3);
+    }
+    EXPECT_EQ(called, (Size{32, 16}));
+}
+
 TEST_P(Movie, KeepsItsPictureWhenTheCardIsReset) {
     if (!DrawsOnDevice()) return;
     const int texture = LoadTexture(*files / "silent.ogv").Or(-1);
