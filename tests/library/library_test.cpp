@@ -70,10 +70,11 @@ TEST(Library, ShowsOnlyWholeFrames) {
     SelectRenderer(Renderer::OpenGL3);
     ASSERT_TRUE(StartLibrary());
     const int texture = MakeTexture({8, 8}, {.target = true}).Or(-1);
-    const auto shown = [](const auto& frame) {
+    int width = 0;  // differs in each frame, since an unchanged frame is not presented
+    const auto shown = [&width](const auto& frame) {
         auto& device = *platform::gpu::GetRecordingDevice();
         device.calls.clear();
-        DrawBox({0, 0, int(GetMicrosecondTime() % 600) + 1, 9}, {255, 0, 0}, {.blend = Blend::Add});
+        DrawBox({0, 0, ++width, 9}, {255, 0, 0});
         frame();
         return device.Count(platform::gpu::RecordedCall::Present);
     };
