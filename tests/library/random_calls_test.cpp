@@ -136,7 +136,7 @@ constexpr Call<World> Calls[] = {
              return {side(), side()};
          };
          w.Keep(MakeTexture(size(), {.format = TextureFormat(any.Below(4)), .grows = any.Bool()}));
-         w.Keep(MakeTexture(size(), {.format = TextureFormat(any.Below(2)), .target = true}));
+         w.Keep(MakeTexture(size(), {.format = TextureFormat(any.Below(4)), .target = true}));
          w.Keep(MakeTexture(w.image));
      }},
     {"WriteTexture", [](World& w, Numbers& any) { (void)WriteTexture(w.Texture(), any.Place(), w.image, any.Area()); }},

@@ -287,6 +287,23 @@ TEST_P(Sorted, TexturesServeAsPlainOnesDo) {
     }
 }
 
+TEST_P(Sorted, SoftwareDrawsNothingOnOneOrTwoChannels) {
+    if (DrawsOnDevice()) return;
+    for (const TextureFormat format : {TextureFormat::R8, TextureFormat::RG8}) {
+        const int screen = *MakeTexture({Side, Side}, {.format = format, .target = true});
+        const Image before = ConvertedCopy(*ReadTexture(screen), XRGB32);
+        SetDrawScreen(screen);
+        DrawBox(All, {255, 255, 255});
+        DrawText("WM", {});
+        DrawTexture(Plain(), {});
+        DrawStretched(Plain(), {0, 0, 9, 9});
+        DrawTurned(Plain(), {.at = {8, 8}, .angle = 1});
+        DrawUnder({.texture = Plain(), .kind = SecondPicture::CrossFade, .onScreen = true});
+        SetSecondPicture();
+        EXPECT_EQ(FindDifference(ConvertedCopy(*ReadTexture(screen), XRGB32), before), 0);
+    }
+}
+
 TEST_P(Sorted, TexturesComeBackAfterAReset) {
     if (!DrawsOnDevice()) return;
     std::vector<std::tuple<const char*, int, Image>> all;

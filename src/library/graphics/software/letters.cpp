@@ -52,6 +52,7 @@ static bool MayBeSeen(const TextAxes& axes, const RectF& ink) {
 
 // Letters go straight into the target where that gives the same pixels, else into a picture that is then drawn.
 void DrawLetters(const Letters& text, const Turn& turn, Ink ink) {
+    if (!HasColors(state.target->data->pixelKind)) return;  // WriteLetters writes four bytes per pixel
     const TextAxes axes(turn);
     const Texture* second = FindSecondPicture();
     const Rect& seen = GetDrawSettings().area;
