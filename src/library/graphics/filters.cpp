@@ -19,9 +19,9 @@ struct Picture {
     Size size;
     bool hasColors;
 };
-static std::optional<Picture> FindPicture(int handle, Texture* (*take)(int)) {
+static std::optional<Picture> FindPicture(int handle) {
     if (handle == BackScreen && graphics.backEnd) return Picture{nullptr, graphics.screen, true};
-    Texture* texture = take(handle);
+    Texture* texture = TakeCurrent(handle);
     if (!texture) return {};
     return Picture{texture, texture->size, HasColors(texture->image->format)};
 }
@@ -74,11 +74,11 @@ static bool CutScale(Size& size, Rect& area, Point& position, Size source, Size 
 
 // ---- On the processor, where the way to draw can't ----
 
-static Result<Image> Read(Texture* texture, const Rect& area, bool planes = false) {
+static Result<Image> Read(Texture* texture, const Rect& area) {
     const auto pixels = graphics.backEnd->readPixels(texture, area);
     if (!pixels) return pixels.Why();
-    Image copy = MakeImage(pixels->width, pixels->height, planes ? pixels->format : ARGB32);
-    if (!copy || !CopyImage(*pixels, copy)) return NoMemory;
+    Image copy = ConvertedCopy(*pixels, ARGB32);
+    if (!copy) return NoMemory;
     return copy;
 }
 
@@ -91,8 +91,8 @@ static Result<void> Write(Texture* texture, Point at, const ImageView& image) {
 
 static Result<void> FilterOnProcessor(const FilterJob& job) {
     const bool planes = TraitsOf(job.filter).planes;
-    const auto source = Read(job.source, planes ? AreaAt({}, job.source->size) : job.area, planes);
-    const auto second = job.second ? Read(job.second, job.secondArea, planes) : Result<Image>(Image());
+    const auto source = Read(job.source, planes ? AreaAt({}, job.source->size) : job.area);
+    const auto second = job.second ? Read(job.second, job.secondArea) : Result<Image>(Image());
     if (!source || !second) return source ? second.Why() : source.Why();
 
     const Point at = {std::max(job.position.x, 0), std::max(job.position.y, 0)};
@@ -130,19 +130,15 @@ static Result<void> ClearBeside(Texture* texture, const Rect& area, const Rect& 
 }
 
 Result<void> FilterTexture(int source, int target, const ImageFilter& filter, const FilterPlace& place) {
-    const auto from = FindPicture(source, TakeCurrent), to = FindPicture(target, TakeToChange);
+    const auto from = FindPicture(source), to = FindPicture(target);
     Texture* second = TakeCurrent(place.second);
     if (!from || !to || (place.second > 0 && !second)) return NoTexture;
     if (place.second == BackScreen || place.second == FrontScreen)
         return Fault{"The screen can't be the second picture: copy it into a texture first"};
     const FilterTraits traits = TraitsOf(filter);
-    const auto is = [](const Texture* texture, TextureFormat format) {
-        return texture && texture->image->format == format;
-    };
-    if (traits.planes && (!is(from->texture, TextureFormat::R8) || (second && !is(second, TextureFormat::RG8))))
-        return Fault{"Brightness is a texture of the format R8, and colour one of RG8"};
-    const bool readsColors = traits.planes || (from->hasColors && (!second || HasColors(second->image->format)));
-    if (!to->hasColors || !readsColors) return NoColors;
+    if (!to->hasColors || (traits.planes ? !from->texture : !from->hasColors)) return NoColors;
+    if (second && (traits.planes ? second->image->format == TextureFormat::R8 : !HasColors(second->image->format)))
+        return NoColors;  // u and v are two values
 
     const Size all = traits.planes ? GetFilteredSize(filter, from->size) : from->size;
     const Rect asked = place.area.value_or(AreaAt({}, all));
@@ -176,6 +172,7 @@ Result<void> FilterTexture(int source, int target, const ImageFilter& filter, co
     const Size size = {job.area.Width() / divisor, job.area.Height() / divisor};
     if (!size.width || !size.height) return {};
 
+    if (job.target) job.target->image->changed = true;
     const Settled first(job.source), goal(job.target), other(job.second);
     if (!graphics.backEnd->filterTexture(job))
         if (const auto done = FilterOnProcessor(job); !done) return done;

@@ -260,8 +260,6 @@ TEST_P(Textures, BecomeColorsOfTwoPlanes) {
     const int luma = plane(8, 8, TextureFormat::R8, 180), chroma = plane(4, 4, TextureFormat::RG8, 128);
     const int odd = plane(6, 8, TextureFormat::RG8, 128), target = MakeTexture(8, 8, Noise);
     EXPECT_FALSE(FilterTexture(luma, target, YuvToRgb{}, {.second = odd}));
-    EXPECT_FALSE(FilterTexture(luma, target, YuvToRgb{}, {.second = MakeTexture(4, 4, Noise)}));
-    EXPECT_FALSE(FilterTexture(*MakeTexture({8, 8}, {TextureFormat::R16}), target, YuvToRgb{}, {.second = chroma}));
     EXPECT_FALSE(FilterTexture(luma, target, Invert{}));
     EXPECT_FALSE(FilterTexture(target, luma, Invert{}));
     EXPECT_EQ(Draw(target).Row<uint32_t>(3)[3], Noise(3, 3)) << "untouched";
@@ -270,6 +268,25 @@ TEST_P(Textures, BecomeColorsOfTwoPlanes) {
     EXPECT_NEAR(color.red, 180 + 1.402 * 20, 2);
     EXPECT_NEAR(color.green, 180 - .714 * 20, 2);
     EXPECT_NEAR(color.blue, 180, 2);
+}
+
+// Y and U are then the blue channel, and V the green one.
+TEST_P(Textures, OfAnyColorFormatServeAsPlanes) {
+    const auto filled = [](TextureFormat format, Color color) {
+        const int texture = *MakeTexture({4, 4}, {.format = format});
+        FillTexture(texture, color);
+        return texture;
+    };
+    const auto convert = [&](int luma, int chroma) {
+        const int target = filled(TextureFormat::XRGB8, {});
+        EXPECT_TRUE(FilterTexture(luma, target, YuvToRgb{}, {.second = chroma}));
+        return GetPixel(target, {1, 1});
+    };
+    const int luma = filled(TextureFormat::R8, {120}), chroma = filled(TextureFormat::RG8, {90, 200});
+    for (const TextureFormat format : {TextureFormat::ARGB8, TextureFormat::RGBA16}) {
+        EXPECT_EQ(convert(filled(format, {0, 0, 120}), chroma), convert(luma, chroma));
+        EXPECT_EQ(convert(luma, filled(format, {0, 200, 90})), convert(luma, chroma));
+    }
 }
 
 TEST_P(Textures, FilterPartsThatShareTheirPixels) {
