@@ -54,6 +54,7 @@ struct TextureQuad {                  // for many at once: text
     Color color = {255, 255, 255};    // times the ink's brightness
     PointF toSecond = {};             // on a device: from a pixel of the texture to that of the second picture on it
 };
+// Quads are clipped to the texture: coordinates outside it draw nothing.
 void DrawQuads(int texture, std::span<const TextureQuad> quads, Ink ink = {});
 
 // Lists of corners, for shapes of any kind. The texture's pixels times the colours; texture 0: only these. Nothing in

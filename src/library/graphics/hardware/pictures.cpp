@@ -205,20 +205,19 @@ void DrawTurned(Texture& texture, Ink ink, const Turn& turn, const Placing& plac
 static bool AreUpright(const Corners& c) {
     return c[0].x == c[3].x && c[1].x == c[2].x && c[0].y == c[1].y && c[2].y == c[3].y;
 }
-// On a sheet other pictures lie beyond its sides.
-static bool LiesIn(const Texture& texture, PointF part) {
-    return part.x >= 0 && part.y >= 0 && part.x <= float(texture.size.width) && part.y <= float(texture.size.height);
+static bool IsInside(PointF point, Size size) {
+    return point.x >= 0 && point.y >= 0 && point.x <= float(size.width) && point.y <= float(size.height);
 }
 void DrawQuads(Texture& texture, Ink ink, std::span<const TextureQuad> quads) {
     const Layer layer = LayerOf(texture, ink);
     const bool hasSecond = layer.second != nullptr;
     const DeviceImage* picture = run.Take(texture, ink);
     const uint32_t inkColor = run.ColorOf(ink);
+    const auto isInside = [size = texture.size](PointF part) { return IsInside(part, size); };
     for (const TextureQuad& quad : quads) {
         const auto& [p, t, own, toSecond] = quad;
         const uint32_t color = own == Color{255, 255, 255} ? inkColor : MultiplyColors(PackColor(own), inkColor);
-        const bool inside = std::ranges::all_of(t, [&](PointF part) { return LiesIn(texture, part); });
-        if (picture && inside && !hasSecond && AreUpright(p) && AreUpright(t)) {
+        if (picture && !hasSecond && AreUpright(p) && AreUpright(t) && isInside(t[0]) && isInside(t[2])) {
             run.AddRectangle({p[0].x, p[0].y, p[2].x, p[2].y},
                              PlaceOnDevice(*picture, texture, {t[0].x, t[0].y, t[2].x, t[2].y}), color);
             continue;
@@ -233,7 +232,10 @@ void DrawQuads(Texture& texture, Ink ink, std::span<const TextureQuad> quads) {
             const Layer under = LayerOf(texture, ink, quad.toSecond);
             AddPart(under, run.Begin(under), seen, color);
         };
-        inside ? add(corners) : CutQuadrangle(corners, AreaAt({}, texture.size), &Corner::u, &Corner::v, add);
+        if (std::ranges::all_of(t, isInside))
+            add(corners);
+        else  // clipped, as in software: a sheet holds other images there
+            CutQuadrangle(corners, AreaAt({}, texture.size), &Corner::u, &Corner::v, add);
     }
 }
 
@@ -300,8 +302,10 @@ private:
 };
 
 void DrawTriangles(Texture* texture, Ink ink, std::span<const ScreenVertex> corners) {
-    const auto isInside = [texture](const ScreenVertex& corner) { return LiesIn(*texture, corner.part); };
-    if (texture && !std::ranges::all_of(corners, isInside)) TakeOwnTexture(*texture->image);
+    // Coordinates outside the image repeat its edge pixels, which needs a texture of its own.
+    const auto isInside = [texture](const ScreenVertex& corner) { return IsInside(corner.part, texture->size); };
+    if (texture && texture->image->onDevice->sheet && !std::ranges::all_of(corners, isInside))
+        TakeOwnTexture(*texture->image);
     std::optional<Layer> layer;
     if (texture) layer.emplace(LayerOf(*texture, ink, {}, true));
     const DeviceImage* picture = texture ? run.Begin(*layer) : nullptr;

@@ -53,6 +53,7 @@ static void DrawPixels(const Texture& texture, Ink ink, const Rect& part, std::s
     const bool covers = BorrowPart(PixelsOf(*second), PlaceOnSecond(part)).data != nullptr;
     if (!covers && !GetDrawSettings().second.onScreen) return;
     const MemoryImage over = joins ? MemoryImage() : StrengthsOf(*second, PlaceOnSecond(part));
+    if (!joins && !over.data) return;  // out of memory
     DrawMasked(ink, reach, [&](MemoryImage& target) {
         if (joins)
             DrawJoined(target, pixels, {part.left, part.top}, ink, Around(reach), draw);

@@ -23,10 +23,12 @@ MemoryImage StrengthsOf(const Texture& second, const Rect& part) {
     const MemoryImage copy = TakeWork(state.strengths, SizeOf(part), false, PixelKind::Byte);
     // Its alpha counts, or the red of one without.
     const int channel = !HasColors(pixels.data->pixelKind) ? 0 : second.image->HasAlpha() ? 3 : 2;
-    for (int y = 0; y < copy.height; ++y)
-        for (int x = 0; x < copy.width; ++x)
-            *copy.At(x, y) = pixels.At(std::clamp(part.left + x, 0, pixels.width - 1),
-                                       std::clamp(part.top + y, 0, pixels.height - 1))[channel];
+    const int step = pixels.data->format->bytesPerPixel, width = copy.width, left = part.left, last = pixels.width - 1;
+    for (int y = 0; y < copy.height; ++y) {
+        const uint8_t* from = pixels.At(0, std::clamp(part.top + y, 0, pixels.height - 1)) + channel;
+        uint8_t* to = copy.At(0, y);
+        for (int x = 0; x < width; ++x) to[x] = from[std::clamp(left + x, 0, last) * step];
+    }
     return copy;
 }
 
