@@ -20,6 +20,13 @@ bool OpensBlock(Code code) {
 }
 bool PartsBlock(Code code) { return code >= Code::Case && code <= Code::End; }
 
+// Returns whether anything runs before the first marker of a block. Those commands are its case 0.
+bool HasUnmarkedCase(std::span<const EventCommand> body) {
+    const auto runs = [](Code code) { return code != Code::Blank && code != Code::Note && code != Code::Label; };
+    const auto first = std::ranges::find_if(body, runs, &EventCommand::Code);
+    return first != body.end() && !PartsBlock(first->Code());
+}
+
 // The step for a condition that must hold to go on, and the one for its opposite.
 constexpr struct {
     Do holds, opposite;
@@ -46,7 +53,7 @@ constexpr struct {
 struct Block {
     int opener = 0;
     bool loop = false;
-    std::vector<std::pair<int, int>> cases;  // number, marker
+    std::vector<std::pair<int, int>> cases;  // number, marker or opener; the first of a number applies
     int otherwise = -1;                      // marker of the part for "none of them"
     int end = 0;
     int around = -1;  // the block that this one lies in
@@ -117,6 +124,7 @@ private:
             }
             if (opens) {
                 blocks.push_back({.opener = line, .loop = code == Code::Loop, .end = -1, .around = inner});
+                if (HasUnmarkedCase(commands.subspan(size_t(line) + 1))) blocks.back().cases.emplace_back(0, line);
                 inner = open[command.indent] = int(blocks.size()) - 1;
                 lineBlock.push_back(inner);
             } else if (parts) {
@@ -124,10 +132,6 @@ private:
                 lineBlock.push_back(block < 0 ? Ignored : block);
                 if (block < 0) {
                     Mistake(std::to_string(int(code)));
-                    continue;
-                }
-                if (code == Code::Case && command.Arg(1) == 0 && line == blocks[size_t(block)].opener + 1) {
-                    lineBlock.back() = Ignored;  // case 0 begins there anyway
                     continue;
                 }
                 if (code == Code::Case) blocks[size_t(block)].cases.emplace_back(command.Arg(1), line);

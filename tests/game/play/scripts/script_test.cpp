@@ -231,6 +231,11 @@ TEST_F(Flow, CaseZeroMayHaveItsMarker) {
     for (const EventCommand& opener : {Line(0, Code::Switch, {4, 4, 5}), Line(0, Code::If, {0, 4, 0, 4})})
         for (const EventCommand& first : {Line(0, Code::Note), Line(0, Code::Case, {1})})
             EXPECT_EQ(Trace({opener, first, Line(0, Code::Case, {0}), Mark(1, "0"), Line(0, Code::End)}), "0");
+    // As with any other number, the first of two cases 0 runs, with or without its marker.
+    for (const EventCommand& first : {Line(0, Code::Case, {0}), Line(1, Code::Note)})
+        EXPECT_EQ(Trace({Line(0, Code::If, {0, 4, 0, 4}), first, Mark(1, "a"), Line(0, Code::Case, {0}), Mark(1, "b"),
+                         Line(0, Code::End)}),
+                  "a");
 }
 
 TEST_F(Flow, ListsWithoutAnEndCloseAtTheirEnd) {
