@@ -16,6 +16,11 @@ static_assert(Image == CharacterImageField);
 
 constexpr int NoShadow = 0xFF;
 
+// A step across the edge of a looping map is only wrapped by the character's next update.
+library::Point PositionOnMap(const Map& map, const Character& character) {
+    return {map.x.Inside(character.x), map.y.Inside(character.y)};
+}
+
 // Events have their shadow from their page; those of the party are settings that travel with it.
 int ReadShadow(const SystemState& system, const Character& character) {
     if (character.id == Hero) return system.heroShadow;
@@ -57,8 +62,7 @@ void PutCharacter(Game& game, Character& character, int x, int y, bool halfTiles
 std::optional<int> ReadCharacterField(Game&, SavedGame& state, int id, int field) {
     const Character* character = FindCharacter(state, id);
     if (!character) return {};
-    // A step across the edge of a looping map is only wrapped by the character's next update.
-    const int x = state.map.x.Inside(character->x), y = state.map.y.Inside(character->y);
+    const auto [x, y] = PositionOnMap(state.map, *character);
     switch (field) {
         case CellX: return x / 2;
         case CellY: return y / 2;
@@ -90,11 +94,12 @@ bool WriteCharacterField(Game& game, SavedGame& state, int id, int field, int va
         character->Arrive(game);
     };
     const int place = std::clamp(value, -BeyondAnyMap, BeyondAnyMap);
+    const library::Point before = PositionOnMap(state.map, *character);
     switch (field) {
-        case CellX: moveTo(place * 2, character->y); break;
-        case CellY: moveTo(character->x, place * 2); break;
-        case HalfTileX: moveTo(place, character->y); break;
-        case HalfTileY: moveTo(character->x, place); break;
+        case CellX: moveTo(place * 2, before.y); break;
+        case CellY: moveTo(before.x, place * 2); break;
+        case HalfTileX: moveTo(place, before.y); break;
+        case HalfTileY: moveTo(before.x, place); break;
         case Height: character->height = std::clamp(value, -BeyondAnyMap, BeyondAnyMap); break;
         case Shadow: WriteShadow(state.system, *character, value); break;
         case Facing:

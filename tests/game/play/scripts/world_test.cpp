@@ -282,6 +282,11 @@ TEST_F(World, PositionsStayOnALoopingMapDuringAStepAcrossItsEdge) {
     ASSERT_TRUE(hero.Step(game, 7));
     EXPECT_THAT((std::array{Get(9099980), Get(9099981), Get(9099982), Get(9099983)}),
                 testing::ElementsAre(19, 14, 38, 28));
+    Enter(1, 19, 14);
+    ASSERT_TRUE(hero.Step(game, 3));
+    Put(9099980, 4);
+    EXPECT_EQ(std::pair(Get(9099980), Get(9099981)), std::pair(4, 0)) << "writing x keeps y";
+    EXPECT_TRUE(reports.empty());
 }
 
 TEST_F(World, CharactersAreReadAndWrittenByTheirFields) {
