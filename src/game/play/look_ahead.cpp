@@ -7,6 +7,7 @@
 
 #include "game/data/files.h"
 #include "game/data/paths.h"
+#include "game/play/map/map_change.h"
 #include "game/play/map/people.h"
 #include "game/presentation/images.h"
 #include "game/presentation/sound.h"
@@ -21,17 +22,6 @@ static bool IsConstant(std::string_view text) { return text.find('[', text.find(
 static std::string_view FileOfPicture(std::string_view name) {
     if (name.starts_with("<CUT/")) name.remove_prefix(std::min(name.find('>'), name.size() - 1) + 1);
     return name.starts_with('<') ? std::string_view() : name;
-}
-
-// The music and the ambient sound that the system database names for a map.
-static void ExpectMapSound(Game& game, int map) {
-    constexpr int byFile = -3;
-    const auto expect = [&](int kind, sys::Column listed, sys::Column named) {
-        const int entry = NumberOr(game.now.system, listed.Of(map), -1);
-        game.sound->Expect(game, kind, entry, entry == byFile ? TextOr(game.now.system, named.Of(map)) : "");
-    };
-    expect(SoundManager::Music, sys::MapMusic, sys::MapMusicFile);
-    expect(SoundManager::Ambience, sys::MapAmbience, sys::MapAmbienceFile);
 }
 
 void LookAhead::Add(Source source) {

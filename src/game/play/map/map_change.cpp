@@ -60,17 +60,26 @@ bool OpenMap(Game& game, int number) {
     return true;
 }
 
+constexpr struct {
+    int kind;
+    sys::Column listed, named;
+} MapSounds[] = {{SoundManager::Music, sys::MapMusic, sys::MapMusicFile},
+                 {SoundManager::Ambience, sys::MapAmbience, sys::MapAmbienceFile}};
+constexpr int ByFile = -3;  // in the `listed` column: the `named` column has the file name
+
+void ExpectMapSound(Game& game, int map) {
+    for (const auto& [kind, listed, named] : MapSounds) {
+        const int entry = NumberOr(game.now.system, listed.Of(map), -1);
+        game.sound->Expect(game, kind, entry, entry == ByFile ? TextOr(game.now.system, named.Of(map)) : "");
+    }
+}
+
 void PlayMapSound(Game& game) {
-    constexpr int fadeFrames = 5, byFile = -3;
+    constexpr int fadeFrames = 5;
     const Database& system = game.now.system;
-    const struct {
-        int kind;
-        sys::Column listed, named;
-    } sounds[] = {{SoundManager::Music, sys::MapMusic, sys::MapMusicFile},
-                  {SoundManager::Ambience, sys::MapAmbience, sys::MapAmbienceFile}};
-    for (const auto& [kind, listed, named] : sounds) {
+    for (const auto& [kind, listed, named] : MapSounds) {
         std::optional<int> entry = GetNumber(system, listed.Of(game.state.map.id));
-        if (entry == byFile && HasField(system, named)) {
+        if (entry == ByFile && HasField(system, named)) {
             const std::string file = GetText(system, named.Of(game.state.map.id));
             entry = game.sound->PlayFile(game, {.kind = kind, .text = file, .frames = fadeFrames});
         }

@@ -22,6 +22,7 @@ bool ChangeMap(Game& game);
 bool OpenMap(Game& game, int map);
 void OpenMap(Game& game, int map, MapData file);
 void PlayMapSound(Game& game);
+void ExpectMapSound(Game& game, int map);  // preloads its music and ambient sound
 
 // In a save the tiles and the people lie among each other. It has only the state of the events: the rest comes from the
 // map's file, when `game.state` is the loaded one.

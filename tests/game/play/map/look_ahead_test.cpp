@@ -96,7 +96,7 @@ TEST_F(Ahead, ReadsWhatTheDataName) {
 
 TEST_F(Ahead, OpensMoviesAndSounds) {
     support::RunFfmpeg("-f lavfi -i testsrc=s=32x16:r=25:d=1 -c:v libtheora " + folder / "Film.ogv");
-    for (const char* name : {"Bell.mp3", "Song.mp3", "Listed.mp3"})
+    for (const char* name : {"Bell.mp3", "Song.mp3", "Listed.mp3", "Town.mp3"})
         support::RunFfmpeg("-f lavfi -i sine=d=1 " + folder / name);
     for (const int kind : {SoundManager::Music, SoundManager::Effect}) {
         DataTable& table = game.now.system.Edit(sys::Music + kind);
@@ -104,16 +104,20 @@ TEST_F(Ahead, OpensMoviesAndSounds) {
         table.entries.resize(1 + sys::SpareSoundEntries, {.numbers = {0, 0, 0}, .texts = {""}});
     }
     varn::Put(game.now.system, {sys::SoundEffects, 0, sys::SoundFile}, "Listed.mp3");
+    varn::Put(game.now.system, {sys::Music, 0, sys::SoundFile}, "Town.mp3");
+    varn::Put(game.now.system, sys::MapFile.Of(2), "Town.map");
+    varn::Put(game.now.system, sys::MapMusic.Of(2), 0);
 
     EventPage page = Person();
     const auto sound = [](int kind, int entry, const char* file) {
         return Line(0, Code::Sound, {kind, entry, 0, 0, 100, 100, 0, -1}, {file});
     };
     page.commands = List({Line(0, Code::Picture, {1}, {"Film.ogv"}), sound(SoundManager::Effect, -2, "Bell.mp3\n80"),
-                          sound(SoundManager::Music, -2, "Song.mp3"), sound(SoundManager::Effect, 0, "")});
+                          sound(SoundManager::Music, -2, "Song.mp3"), sound(SoundManager::Effect, 0, ""),
+                          Line(0, Code::Transfer, {2})});
     Draw({"@a"}, {{page}});
     WaitForLoads([this] { game.now.lookAhead->Continue(game); });
-    for (const char* name : {"Film.ogv", "Bell.mp3", "Song.mp3", "Listed.mp3"}) Spoil(name);
+    for (const char* name : {"Film.ogv", "Bell.mp3", "Song.mp3", "Listed.mp3", "Town.mp3"}) Spoil(name);
 
     const TexturePtr film = game.images->files.Load(folder / "", "Film.ogv");
     ASSERT_TRUE(film);
@@ -122,6 +126,7 @@ TEST_F(Ahead, OpensMoviesAndSounds) {
     EXPECT_TRUE(game.sound->PlayFile(game, {.kind = SoundManager::Effect, .text = "Bell.mp3"}));
     EXPECT_GE(game.sound->PlayFile(game, {.kind = SoundManager::Music, .text = "Song.mp3"}).value_or(-1), 0);
     EXPECT_TRUE(game.sound->LoadListedSound(game, SoundManager::Effect, 0));
+    EXPECT_TRUE(game.sound->LoadListedSound(game, SoundManager::Music, 0)) << "the music of the next map";
     EXPECT_TRUE(reports.empty());
     game.sound->Reset();
 }
