@@ -69,14 +69,13 @@ void ApplyBasicData(Game& game) {
     start.screenWidth = basic.screenWidth * start.screenScale;
     start.screenHeight = basic.screenHeight * start.screenScale;
     start.frameStep = 60 / std::clamp(settings[BasicInfo::FramesPerSecond], 1, 60);
-    start.smooth = settings[BasicInfo::Smoothing] == 1;
     start.midiEnabled = settings[BasicInfo::Midi] == 1;
     library::UseOldVolumes(DataRules(basic).oldVolumes);
     library::SetRunsInBackground(true);
     if (!library::ChangeScreenMode({start.screenWidth, start.screenHeight}))
         start.screenWidth = library::GetScreenSize().width, start.screenHeight = library::GetScreenSize().height;
     library::SetWindowResizable(true, true);
-    library::SetSmoothWindow(start.smooth);
+    ApplySmoothing(game);
 }
 
 // The player's settings. After a start that did not end, the next one is as safe as it can be.

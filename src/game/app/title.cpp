@@ -8,9 +8,15 @@
 #include "game/presentation/images.h"
 #include "game/presentation/window_images.h"
 #include "game/state/game.h"
+#include "library/graphics/screens.h"
 #include "library/window/window.h"
 
 namespace varn {
+
+void ApplySmoothing(Game& game) {
+    game.run.start.smooth = game.data.basic.settings[BasicInfo::Smoothing] == 1;
+    library::SetSmoothWindow(game.run.start.smooth);
+}
 
 bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
     GameData& data = game.data;
@@ -24,7 +30,7 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
     }
     if (game.now.outcome == Outcome::Ends) return false;  // a report has ended the program
     library::SetRunsInBackground(data.basic.settings[BasicInfo::RunInBackground] != 0);
-    game.run.start.smooth = data.basic.settings[BasicInfo::Smoothing] == 1;
+    ApplySmoothing(game);
     if (first) ShowStartTitle(data.basic, 2);
     loading.Show(40);
 

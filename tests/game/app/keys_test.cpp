@@ -22,6 +22,7 @@
 #include "game/presentation/window_mode.h"
 #include "library/core/clock.h"
 #include "library/font/font.h"
+#include "library/graphics/back_end.h"
 #include "library/graphics/drawing.h"
 #include "library/graphics/screens.h"
 #include "library/graphics/textures.h"
@@ -414,9 +415,12 @@ TEST_F(FunctionKeys, PlayTimeBeginsAtNothing) {
 TEST_F(FunctionKeys, TheTitleTakesTheSmoothingThatTheDataHaveNow) {
     const bool smooth = data.basic.settings[BasicInfo::Smoothing] == 1;
     game.run.start.smooth = !smooth;  // as they had it at the start
+    library::SetSmoothWindow(!smooth);
+    library::SetWindowScaleRate(1.5, 1.5);
     LoadingScreen loading(data, 1);
     ASSERT_TRUE(StartTitle(game, loading, false));
     EXPECT_EQ(ScreenInk(game).smooth, smooth);
+    EXPECT_EQ(library::GetAppearance().smooth, smooth) << "the scaling of the window";
 }
 
 // An author saves in one program while another one plays.
