@@ -141,8 +141,11 @@ Content ContentOf(Game& game, const PictureRecord& picture) {
     switch (picture.kind) {
         case PictureKind::Quad: return {"Free Transform:", picture.fileName};
         case PictureKind::Window: return {"Window:", picture.fileName};
-        case PictureKind::Text:
-            return {"Text:", BeginningOf(StripTextTokens(GetPictureText(game, picture.number)), longestText)};
+        case PictureKind::Text: {
+            std::string text = StripTextTokens(GetPictureText(game, picture.number));
+            text.erase(0, text.find_first_not_of("\r\n"));  // an empty first line would not identify the picture
+            return {"Text:", BeginningOf(text, longestText)};
+        }
         default: return {"File:", picture.fileName};
     }
 }

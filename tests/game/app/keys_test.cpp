@@ -219,6 +219,7 @@ TEST_F(FunctionKeys, PagesShowShapesAndFirstLines) {
     };
     constexpr int firstLine = 20, belowIt = 32;
     EXPECT_TRUE(entry("\\sp[60]one", firstLine) == entry("one", firstLine));
+    EXPECT_TRUE(entry("\none", firstLine) != entry("\ntwo", firstLine));
     EXPECT_TRUE(entry("one\ntwo", belowIt) == entry("one", belowIt));
 
     PictureShow quad = {.kind = PictureKind::Quad, .source = "<SQUARE>"};
