@@ -119,7 +119,7 @@ struct TokenUse {
 TokenUse ReadToken(std::string_view text, size_t& position);  // at a mark; moves past the token
 
 std::string StripTextTokens(std::string_view text);  // what a reader sees
-// The codes again, where a text is used as a name or shown as its source. Most codes with numbers are left out.
+// The codes again, where a text is used as a name. Most codes with numbers are left out.
 std::string RestoreEscapeCodes(std::string_view text);
 std::string SpellOutTokens(std::string_view text);  // every code with its number, for a text that leaves the game
 

@@ -370,7 +370,10 @@ void Drawing::Paint() const {
 
 void PictureRecord::Draw(Game& game) {
     if (erased || notShown) return;
-    if (filtered && filtered->lost) filtered = nullptr, RunFilters();
+    if (filtered && filtered->lost) {
+        filtered = nullptr;
+        RunFilters();
+    }
     if (still.cell >= 0 && StandsStill()) return library::DrawStretched(still.cell, still.area, still.ink);
     still = {};
     Drawing drawing(game, *this);

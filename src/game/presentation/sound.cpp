@@ -251,7 +251,7 @@ void SoundManager::PlayEffect(Game& game, int number, int delay, int tag) {
     if (!sound) return;
     Sound own = {library::DuplicateSound(sound->handle, 1).Or(-1), sound->frequency};
     // A long one is decoded while it plays, and can't be duplicated.
-    if (own.handle < 0) own.handle = files.Load(game.run.start, {listed.file, true});
+    if (own.handle < 0) own.handle = files.Load(game.run.start, {.name = listed.file, .isEffect = true});
     if (own.handle < 0) return;  // there are too many
     SetVolume(game, own, std::max(Loudness(game, Effect, listed.volume), 1));
     SetTempo(own, listed.tempo);

@@ -30,7 +30,9 @@ std::optional<int> Given(int value, int most = limits::Number) {
 library::Point PlaceAt(int x, int y) { return {Cut(x, limits::Pixels), Cut(y, limits::Pixels)}; }
 
 ColorChange GivenColor(int red, int green, int blue) {
-    const auto part = [](int percent) { return Given(percent == Keep ? Keep : std::clamp(percent, 0, 200)); };
+    const auto part = [](int percent) {
+        return percent == Keep ? std::nullopt : std::optional(std::clamp(percent, 0, 200));
+    };
     return {part(red), part(green), part(blue)};
 }
 
