@@ -81,20 +81,62 @@ bool StartVideo(std::string* error = nullptr) {
 
 SDL_Window* Native(void* handle) { return static_cast<SDL_Window*>(handle); }
 
-// SDL assumes that it gets every size and place it asks for, but a desktop refuses them while it holds the window in a
-// tile or in its own full screen. So X11 is asked directly, and SDL hears what comes of it. False: ask through SDL.
-template <class... Values>
-bool AskX11(void* handle, const char* request, Values... values) {
-    SDL_SysWMinfo info = {};
-    SDL_VERSION(&info.version);
-    if (!(SDL_GetWindowFlags(Native(handle)) & SDL_WINDOW_RESIZABLE)) return false;  // SDL has to change its limits
-    if (!SDL_GetWindowWMInfo(Native(handle), &info) || info.subsystem != SDL_SYSWM_X11) return false;
-    const auto ask = reinterpret_cast<int (*)(::Display*, ::Window, Values...)>(FindInXlib(request));
-    const auto send = reinterpret_cast<int (*)(::Display*)>(FindInXlib("XFlush"));
-    if (!ask || !send) return false;
-    ask(info.info.x11.display, info.info.x11.window, values...);
-    send(info.info.x11.display);
-    return true;
+bool IsResizable(void* handle) { return SDL_GetWindowFlags(Native(handle)) & SDL_WINDOW_RESIZABLE; }
+
+// Direct Xlib access to a window. SDL assumes that every size and position it requests is granted, but a window manager
+// rejects them while the window is tiled or in the manager's own full screen. After a request made here, SDL learns the
+// real result from the server's events.
+class X11Window {
+public:
+    // Returns nothing on other window systems.
+    static std::optional<X11Window> Of(void* handle) {
+        SDL_SysWMinfo info = {};
+        SDL_VERSION(&info.version);
+        if (!SDL_GetWindowWMInfo(Native(handle), &info) || info.subsystem != SDL_SYSWM_X11) return {};
+        return X11Window(info.info.x11.display, info.info.x11.window);
+    }
+
+    Size GetSize() const {
+        const XWindowAttributes attributes = GetAttributes(id);
+        return {attributes.width, attributes.height};
+    }
+    bool HasManager() const { return GetAttributes(GetAttributes(id).root).all_event_masks & SubstructureRedirectMask; }
+
+    void Resize(Size size) const {
+        Call("XResizeWindow", id, unsigned(size.width), unsigned(size.height));
+        Call("XFlush");
+    }
+    void Move(Point corner) const {  // the frame's upper left corner
+        Call("XMoveWindow", id, corner.x, corner.y);
+        Call("XFlush");
+    }
+
+private:
+    X11Window(::Display* display, ::Window id) : display(display), id(id) {}
+
+    template <class... Values>
+    void Call(const char* name, Values... values) const {
+        if (void* function = FindInXlib(name))
+            reinterpret_cast<int (*)(::Display*, Values...)>(function)(display, values...);
+    }
+    XWindowAttributes GetAttributes(::Window window) const {
+        XWindowAttributes attributes = {};
+        Call("XGetWindowAttributes", window, &attributes);
+        return attributes;
+    }
+
+    ::Display* display;
+    ::Window id;
+};
+
+// On X11 the window manager enlarges a full-screen window. Without a manager the window must do that itself.
+void CoverDisplayIfUnmanaged(void* handle) {
+    const auto x11 = X11Window::Of(handle);
+    SDL_Rect area = {};
+    if (!x11 || x11->HasManager() || SDL_GetDisplayBounds(SDL_GetWindowDisplayIndex(Native(handle)), &area) != 0)
+        return;
+    x11->Move({area.x, area.y});
+    x11->Resize({area.w, area.h});
 }
 
 constexpr const char* SelfData = "platform";  // leads from SDL's window to ours
@@ -165,6 +207,7 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string* 
         SDL_SetWindowModalFor(Native(handle), Native(options.owner->handle));
         SDL_RaiseWindow(Native(options.owner->handle));
     }
+    if (options.fullScreen) CoverDisplayIfUnmanaged(handle);
     window->ReadState();
     if (window->state.scale != scale && !options.fullScreen) window->SetSize(options.width, options.height);
     return window;
@@ -277,21 +320,26 @@ void Window::SetIcon(int width, int height, std::span<const uint32_t> pixels) {
 }
 
 void Window::SetSize(int width, int height) {
-    width = std::max(1, ToPoints(width)), height = std::max(1, ToPoints(height));
-    // X11 reports only changes. If the size stays, SDL must be told: it may assume a full screen that was not granted.
-    XWindowAttributes now = {};
-    const bool changes = AskX11(handle, "XGetWindowAttributes", &now) && (now.width != width || now.height != height);
-    if (!changes || !AskX11(handle, "XResizeWindow", width, height)) SDL_SetWindowSize(Native(handle), width, height);
+    const Size size = {std::max(1, ToPoints(width)), std::max(1, ToPoints(height))};
+    // SDL is still needed to change the limits of a fixed-size window. It is also needed if the size is unchanged: X11
+    // sends no event then, and SDL may be assuming a full screen that was never granted.
+    if (const auto x11 = X11Window::Of(handle); x11 && IsResizable(handle) && x11->GetSize() != size)
+        x11->Resize(size);
+    else
+        SDL_SetWindowSize(Native(handle), size.width, size.height);
 }
 void Window::SetPlace(int x, int y) {
     const Rect frame = FrameWidths();
-    if (!AskX11(handle, "XMoveWindow", x - frame.left, y - frame.top))
+    if (const auto x11 = X11Window::Of(handle); x11 && IsResizable(handle))
+        x11->Move({x - frame.left, y - frame.top});
+    else
         SDL_SetWindowPosition(Native(handle), ToPoints(x), ToPoints(y));
 }
 void Window::SetFrame(bool frame) { SDL_SetWindowBordered(Native(handle), SDL_bool(frame)); }
 void Window::SetResizable(bool resizable) { SDL_SetWindowResizable(Native(handle), SDL_bool(resizable)); }
 void Window::SetFullScreen(bool fullScreen) {
     SDL_SetWindowFullscreen(Native(handle), fullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
+    if (fullScreen) CoverDisplayIfUnmanaged(handle);
 }
 void Window::Maximize() { SDL_MaximizeWindow(Native(handle)); }
 void Window::Restore() {

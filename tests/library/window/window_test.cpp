@@ -126,19 +126,26 @@ TEST(EnlargedDesktop, EnlargesTheWindowToo) {
     EndWindow();
 }
 
-TEST(NoWindowManager, TheWindowReturnsFromFullScreen) {
+TEST(NoWindowManager, TheWindowEntersAndLeavesFullScreen) {
     VirtualScreen screen(VirtualScreen::BareX11);
     ASSERT_TRUE(screen.Works());
     SetWindowScreenSize({320, 240});
     SetWindowResizable(true, true);
     SetRunsInBackground(true);
+    ChangeWindowMode(false);
     ASSERT_TRUE(StartWindow());
-    const Rect before = GetLetterboxRect();
-    for (const bool windowed : {false, true}) {
+    const Rect display = {0, 0, VirtualScreen::Width, VirtualScreen::Height}, middle = {480, 280, 800, 520};
+    for (const bool windowed : {false, true, false, true}) {
         ChangeWindowMode(windowed);
-        PumpMessages();
+        const Rect wanted = windowed ? middle : display;
+        const uint32_t color = windowed ? 0xFF0000 : 0x00FF00;
+        EXPECT_TRUE(Eventually([&] {
+            PumpMessages();
+            GetMainWindow()->ShowPicture(&color, 1, 1, 4, AreaAt({}, SizeOf(wanted)), false);
+            return GetMainWindow()->State().inside == wanted && screen.PixelAt(wanted.left, wanted.top) == color &&
+                   screen.PixelAt(wanted.right - 1, wanted.bottom - 1) == color;
+        })) << windowed;
     }
-    EXPECT_EQ(GetLetterboxRect(), before);
     EndWindow();
 }
 
@@ -229,8 +236,7 @@ TEST_F(MainWindow, StaysMaximizedUntilItIsRestored) {
     SetWindowScaleRate(2, -1);
     GetMainWindow()->Restore();
     EXPECT_TRUE(Until([] { return Inside() == Size{640, 480}; })) << "what was set meanwhile";
-    WaitMilliseconds(100);
-    EXPECT_EQ(GetMainWindowPosition(), (Point{40, 50}));
+    EXPECT_TRUE(Until([] { return GetMainWindowPosition() == Point{40, 50}; }));
 
     ASSERT_TRUE(maximize());
     screen.Do("search --sync --name ^window.test$ windowminimize");
@@ -241,8 +247,8 @@ TEST_F(MainWindow, StaysMaximizedUntilItIsRestored) {
 
     ChangeWindowMode(false);
     ASSERT_TRUE(Until([] { return Inside() == Size{VirtualScreen::Width, VirtualScreen::Height}; }));
-    ChangeWindowMode(true);
     MaximizeMainWindow(false);
+    ChangeWindowMode(true);
     EXPECT_TRUE(Until([] { return Inside() == Size{640, 480}; }));
 }
 
