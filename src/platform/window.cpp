@@ -338,6 +338,10 @@ void Window::SetPlace(int x, int y) {
 void Window::SetFrame(bool frame) { SDL_SetWindowBordered(Native(handle), SDL_bool(frame)); }
 void Window::SetResizable(bool resizable) { SDL_SetWindowResizable(Native(handle), SDL_bool(resizable)); }
 void Window::SetFullScreen(bool fullScreen) {
+    // A window that returns from full screen straight to the maximised state is too tall by its title bar (libdecor
+    // draws that), and weston closes the connection. It does the same if the window is restored while in full screen.
+    const bool enters = fullScreen && !(SDL_GetWindowFlags(Native(handle)) & SDL_WINDOW_FULLSCREEN);
+    if (enters && IsOnWayland()) Restore();
     SDL_SetWindowFullscreen(Native(handle), fullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
     if (fullScreen) CoverDisplayIfUnmanaged(handle);
 }

@@ -65,7 +65,8 @@ public:
     void SetPlace(int x, int y);
     void SetFrame(bool frame);
     void SetResizable(bool resizable);
-    void SetFullScreen(bool fullScreen);  // the desktop's own mode, never another one
+    // Uses the desktop's own display mode. On Wayland, entering full screen ends the maximised state.
+    void SetFullScreen(bool fullScreen);
     void Maximize();
     void Restore();
     void Raise();  // above others, with the keyboard

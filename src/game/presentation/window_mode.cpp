@@ -14,9 +14,9 @@ double DesktopScale() {
 }
 
 void ShowFramed(int scale) {
-    library::ChangeWindowMode(true);
     library::MaximizeMainWindow(false);
     library::SetWindowFrame(library::WindowFrame::Framed);
+    library::ChangeWindowMode(true);
     SetWindowScale(scale);
 }
 
@@ -29,13 +29,14 @@ WindowMode GetWindowMode() {
     return !library::IsWindowedMode() ? FullScreen : library::IsWindowMaximized() ? Frameless : Framed;
 }
 
+// Full screen is left last, so that the window goes straight to its new state.
 void SetWindowMode(Game& game, WindowMode mode) {
     if (mode == Framed) {
         ShowFramed(1);
     } else if (mode == Frameless) {
-        library::ChangeWindowMode(true);
         library::SetWindowFrame(library::WindowFrame::Frameless);
         library::MaximizeMainWindow(true);
+        library::ChangeWindowMode(true);
     } else {
         library::ChangeWindowMode(false);
     }

@@ -39,6 +39,7 @@ TEST(Wayland, TheGameKeepsItsSizeItsKeysAndItsMouse) {
     ASSERT_TRUE(screen.Works());
     library::SelectRenderer(library::Renderer::Software);
     library::SetWindowFrame(library::WindowFrame::Framed);
+    library::SetWindowResizable(true, true);
     ASSERT_TRUE(library::ChangeScreenMode({160, 120}));
     ASSERT_TRUE(library::StartLibrary());
     Game game;
@@ -54,6 +55,29 @@ TEST(Wayland, TheGameKeepsItsSizeItsKeysAndItsMouse) {
         EXPECT_TRUE(UntilAsLargeAs(VirtualScreen::Width, VirtualScreen::Height));
         StepWindowSize(game);
         EXPECT_TRUE(UntilAsLargeAs(320, 240)) << "out of each whole screen";
+    }
+
+    // Leaving full screen for the maximised state can break the connection to the compositor, which ends the program.
+    const auto showsWidth = [](int width, bool fullScreen) {
+        return Until([&] {
+            library::DrawBox({0, 0, 160, 120}, {0, 0, 255});
+            library::PresentFrame();
+            const platform::WindowState& state = library::GetMainWindow()->State();
+            return state.inside.Width() == width && state.fullScreen == fullScreen &&
+                   (state.inside.Height() == VirtualScreen::Height) == fullScreen;
+        });
+    };
+    for (const WindowMode next : {Frameless, Framed}) {
+        library::GetMainWindow()->Maximize();  // as the player does
+        ASSERT_TRUE(showsWidth(VirtualScreen::Width, false));
+        SetWindowMode(game, FullScreen);
+        ASSERT_TRUE(showsWidth(VirtualScreen::Width, true));
+        library::ChangeWindowMode(true);
+        ASSERT_TRUE(showsWidth(VirtualScreen::Width, false)) << "the window is maximised again";
+        for (const WindowMode mode : {FullScreen, next, Framed}) {
+            SetWindowMode(game, mode);
+            ASSERT_TRUE(showsWidth(mode == Framed ? 320 : VirtualScreen::Width, mode != Framed)) << int(mode);
+        }
     }
 
     const auto find = [&](uint32_t color, std::string* place = nullptr) {
