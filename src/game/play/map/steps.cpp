@@ -41,9 +41,9 @@ void Character::Arrive(const Game& game) {
 void Character::Resume(const Game& game) {
     const library::Point drawn = {fineX, fineY};
     Arrive(game);
-    int halfTiles = jumpLeft ? std::max(2 * jumpHalf, 3) : 3;
-    if (game.state.system.immediateMoveRoute)  // such a route takes its steps without waiting for each to be drawn
-        halfTiles = 2 * std::max({halfTiles, game.state.map.x.cells, game.state.map.y.cells});
+    // An immediate route takes its steps without waiting for each to be drawn, so the gap can span the whole map.
+    const Map& map = game.state.map;
+    const int halfTiles = std::max({3, 2 * map.x.cells, 2 * map.y.cells, jumpLeft ? 2 * jumpHalf : 0});
     const int farthest = halfTiles * 2 * game.run.start.tileSize;
     if (std::abs(drawn.x - fineX) <= farthest && std::abs(drawn.y - fineY) <= farthest)
         fineX = drawn.x, fineY = drawn.y;

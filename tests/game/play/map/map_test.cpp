@@ -416,6 +416,7 @@ TEST_F(MapSaves, KeepTheHeroInViewDuringARouteThatStartsAtOnce) {
     const std::vector<MoveCommand> steps(12, {RouteCode::StepRight, {}, {}});
     Hero().ForceRoute(game, std::make_shared<const MoveRoute>(MoveRoute{.commands = steps}));
     Frames(12);
+    game.state.system.immediateMoveRoute = false;  // a script may reset it once the route has started
     const auto bytes = Save(game.state);
     Frames(200);
     const int display = map.x.display;
