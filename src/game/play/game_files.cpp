@@ -31,7 +31,7 @@ platform::Result<> AppendToGameFile(Game& game, std::string_view name, std::span
 }
 
 platform::Result<> DeleteGameFile(Game& game, std::string_view name) {
-    FinishSaves(game);  // who deletes an old save because he has made a new one is never left without both
+    FinishSaves(game);  // a new save must be on disk before the one it replaces is deleted
     return Change(game, name, [&] { return GameFolder().Delete(name); });
 }
 

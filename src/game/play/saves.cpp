@@ -29,6 +29,9 @@ constexpr uint8_t Marker = 25;
 constexpr size_t HeaderSize = 20, SumAt = 2, Utf8At = 6, SeedsAt[] = {0, 3, 9};
 constexpr size_t SpareBytes = 200;  // that may follow the body
 
+constexpr Text CannotWrite =
+    "Error: The save data could not be written. Please check the access permissions of the file.";
+
 using Bytes = std::span<std::byte>;
 
 std::string FileName(int slot, std::string_view name) {
@@ -119,7 +122,7 @@ std::optional<std::vector<std::byte>> LoadBytes(const std::string& path) {
 }
 
 ReadSave ReadSaveFile(Game& game, const std::string& file) {
-    if (!IsSafeRelativePath(file)) return {ReadSave::Missing};  // with its slot it may be a link
+    if (!IsSafeRelativePath(file)) return {ReadSave::Missing};  // the file or its folder may be a symbolic link
     const std::string path = PathOf(file);
     if (auto bytes = LoadBytes(path)) return Unpack(game, *bytes);
     return {platform::FileExists(path) ? ReadSave::Unreadable : ReadSave::Missing};
@@ -171,22 +174,25 @@ void Refuse(const ReadSave& read, const std::string& file) {
     ShowErrorBox(Say("[Save Error]"), reason, Say("The file is kept as [%s]", name));
 }
 
-bool MaySave(const Game& game, const std::string& file) {
+// Returns whether a save may be written to this file, and reports the reason if not. A forbidden path fails every time,
+// so its reports are limited. DataFile may also mean that the old save was briefly unreadable, and is always shown.
+bool MaySave(Game& game, const std::string& file) {
     const WriteFault fault = FindWriteFault(file);
     if (fault == WriteFault::None) return true;
-    if (fault == WriteFault::DataFile || !game.run.start.testPlay)
-        ShowErrorBox(Say("Error: The save data could not be written. Please check the access permissions of the file."),
-                     PathOf(file));
+    if (fault == WriteFault::DataFile)
+        ShowErrorBox(Say(CannotWrite), PathOf(file));
+    else if (game.run.start.testPlay)
+        ReportLines(game,
+                    Say("[Save] Error for Test Play only: An absolute address or an upper folder (..) was specified."),
+                    Say("No file output outside the game folder."));
     else
-        ShowErrorBox(Say("[Save] Error for Test Play only: An absolute address or an upper folder (..) was specified."),
-                     Say("No file output outside the game folder."), GetErrorLocationText());
+        ReportLines(game, Say(CannotWrite), PathOf(file));
     return false;
 }
 
 void TellUnwritten(const platform::Fault& why, size_t size) {
     if (const std::string full = DescribeFullDisk(size); !full.empty()) return ShowErrorBox(full);
-    ShowErrorBox(Say("Error: The save data could not be written. Please check the access permissions of the file."),
-                 why.text);
+    ShowErrorBox(Say(CannotWrite), why.text);
 }
 
 bool WriteSnapshot(Game& game, const std::string& file, const SavedGame& saved) {

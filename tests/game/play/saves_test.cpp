@@ -229,7 +229,8 @@ TEST_F(Saves, BehindALinkAreNoneAndThePlayerIsToldWhenHeSaves) {
     EXPECT_EQ(reports.Take(), "");
     EXPECT_FALSE(Save(1));
     EXPECT_NE(reports.Take().find(Path(1)), std::string::npos);
-    WriteSaved(1, First, 8);
+    for (int i = 0; i < 100; ++i) WriteSaved(1, First + i, 8);
+    EXPECT_LE(reports.all.size(), 3u) << "a loop must not open a box for every variable";
     EXPECT_NE(reports.Take().find(Path(1)), std::string::npos);
 }
 
