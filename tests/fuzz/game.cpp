@@ -204,7 +204,7 @@ static int Play(unsigned seed, const std::string& home) {
         if (frame % 500 == 300 || frame % 500 == 400) {
             FinishSaves(game);
             damage.Save(home + "/Save/Fuzz");
-            game.now.load = {0, "Save/Fuzz", false};
+            game.now.loads = {{0, "Save/Fuzz", false}};
         }
         return devices;
     };

@@ -22,16 +22,19 @@ namespace {
 
 constexpr int PlayFrames = 10'000'000;
 
-// Writes the saves that scripts have changed, and loads the one that they ask for. False: the frame ends here.
+// Writes the saves that scripts have changed, then tries the loads that they requested. Returns false if the frame ends
+// here.
 bool FinishScripts(Game& game) {
     UpdateSaves(game);
-    const auto load = std::exchange(game.now.load, {});
-    if (game.now.outcome != Outcome::GoesOn) return false;
-    if (load) NeedScreen(game);  // its pictures may show the screen
-    if (!load || !LoadSaveFile(game, load->slot, load->name, load->replay ? LoadMode::Replay : LoadMode::Play))
-        return true;
-    game.now.justLoaded = true;
-    return false;
+    const std::vector<LoadGame> loads = std::exchange(game.now.loads, {});
+    for (const auto& [slot, name, replay] : loads) {
+        if (game.now.outcome != Outcome::GoesOn) break;
+        NeedScreen(game);  // its pictures may show the screen
+        if (!LoadSaveFile(game, slot, name, replay ? LoadMode::Replay : LoadMode::Play)) continue;
+        game.now.justLoaded = true;
+        return false;
+    }
+    return game.now.outcome == Outcome::GoesOn;
 }
 
 bool EnterMap(Game& game) {

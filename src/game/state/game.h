@@ -112,7 +112,7 @@ struct Moment {
     Part<LookAhead> lookAhead;  // for the images that come next
     std::optional<GoToMap> transfer;
     int transfersDone = 0;
-    std::optional<LoadGame> load;
+    std::vector<LoadGame> loads;  // tried in this order until one succeeds
     Outcome outcome = Outcome::GoesOn;
     bool mustDraw = false;    // this frame, however late it is: a script waits for its picture
     bool justLoaded = false;  // this frame is not drawn: the scripts of the loaded game have not run yet

@@ -291,7 +291,7 @@ TEST_F(Runs, WhateverIsWrongInItsFiles) {
             constexpr Key keys[] = {Key::Enter, Key::Left, Key::Up, Key::Enter, Key::Right, Key::Down, Key::Escape};
             ++frame;
             devices.keys[keys[size_t(frame / 9) % std::size(keys)]] = frame % 3 != 0;
-            if (frame == 200) game.now.load = {.slot = 1, .name = "Save/Data"};
+            if (frame == 200) game.now.loads = {{.slot = 1, .name = "Save/Data"}};
             played += frame == 400;
         });
         EXPECT_TRUE(code == 0 || code == 1);

@@ -178,7 +178,7 @@ std::vector<Case> SaveCases(size_t loads) {
             each.changes = {[=](Game& game) {
                                 const std::string save = Damaged(busy->bytes, busy->numbers, load, loads, end);
                                 support::WriteText(GamePath() + "Save/Odd", save);
-                                game.now.load = {0, "Save/Odd", false};
+                                game.now.loads = {{0, "Save/Odd", false}};
                             },
                             [](Game&) { EXPECT_TRUE(std::filesystem::exists(GamePath() + "Save/Odd")); }};
         }
@@ -312,7 +312,7 @@ SamplePlayer Sweep(Game& game, const std::vector<Case>& cases, Edges edges, Plac
         for (int frame = 0; frame < 2; ++frame) co_yield Key::None;
         EXPECT_EQ(game.now.outcome, Outcome::GoesOn) << trying;
         game.now.outcome = Outcome::GoesOn;
-        game.now.load = {0, Clean, false};
+        game.now.loads = {{0, Clean, false}};
         co_yield Key::None;
     }
     game.now.outcome = Outcome::Ends;

@@ -11,11 +11,12 @@ namespace varn {
 namespace {
 
 // The name that a save command gives, "" when it may not be used, which has been reported.
-std::string SaveName(const CommandRun& run) {
+std::string SaveName(const CommandRun& run, int slot) {
     std::string name = run.Text(0);
     if (name.empty()) return "Save/SaveData";
-    // A whole name may find a file that lacks the spaces and dots at its end: then it means that save.
-    if (const size_t length = platform::CutPathEnd(name).size(); run.Int(0) == 0 && length < name.size()) {
+    // File lookup falls back to the name without its trailing spaces and dots. If that is the file found, use its name,
+    // so that the save is cached and written under one name only. Slots other than 0 always end in ".sav".
+    if (const size_t length = platform::CutPathEnd(name).size(); slot == 0 && length < name.size()) {
         AwaitGameFile(run.game, name);
         const auto file = GameFolder().Find(name);
         if (file && !file->isFolder && !file->name.ends_with(name.back())) name.resize(length);
@@ -27,23 +28,22 @@ std::string SaveName(const CommandRun& run) {
 
 static void Save(CommandRun& run) {
     const auto [slot, ok] = run.Ints<2>();
-    const std::string name = SaveName(run);
+    const std::string name = SaveName(run, slot);
     run.Store(ok, !name.empty() && WriteSaveFile(run.game, slot, name));
 }
 
 // Done after the scripts of this frame. Who still runs after that finds that it failed.
 static void Load(CommandRun& run) {
-    if (run.game.now.load) return run.TryAgain();  // another script's load is tried first
     const auto [slot, replay, ok] = run.Ints<3>();
-    const std::string name = SaveName(run);
-    if (!name.empty()) run.game.now.load = {slot, name, replay != 0};
+    const std::string name = SaveName(run, slot);
+    if (!name.empty()) run.game.now.loads.push_back({slot, name, replay != 0});
     run.Wait(WaitFor::FailedLoad, ok);
 }
 
 // Variables of the running script have no meaning in a save: they read as 0 or "", and nothing is written.
 static void ReadSave(CommandRun& run) {
     const auto [slot, variable, to] = run.Ints<3>();
-    const std::string name = SaveName(run);
+    const std::string name = SaveName(run, slot);
     if (!to || name.empty()) return;
     Game& game = run.game;
     SavedGame* save = NamesOwnVariable(variable) ? nullptr : FindSave(game, slot, name);
@@ -58,7 +58,7 @@ static void ReadSave(CommandRun& run) {
 
 static void WriteSave(CommandRun& run) {
     const auto [slot, variable, value] = run.Ints<3>();
-    const std::string name = SaveName(run), text = run.Text(1);
+    const std::string name = SaveName(run, slot), text = run.Text(1);
     if (name.empty() || NamesOwnVariable(variable)) return;
     ChangeSave(run.game, slot, name, [&](SavedGame& save) {
         const Variables variables(run.game, save);

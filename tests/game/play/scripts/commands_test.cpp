@@ -536,6 +536,13 @@ TEST_F(Files, ASaveIsOneHoweverItIsCalled) {
     EXPECT_TRUE(reports.empty());
 }
 
+TEST_F(Files, ARandomSaveSlotIsDrawnOnce) {
+    auto expected = game.state.variables.random;
+    expected.Next();
+    Run({Line(0, Code::ReadSave, {RandomIds + 9, V + 1, V + 2}, {"Save/Slot"})});
+    EXPECT_EQ(game.state.variables.random.state, expected.state);
+}
+
 // In the same frame, before it is written and while it is on its way to the disk.
 TEST_F(Files, ASaveIsThereForEveryCommand) {
     data.databases[Database::Changeable] = std::make_shared<const Database>();

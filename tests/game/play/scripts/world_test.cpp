@@ -671,6 +671,16 @@ TEST_F(WholeFrames, EachLoadOfAFrameIsTried) {
     EXPECT_EQ(ReadSaved(V + 1), 77);
 }
 
+// A parallel event that keeps trying a missing save runs before the main script in every frame.
+TEST_F(WholeFrames, ALoadIsNotHeldUpByOthersThatFail) {
+    const std::vector tries(20, Line(0, Code::Load, {2}));
+    PutEvents({{Page(StartCondition::Parallel, tries)}});
+    Run({Line(0, Code::Set, {V + 1, 77}), Line(0, Code::Save, {1}), Line(0, Code::Set, {V + 1, 0})});
+    game.now.scripts->main.Start(game, List({Line(0, Code::Load, {1})}), 1, -1);
+    Play(3);
+    EXPECT_EQ(Get(V + 1), 77);
+}
+
 TEST_F(WholeFrames, ImagesAreLookedAtAgainAfterALoad) {
     EXPECT_FALSE(LoadTexture(game, "Late.png"));
     ASSERT_TRUE(library::WritePNG(folder / "Late.png", library::MakeImage(2, 2, library::ARGB32), 1));
@@ -735,9 +745,8 @@ TEST_F(World, SavesBringBackWhatWasAndEndItsScripts) {
     EXPECT_TRUE(GetText(S + 1).starts_with("ERROR"));
 
     game.run.start.testPlay = false;
-    auto request = std::exchange(game.now.load, {});
-    ASSERT_TRUE(request);
-    EXPECT_TRUE(LoadSaveFile(game, request->slot, request->name, LoadMode::Play));
+    LoadGame request = std::exchange(game.now.loads, {}).at(0);
+    EXPECT_TRUE(LoadSaveFile(game, request.slot, request.name, LoadMode::Play));
     EXPECT_EQ(Get(V + 1), 5);
     EXPECT_EQ(Get(V + 4), 77);
     EXPECT_EQ(Get(system_id::FrameSkip), 1);  // the player's choice
@@ -748,8 +757,8 @@ TEST_F(World, SavesBringBackWhatWasAndEndItsScripts) {
     // One that fails: the script goes on.
     Put(V + 8, 1);
     RunAsEvent({Line(0, Code::Load, {4, 0, V + 8}), Line(0, Code::Set, {V + 9, 1})});
-    request = std::exchange(game.now.load, {});
-    EXPECT_FALSE(LoadSaveFile(game, request->slot, request->name, LoadMode::Play));
+    request = std::exchange(game.now.loads, {}).at(0);
+    EXPECT_FALSE(LoadSaveFile(game, request.slot, request.name, LoadMode::Play));
     RunFrames(1);
     EXPECT_EQ(Get(V + 8) * 10 + Get(V + 9), 1);
     platform::SetProgramPath(before);
