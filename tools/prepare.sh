@@ -77,3 +77,22 @@ show_build() {
         ((all < 5)) || tell "Building: $finished of $all files$left"
     done
 }
+
+# start_display WIDTHxHEIGHT: starts a virtual display with a window manager and points DISPLAY at it. Sound is
+# discarded. Call stop_display when the script exits.
+start_display() {
+    local pipe display
+    exec {pipe}<> <(:)
+    Xvfb -displayfd 9 -screen 0 "$1x24" +extension GLX -nolisten tcp 9>&"$pipe" 2>/dev/null &
+    display_processes=($!)
+    read -r -t 120 -u "$pipe" display || fail "The virtual display (Xvfb) failed to start."
+    export DISPLAY=:$display SDL_AUDIODRIVER=dummy
+    unset WAYLAND_DISPLAY
+    openbox >/dev/null 2>&1 &
+    display_processes+=($!)
+}
+
+stop_display() {
+    kill "${display_processes[@]}" 2>/dev/null
+    wait "${display_processes[@]}" 2>/dev/null
+}
