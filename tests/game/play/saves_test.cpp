@@ -17,10 +17,15 @@
 #include "game/play/scripts/scripts.h"
 #include "game/play/scripts/system_variables.h"
 #include "game/play/scripts/variables.h"
+#include "game/presentation/pictures.h"
+#include "game/presentation/sound.h"
 #include "game/state/settings.h"
 #include "library/files/write_behind.h"
+#include "library/graphics/screens.h"
 #include "library/image/image_file.h"
+#include "library/library.h"
 #include "platform/files.h"
+#include "platform/window.h"
 #include "tests/game/play/failing_files.h"
 #include "tests/game/play/sample_world.h"
 
@@ -55,6 +60,24 @@ protected:
     std::string Path(int slot) { return reports.home / "Save/Data0" + std::to_string(slot) + ".sav"; }
 };
 
+// Starts the library in a hidden window, so that images and sounds can be loaded.
+class SavesWithMedia : public Saves {
+protected:
+    SavesWithMedia() {
+        setenv("SDL_AUDIODRIVER", "dummy", 1);
+        platform::UseHiddenDisplay();
+        library::SelectRenderer(library::Renderer::Software);
+        EXPECT_TRUE(library::StartLibrary());
+        game.run.start.soundMask = 3;
+    }
+    ~SavesWithMedia() override {
+        game.sound->Reset();
+        library::EndLibrary();
+        platform::UseHiddenDisplay(false);
+        unsetenv("SDL_AUDIODRIVER");
+    }
+};
+
 }  // namespace
 
 TEST_F(Saves, BringAGameBack) {
@@ -83,6 +106,29 @@ TEST_F(Saves, BringAGameBack) {
     EXPECT_FALSE(Load(2));  // there is none
     EXPECT_EQ(Get(), 77);
     EXPECT_EQ(reports.Take(), "");
+}
+
+TEST_F(SavesWithMedia, LoadingResumesTheMusic) {
+    game.sound->PlayListed(game, SoundManager::Music, 0);
+    const int length = game.sound->GetLengthMs(SoundManager::Music);
+    ASSERT_GT(length, 0);
+    ASSERT_TRUE(Save(1));
+    game.sound->Reset();
+    ASSERT_EQ(game.sound->GetLengthMs(SoundManager::Music), 0);
+
+    ASSERT_TRUE(Load(1));
+    EXPECT_EQ(game.sound->GetLengthMs(SoundManager::Music), length);
+}
+
+TEST_F(SavesWithMedia, LoadingRestoresTheImagesOfPictures) {
+    ShowPictures(game, 1, 1, {.source = "Pictures/Mira.png"});
+    ASSERT_TRUE(Save(1));
+
+    ASSERT_TRUE(Load(1));
+    const PictureRecord* picture = game.state.pictures->Find(1);
+    ASSERT_TRUE(picture);
+    EXPECT_TRUE(picture->image);
+    EXPECT_FALSE(picture->notShown);
 }
 
 // Players keep their saves while the program changes. "kept.sav" was written from these values by format version 138,
