@@ -94,6 +94,47 @@ TEST_F(FunctionKeys, ScreenshotsAreWholeOrThePlayerIsTold) {
     EXPECT_EQ(game.now.outcome, Outcome::GoesOn);
 }
 
+TEST_F(FunctionKeys, F3TogglesTheDebugWindowOnlyInTestPlay) {
+    Press(Key::F3);
+    EXPECT_FALSE(game.run.debugWindow->IsOpen());
+    game.run.start.testPlay = true;
+    for (const bool open : {true, false}) {
+        Press(Key::F3);
+        EXPECT_EQ(game.run.debugWindow->IsOpen(), open);
+    }
+}
+
+TEST_F(FunctionKeys, F4CyclesTheWindowSize) {
+    const library::Size before = library::GetScreenSize(), largest = library::GetLargestWindowSize();
+    const library::Size screen = {largest.width * 2 / 5, largest.height * 2 / 5};  // fits at scale 2, but not at 3
+    ASSERT_TRUE(library::ChangeScreenMode(screen));
+    game.run.start.screenWidth = screen.width;
+    game.run.start.screenHeight = screen.height;
+    SetWindowMode(game, Framed);
+    const auto pressF4 = [&] {
+        Press(Key::F4);
+        library::PumpMessages();
+        return GetWindowMode();
+    };
+    EXPECT_EQ(pressF4(), Framed);
+    EXPECT_EQ(GetWindowScale(), 2);
+    EXPECT_EQ(pressF4(), Frameless);
+    EXPECT_EQ(pressF4(), Framed);
+    EXPECT_EQ(GetWindowScale(), 1);
+    EXPECT_TRUE(library::ChangeScreenMode(before));
+}
+
+TEST_F(FunctionKeys, F5CyclesTheFrameSkipUnlessTheGameDisablesIt) {
+    for (const int level : {1, 2, 0}) {
+        Press(Key::F5);
+        EXPECT_EQ(game.state.system.frameSkipLevel, level);
+        EXPECT_EQ(game.run.settings.frameSkip, level);
+    }
+    data.basic.settings[BasicInfo::AllowF5] = 0;
+    Press(Key::F5);
+    EXPECT_EQ(game.state.system.frameSkipLevel, 0);
+}
+
 TEST_F(FunctionKeys, MusicGoesOnWhenTheAuthorsFilesAreReadAgain) {
     game.run.start.testPlay = true;
     game.run.start.soundMask = 3;

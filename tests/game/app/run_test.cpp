@@ -146,6 +146,25 @@ TEST_F(Runs, InSoftwareWhenTheDeviceFailsAndScriptsKnow) {
     EXPECT_EQ(drawnInSoftware, 1);
 }
 
+TEST_F(Runs, InSoftwareOnceAfterAStartThatCrashed) {
+    const std::string ini = reports.home / "Game.ini";
+    support::WriteText(ini, "Old_DirectX_Use=1\r\n");  // use OpenGL even without a GPU
+    std::string iniDuringStart;                        // the file as a crash would leave it
+    const auto startsInSoftware = [&] {
+        bool software = false;
+        const auto firstFrame = [&](Game& game, InputDevices&) {
+            software = Variables(game).Number(system_id::DrawnInSoftware) == 1;
+            iniDuringStart = support::ReadText(ini);
+        };
+        EXPECT_EQ(Play(1, firstFrame), 0);
+        return software;
+    };
+    EXPECT_FALSE(startsInSoftware());
+    support::WriteText(ini, iniDuringStart);
+    EXPECT_TRUE(startsInSoftware());
+    EXPECT_FALSE(startsInSoftware()) << "the previous start succeeded";
+}
+
 // A graphics card's driver makes a program at the first draw of each kind, which takes longer than a frame.
 TEST_F(Runs, WithAllProgramsThereBeforeAScriptNeedsThem) {
     ScriptWriter script;
