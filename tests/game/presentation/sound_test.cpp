@@ -316,5 +316,14 @@ TEST_F(Sounds, AreRememberedWhileThePlayerWantsNone) {
     EXPECT_EQ(game.state.system.music.entry, 1);
 }
 
+TEST_F(Sounds, EffectsAreSilentWhenThePlayerTurnsThemOff) {
+    game.run.start.soundMask = 2;  // music only
+    game.sound->PlayListed(game, Music, 1);
+    game.sound->PlayListed(game, Effect, 2);
+    Frames(1);
+    EXPECT_EQ(Lengths(), "2 ");
+    EXPECT_EQ(game.sound->CountEffects(-1), 0);
+}
+
 }  // namespace
 }  // namespace varn
