@@ -643,6 +643,8 @@ TEST_F(Files, ThePlayerIsToldThatTheGamesFolderIsGone) {
 }
 
 TEST_F(Files, ScriptsStayInTheirFolder) {
+    support::WriteText(folder / "a.txt", "x");  // so that copying doesn't fail for lack of a source
+    support::WriteText(folder / "Data/b.txt", "x");
     const EventCommand refused[] = {
         Line(0, Code::WriteFile, {0, 0, V + 1}, {"../out.txt", "x"}),
         Line(0, Code::WriteFile, {0, 0, V + 1}, {"/tmp/out.txt", "x"}),
@@ -652,6 +654,7 @@ TEST_F(Files, ScriptsStayInTheirFolder) {
         Line(0, Code::WriteFile, {0, 0, V + 1}, {"", "x"}),
         Line(0, Code::ReadFile, {S + 1, 0, V + 1}, {"../secret.txt"}),
         Line(0, Code::CopyFile, {V + 1}, {"a.txt", "Data/a.txt"}),
+        Line(0, Code::CopyFile, {V + 1}, {"Data/b.txt", "b.txt"}),
         Line(0, Code::DeleteFile, {V + 1}, {"../a.txt"}),
         Line(0, Code::FileInfo, {V + 1}, {"../a.txt"}),
         Line(0, Code::ListFiles, {S + 1, 0, V + 1}, {"nowhere/*"}),
