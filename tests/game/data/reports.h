@@ -11,6 +11,12 @@
 
 namespace varn {
 
+// Test play reports any frame that takes over half a second. That depends on the machine, so tests ignore it.
+inline bool IsAboutSlowFrame(const ErrorReport& report) {
+    return report.text.find("1フレームの処理時間が") != std::string::npos ||
+           report.text.find("The processing time of one frame") != std::string::npos;
+}
+
 struct Reports {
     const support::TemporaryFolder home;
     const std::string program = platform::ProgramPath();
@@ -20,7 +26,9 @@ struct Reports {
         support::WriteText(home / "varn", "");
         platform::SetProgramPath(home / "varn");
         ChooseLanguage(Language::Japanese);
-        SetErrorPresenter([this](const ErrorReport& report) { all.push_back(report); });
+        SetErrorPresenter([this](const ErrorReport& report) {
+            if (!IsAboutSlowFrame(report)) all.push_back(report);
+        });
     }
     ~Reports() {
         library::AwaitWrites();

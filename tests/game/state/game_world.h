@@ -8,6 +8,7 @@
 #include "game/state/game.h"
 #include "library/files/write_behind.h"
 #include "platform/system.h"
+#include "tests/game/data/reports.h"
 #include "tests/support/support.h"
 
 namespace varn {
@@ -24,12 +25,6 @@ struct ProgramFolder : support::TemporaryFolder {
     }
     const std::string before;
 };
-
-// Test play reports any frame that takes over half a second. That depends on the machine, so tests ignore it.
-inline bool IsAboutSlowFrame(const ErrorReport& report) {
-    return report.text.find("1フレームの処理時間が") != std::string::npos ||
-           report.text.find("The processing time of one frame") != std::string::npos;
-}
 
 class GameWorld : public testing::Test {
 protected:

@@ -5,6 +5,7 @@
 
 #include "game/play/scripts/script.h"
 #include "game/play/scripts/scripts.h"
+#include "library/core/clock.h"
 #include "library/window/window.h"
 #include "platform/window.h"
 #include "tests/game/play/scripts/script_world.h"
@@ -250,7 +251,12 @@ TEST_F(Flow, ListsWithoutAnEndCloseAtTheirEnd) {
 }
 
 TEST_F(Flow, MistakesAreToldOnceUntilTheListChanges) {
-    SetErrorPresenter([this](const ErrorReport& report) {
+    bool wasSlow = false;
+    SetErrorPresenter([&](const ErrorReport& report) {
+        if (IsAboutSlowFrame(report)) {
+            wasSlow = true;
+            return;
+        }
         reports.push_back(report.text);
         if (reports.size() == 2) usleep(600000);  // the author reads it
     });
@@ -260,9 +266,13 @@ TEST_F(Flow, MistakesAreToldOnceUntilTheListChanges) {
          Line(0, Code::WatchVariable, {0, V + 1})});  // everything is compiled anew
     EXPECT_EQ(reports.size(), 1u);
     data.commonEvents[1].commands = List({Line(0, Code::Case)});
+    wasSlow = false;
+    const int64_t begin = library::GetMillisecondTime();
     Run({Line(0, Code::WatchVariable, {1, V + 1}), Line(0, Code::Set, {V + 2, 1}),
          Line(0, Code::WatchVariable, {0, V + 1})});
-    EXPECT_EQ(reports.size(), 2u) << "and the time that it stood open is not the script's";
+    EXPECT_EQ(reports.size(), 2u);
+    const int64_t scriptMs = library::GetMillisecondTime() - begin - 600;
+    EXPECT_TRUE(!wasSlow || scriptMs >= 500) << "the time for which the report was open must not count as the script's";
 }
 
 TEST_F(Flow, JumpsFindLabels) {
