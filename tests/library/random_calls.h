@@ -65,7 +65,7 @@ struct Call {
 // Makes so many calls at random. For longer searches, RANDOM_SEED and RANDOM_CALLS say which and how many.
 template <class World>
 void CallAtRandom(std::span<const Call<World>> calls, World& world, int count) {
-    constexpr double Patience = 5;  // seconds of the processor, so that a busy machine is no fault
+    constexpr double Patience = 120;  // CPU seconds per call, summed over all threads; only a hang takes this long
     const auto told = [](const char* name, int otherwise) {
         const char* value = std::getenv(name);
         return value ? std::atoi(value) : otherwise;

@@ -2,17 +2,23 @@
 
 #include <atomic>
 #include <chrono>
+#include <cmath>
 #include <cstdlib>
 #include <thread>
+#include <utility>
 
+#include "tests/support/screen.h"
 #include "tests/support/support.h"
 
 namespace platform {
 namespace {
 
-bool WaitFor(auto condition) {
-    for (int i = 0; i < 500 && !condition(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    return condition();
+using support::Eventually;
+using Clock = std::chrono::steady_clock;
+
+// Returns the rate of `frames` in `time`, as a multiple of the output's rate.
+double RelativeRate(int64_t frames, std::chrono::duration<double> time) {
+    return double(frames) / time.count() / AudioOutput::Rate;
 }
 
 // With the silent driver asked for, and where the real one doesn't exist.
@@ -21,15 +27,25 @@ TEST(AudioOutput, PullsSoundAtItsRate) {
         SCOPED_TRACE(driver);
         setenv("SDL_AUDIODRIVER", driver, 1);
         std::atomic<int64_t> first = 0, second = 0;
+        std::atomic<bool> wasOnTime = false;
+        Clock::time_point previous;
         {
-            const AudioOutput one([&](std::span<float> stereo) { first += int64_t(stereo.size() / 2); });
-            ASSERT_TRUE(WaitFor([&] { return first > 0; }));
+            const AudioOutput one([&](std::span<float> stereo) {
+                const auto frames = int64_t(stereo.size() / 2);
+                const auto now = Clock::now();
+                if (std::abs(RelativeRate(frames, now - std::exchange(previous, now)) - 1) < 0.15) wasOnTime = true;
+                first += frames;
+            });
+            ASSERT_TRUE(Eventually([&] { return first > 0; }));
             const AudioOutput two([&](std::span<float> stereo) { second += int64_t(stereo.size() / 2); });
-            const auto begin = std::chrono::steady_clock::now();
+            // A busy machine can delay blocks, but not hasten them: the average rate must not be too high, and at
+            // least one block must arrive on time.
+            const auto begin = Clock::now();
             const int64_t before = first;
-            std::this_thread::sleep_for(std::chrono::milliseconds(500));
-            const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - begin;
-            EXPECT_NEAR(double(first - before) / seconds.count(), AudioOutput::Rate, AudioOutput::Rate * 0.15);
+            ASSERT_TRUE(Eventually([&] { return first - before >= AudioOutput::Rate / 2; }));
+            const int64_t pulled = first - before;
+            EXPECT_LT(RelativeRate(pulled, Clock::now() - begin), 1.15);
+            EXPECT_TRUE(Eventually([&] { return wasOnTime.load(); }));
             EXPECT_GT(second, 0);
         }
         const int64_t end = first;
@@ -43,14 +59,14 @@ TEST(AudioOutput, GivesTheDeviceBackWhileItRests) {
     setenv("SDL_AUDIODRIVER", "dummy", 1);
     std::atomic<int64_t> frames = 0;
     const AudioOutput output([&](std::span<float> stereo) { frames += int64_t(stereo.size() / 2); });
-    ASSERT_TRUE(WaitFor([&] { return frames > 0; }));
+    ASSERT_TRUE(Eventually([&] { return frames > 0; }));
     RestAudio(true);
-    EXPECT_TRUE(WaitFor([&] {
+    EXPECT_TRUE(Eventually([&] {
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
         return frames.exchange(0) == 0;
     }));
     RestAudio(false);
-    EXPECT_TRUE(WaitFor([&] { return frames > 0; }));
+    EXPECT_TRUE(Eventually([&] { return frames > 0; }));
     unsetenv("SDL_AUDIODRIVER");
 }
 

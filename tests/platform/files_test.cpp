@@ -11,6 +11,7 @@
 #include <random>
 #include <thread>
 
+#include "tests/support/screen.h"
 #include "tests/support/support.h"
 
 using namespace platform;
@@ -235,6 +236,7 @@ TEST(Folders, HoldWholeFilesWhoeverIsKilled) {
     const char* asked = std::getenv("VARN_KILLS");
     const int kills = asked ? std::atoi(asked) : 60;
     pid_t writers[] = {startWriter('a'), startWriter('b')};
+    EXPECT_TRUE(support::Eventually([&] { return bool(game.OpenFile(names[1])); }));  // the writers have started
     int seen = 0;
     for (int kill = 0; kill < kills; ++kill) {
         std::this_thread::sleep_for(std::chrono::microseconds(random() % 30'000));

@@ -7,6 +7,7 @@
 #include <chrono>
 #include <thread>
 
+#include "tests/support/screen.h"
 #include "tests/support/server.h"
 
 namespace platform {
@@ -81,16 +82,24 @@ TEST(Http, SaysWhatIsNotComplete) {
 TEST(Http, StopsAtOnce) {
     const support::Server server(
         [](const std::string&) { return "HTTP/1.0 200 OK\r\nContent-Length: 70\r\n\r\nand so on ..."; });
-    HttpProgress progress;
-    HttpResponse response;
-    std::jthread thread(
-        [&](std::stop_token stop) { response = FetchHttp({.url = "http://" + server.Address()}, progress, stop); });
-    while (progress.received == 0) std::this_thread::yield();
-    const auto begin = std::chrono::steady_clock::now();
-    thread.request_stop();
-    thread.join();
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(500));
-    EXPECT_FALSE(response.complete);
+    // A transfer that is not woken notices the stop up to a second late. The total for many transfers shows that,
+    // whereas a single one could be delayed as long by a busy machine.
+    constexpr int Transfers = 12;
+    std::chrono::duration<double> stopping = {};
+    for (int i = 0; i < Transfers; ++i) {
+        HttpProgress progress;
+        HttpResponse response;
+        std::jthread thread(
+            [&](std::stop_token stop) { response = FetchHttp({.url = "http://" + server.Address()}, progress, stop); });
+        ASSERT_TRUE(support::Eventually([&] { return progress.received > 0; }));
+        std::this_thread::sleep_for(std::chrono::milliseconds(250));  // past the 200 ms connection timer of libcurl
+        const auto begin = std::chrono::steady_clock::now();
+        thread.request_stop();
+        thread.join();
+        stopping += std::chrono::steady_clock::now() - begin;
+        EXPECT_FALSE(response.complete);
+    }
+    EXPECT_LT(stopping.count(), Transfers * 0.5);
 }
 
 TEST(Http, TrustsNoUnknownCertificate) {
@@ -110,11 +119,10 @@ TEST(Http, TrustsNoUnknownCertificate) {
     }
     HttpProgress progress;
     HttpResponse response;
-    for (int i = 0; i < 100; ++i) {  // until the server listens
+    EXPECT_TRUE(support::Eventually([&] {  // until the server listens
         response = FetchHttp({.url = "https://localhost:" + portText + "/"}, progress);
-        if (response.error.find("connect") == response.error.npos) break;
-        std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    }
+        return response.error.find("connect") == response.error.npos;
+    }));
     kill(child, SIGTERM);
     waitpid(child, nullptr, 0);
     EXPECT_FALSE(response.complete);

@@ -18,6 +18,7 @@ struct Game;
 class LookAhead {
 public:
     void Continue(Game& game);  // a step; for every frame, between playing and drawing
+    bool IsReadingMap() const { return file.valid(); }
 
 private:
     struct Source {

@@ -28,6 +28,7 @@
 #include "platform/window.h"
 #include "tests/game/play/failing_files.h"
 #include "tests/game/play/sample_world.h"
+#include "tests/support/screen.h"
 
 using namespace varn;
 
@@ -593,6 +594,7 @@ TEST_F(Saves, SurviveTheEndOfTheProgram) {
     ASSERT_TRUE(Save(1));
     const char* const wish = std::getenv("KILLS");  // for longer searches
     std::mt19937 random(std::random_device{}());
+    const std::string original = support::ReadText(Path(1));
     int newer = 0;
     for (int kills = wish ? std::atoi(wish) : 40; kills > 0; kills -= 2) {
         pid_t writers[2];
@@ -603,6 +605,8 @@ TEST_F(Saves, SurviveTheEndOfTheProgram) {
                 if (value % 3 == 0) FinishSaves(game);
             }
         }
+        // On a slow machine every writer could otherwise be killed before its first save.
+        EXPECT_TRUE(support::Eventually([&] { return HasFailure() || support::ReadText(Path(1)) != original; }));
         for (const pid_t writer : writers) {
             usleep(useconds_t(1000 + random() % 60000));
             kill(writer, SIGKILL);

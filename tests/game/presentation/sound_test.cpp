@@ -3,6 +3,7 @@
 
 #include "game/presentation/pictures.h"
 #include "game/presentation/sound.h"
+#include "library/core/clock.h"
 #include "library/sound/sound.h"
 #include "library/sound/sound_handles.h"
 #include "tests/game/presentation/text_world.h"
@@ -107,8 +108,10 @@ TEST_F(Sounds, TheSameMusicGoesOn) {
     EXPECT_EQ(Lengths(), "2 3 ");
     game.sound->PlayListed(game, Music, 2, 100);
     EXPECT_FALSE(game.sound->IsFading(Music));
+    const int64_t begin = library::GetMillisecondTime();
     game.sound->PlayListed(game, Music, 2, 0, 1500);
-    EXPECT_NEAR(game.sound->GetPositionMs(Music), 1500, 200);
+    const auto position = double(game.sound->GetPositionMs(Music));
+    EXPECT_NEAR(position, 1500, double(200 + library::GetMillisecondTime() - begin));
     EXPECT_EQ(game.sound->GetLengthMs(Music), 3000);
     game.sound->PlayListed(game, Music, -1);
     EXPECT_EQ(Lengths(), "2 ");

@@ -10,6 +10,7 @@
 #include "library/core/handles.h"
 #include "library/core/loads.h"
 #include "library/core/log.h"
+#include "tests/support/screen.h"
 #include "tests/support/support.h"
 
 using namespace library;
@@ -135,11 +136,8 @@ TEST_F(Loads, CanBeGivenUpButNotBegunAgain) {
     EXPECT_EQ(notified, -1);
     EXPECT_EQ(CountLoads(), 0);
     mayEnd->count_down();
-    for (int wait = 0; !content.expired() && wait < 10'000; ++wait) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        FinishLoads();
-    }
-    EXPECT_TRUE(content.expired());  // nobody keeps what has no handle any more
+    // The content is released, since it no longer has a handle.
+    EXPECT_TRUE(support::Eventually([&] { return FinishLoads(), content.expired(); }));
     EXPECT_FALSE(finished);
 }
 

@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "tests/support/media.h"
+#include "tests/support/screen.h"
 #include "tests/support/support.h"
 
 namespace library {
@@ -22,12 +23,12 @@ protected:
     }
     // The number by its brightness, as soon as it is decoded.
     int Show(int64_t frame) {
-        for (int i = 0; i < 1000; ++i) {
-            if (const auto* picture = source->Show(frame); picture && picture->number == frame)
-                return (picture->luma[5] - 16 + 2) / 4;
-            std::this_thread::sleep_for(std::chrono::milliseconds(2));
-        }
-        return -1;
+        const platform::MovieFrame* picture = nullptr;
+        const bool isDecoded = support::Eventually([&] {
+            picture = source->Show(frame);
+            return picture && picture->number == frame;
+        });
+        return isDecoded ? (picture->luma[5] - 16 + 2) / 4 : -1;
     }
     const support::TemporaryFolder folder;
     std::unique_ptr<FrameSource> source;

@@ -1,11 +1,15 @@
 #include "library/sound/decoders/midi.h"
 
+#include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <cstdlib>
 #include <limits>
 
+#include "library/core/clock.h"
 #include "library/sound/sound_handles.h"
 #include "library/window/window.h"
+#include "platform/audio_output.h"
 #include "platform/synth.h"
 #include "tests/library/sound/silent_output.h"
 #include "tests/support/screen.h"
@@ -122,6 +126,15 @@ protected:
         const SoundState state = *GetSoundState(sound);
         return state.ToMs(state.position);
     }
+    // Waits until the output has played `ms` more of sound, which takes longer on a busy machine.
+    static void PlayFor(int ms) {
+        std::atomic<int64_t> frames = 0;
+        const platform::AudioOutput counter([&](std::span<float> stereo) {
+            std::ranges::fill(stereo, 0.0f);
+            frames += int64_t(stereo.size() / 2);
+        });
+        EXPECT_TRUE(support::Eventually([&] { return frames >= platform::AudioOutput::Rate / 1000 * ms; }));
+    }
     static bool Reaches(int sound, auto condition) {
         return support::Eventually([&] { return condition(PositionMs(sound)); });
     }
@@ -134,8 +147,12 @@ TEST_F(Songs, ChangeTheirTempoWhileTheyPlay) {
     EXPECT_EQ(state.ToMs(state.length), 3000);
     SetSoundFrequency(song, state.frequency * 4);
     EXPECT_TRUE(SetSoundPosition(song, state.ToFrames(2000)));
+    const int64_t begin = GetMillisecondTime();
     PlaySound(song, PlayType::Looping, false);
-    EXPECT_GE(PositionMs(song), 2000);
+    const int64_t start = PositionMs(song);
+    if (GetMillisecondTime() - begin < 200) {  // after 250 ms the song has looped
+        EXPECT_GE(start, 2000);
+    }
     EXPECT_TRUE(Reaches(song, [](int64_t ms) { return ms > 2500; }));
     EXPECT_TRUE(Reaches(song, [](int64_t ms) { return ms < 1000; }));  // from the beginning again
 
@@ -144,9 +161,9 @@ TEST_F(Songs, ChangeTheirTempoWhileTheyPlay) {
     EXPECT_LE(stream->ring.Written() - stream->ring.Taken(), 2u * 48000 * 31 / 1000);
 
     StopSound(song);
-    WaitMilliseconds(50);
+    PlayFor(50);
     const int64_t rest = PositionMs(song);
-    WaitMilliseconds(50);
+    PlayFor(50);
     EXPECT_EQ(PositionMs(song), rest);
     PlaySound(song, PlayType::Looping, false);
     EXPECT_TRUE(Reaches(song, [&](int64_t ms) { return ms != rest; }));

@@ -3,6 +3,8 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
+#include <functional>
 #include <limits>
 
 #include "library/core/clock.h"
@@ -37,12 +39,25 @@ protected:
     std::vector<float> Heard() {
         EndSound();
         const std::string bytes = support::ReadText(folder / "heard");
+        std::filesystem::remove(folder / "heard");  // the next output starts from zero frames
         std::vector<float> samples(bytes.size() / sizeof(float));
         std::memcpy(samples.data(), bytes.data(), samples.size() * sizeof(float));
         for (float& sample : samples) sample *= 32768;
         samples.erase(samples.begin(), std::ranges::find_if(samples, [](float sample) { return sample != 0; }));
         samples.resize(samples.size() + 2);  // the output may have ended with the sound
         return samples;
+    }
+    // Returns the number of frames that the output has played. It lags by a block or two.
+    int64_t FramesPlayed() const {
+        std::error_code missing;
+        const auto bytes = std::filesystem::file_size(folder / "heard", missing);
+        return missing ? 0 : int64_t(bytes / (2 * sizeof(float)));
+    }
+    // Waits until the output has played `ms` more of sound, which takes longer on a busy machine.
+    void PlayFor(
+        int ms, const std::function<void()>& meanwhile = [] {}) const {
+        const int64_t end = FramesPlayed() + Rate / 1000 * ms;
+        EXPECT_TRUE(support::Eventually([&] { return meanwhile(), FramesPlayed() >= end; }));
     }
     static int Load(const std::string& file, const SoundLoad& load = {}) {
         const auto sound = LoadSound(support::Bytes(file), load);
@@ -139,12 +154,12 @@ TEST_F(Sounds, StandToTheLeftAndRight) {
             SetSoundPan(sound, c.pan);
             EXPECT_EQ(GetSoundState(sound)->pan, c.pan);
             PlaySound(sound);
+            EXPECT_TRUE(Ends(sound));
+            PlaySound(sound, PlayType::Looping);  // again, so that the change can't reach the samples compared below
             const auto& voice = *Record(sound).voices[0].GetVoice();
             EXPECT_NEAR(voice.left, c.left / 10000, 1e-4);
             SetSoundPan(sound, -c.pan);
             EXPECT_NEAR(voice.left, c.right / 10000, 1e-4);
-            SetSoundPan(sound, c.pan);
-            EXPECT_TRUE(Ends(sound));
             const std::vector<float> heard = Heard();
             const size_t first = c.left ? 0 : 1;  // what is silent is cut away
             EXPECT_NEAR(heard[2000], first ? c.right : c.left, 0.5);
@@ -234,9 +249,10 @@ TEST_F(Sounds, LoopWhereToldTo) {
             const int sound = Load(file, {.keep = keep});
             EXPECT_TRUE(SetSoundLoop(sound, c.loop));
             PlaySound(sound, c.type);
-            const auto begin = GetMicrosecondTime();
-            support::Eventually(
-                [&] { return c.back ? GetMicrosecondTime() - begin > 600000 : !IsSoundPlaying(sound); });
+            if (c.back)
+                PlayFor(600);
+            else
+                EXPECT_TRUE(Ends(sound));
             const std::vector<float> heard = Heard();
             ASSERT_GT(heard.size(), size_t(c.last + 1) * 2);
             for (int i = 0; i < c.last; ++i) ASSERT_EQ(heard[size_t(i) * 2], i + 1);
@@ -270,8 +286,7 @@ TEST_F(Sounds, EnterTheirLoopFromBehindIt) {
         SetSoundLoop(sound, {3000, 7000});
         EXPECT_TRUE(SetSoundPosition(sound, 8160));
         PlaySound(sound, PlayType::Looping, false);
-        const auto begin = GetMicrosecondTime();
-        support::Eventually([&] { return GetMicrosecondTime() - begin > 200000; });
+        PlayFor(200);
         EXPECT_TRUE(IsSoundPlaying(sound));
         EXPECT_EQ(Heard()[0], 3001);
     }
@@ -350,11 +365,7 @@ TEST_F(Sounds, PlayTheirPartsAsOne) {
         EXPECT_FALSE(SetSoundPosition(sound, 0));
         EXPECT_FALSE(SetSoundLoop(sound, {0, 100}));
         PlaySound(sound, c.type);
-        const auto begin = GetMicrosecondTime();
-        support::Eventually([&] {
-            EXPECT_LE(GetSoundState(sound)->position, 5000);
-            return GetMicrosecondTime() - begin > 1000000;
-        });
+        PlayFor(1000, [sound] { EXPECT_LE(GetSoundState(sound)->position, 5000); });
         EXPECT_EQ(IsSoundPlaying(sound), c.heard.back().first != 0);
         const std::vector<float> heard = Heard();
         size_t at = 0;
@@ -386,7 +397,7 @@ TEST_F(Sounds, PlayWhatTheProgramMakes) {
     for (const bool more : {false, true}) {
         if (more) QueueSamples(player, std::span(tone).subspan(first.size()));
         EXPECT_TRUE(support::Eventually([player] { return CountQueuedFrames(player) == 0; }));
-        WaitMilliseconds(50);
+        PlayFor(100);
         EXPECT_TRUE(IsSoundPlaying(player));
     }
     QueueSamples(player, std::span(tone).first(tone.size() / 10));

@@ -49,8 +49,9 @@ protected:
         std::filesystem::last_write_time(folder / name, time);
     }
     // Frames, until for a while nothing has been loading.
-    static void WaitForLoads(const std::function<void()>& frame) {
-        for (int quiet = 0; quiet < 100; quiet = library::CountLoads() ? 0 : quiet + 1) {
+    void WaitForLoads(const std::function<void()>& frame) {
+        const auto isLoading = [this] { return library::CountLoads() || game.now.lookAhead->IsReadingMap(); };
+        for (int quiet = 0; quiet < 100; quiet = isLoading() ? 0 : quiet + 1) {
             frame();
             library::PumpMessages();
             std::this_thread::sleep_for(std::chrono::milliseconds(3));

@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
-#include <thread>
 
 #include "game/data/files.h"
 #include "game/play/begin.h"
@@ -24,6 +23,7 @@
 #include "platform/window.h"
 #include "tests/game/play/scripts/script_world.h"
 #include "tests/support/media.h"
+#include "tests/support/screen.h"
 
 namespace varn {
 namespace {
@@ -478,11 +478,11 @@ TEST_F(Cinema, ScriptsWaitForTheMovieThatTheyShow) {
         Put(V + 1, -1);
         Run({Line(0, Code::Picture, {1, Keep, 0, 1, 1, 0, 0}, {file}), Line(0, Code::WaitUntil, {8, 1}),
              Line(0, Code::Query, {V + 1, 40, 1, 0, 21}), Line(0, Code::ErasePicture, {1})});
-        for (int frames = 0; interpreter.Running() && frames < 1000; ++frames) {
+        EXPECT_TRUE(support::Eventually([&] {
             game.state.pictures->UpdateAll(game);
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
             RunFrames(1);
-        }
+            return !interpreter.Running();
+        }));
         EXPECT_GE(Get(V + 1), 160) << "ms of its last picture";
     }
     EXPECT_TRUE(reports.empty());
