@@ -56,7 +56,7 @@ constexpr struct {
     {"Whole picture that fades", [](const World& world) { DrawTexture(world.whole, {}, {.blend = Blend::Fade}); }},
     {"Turned, scaled, smooth",
      [](const World& world) {
-         DrawTurned(world.half, {.at = {640, 360}, .angle = .3, .scale = {1.5, 1.5}}, {.smooth = true});
+         DrawRotated(world.half, {.at = {640, 360}, .angle = .3, .scale = {1.5, 1.5}}, {.smooth = true});
      }},
     {"Blur of 640 x 480",
      [](const World& world) {

@@ -299,10 +299,10 @@ public:
 private:
     // Whether the glyph stands upright in vertical text; then it gets its form for it.
     static bool StandUpright(Outlines& outlines, char32_t code, char32_t selector, FT_UInt& glyph) {
-        const InVerticalText stands = HowItStands(code);
-        if (stands == InVerticalText::Turned) return false;
+        const VerticalOrientation stands = GetVerticalOrientation(code);
+        if (stands == VerticalOrientation::Rotated) return false;
         const FT_UInt form = FindVerticalGlyph(outlines, code, selector);
-        if (!form || form == glyph) return stands == InVerticalText::Upright;
+        if (!form || form == glyph) return stands == VerticalOrientation::Upright;
         glyph = form;
         return true;
     }

@@ -42,9 +42,9 @@ bool Contains(std::span<const Range> ranges, char32_t code) {
 
 }  // namespace
 
-InVerticalText HowItStands(char32_t code) {
-    if (!Contains(Standing, code)) return InVerticalText::Turned;
-    return Contains(NeedForm, code) ? InVerticalText::UprightInForm : InVerticalText::Upright;
+VerticalOrientation GetVerticalOrientation(char32_t code) {
+    if (!Contains(Standing, code)) return VerticalOrientation::Rotated;
+    return Contains(NeedForm, code) ? VerticalOrientation::UprightInForm : VerticalOrientation::Upright;
 }
 
 }  // namespace platform

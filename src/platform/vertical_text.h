@@ -3,11 +3,11 @@
 
 namespace platform {
 
-enum class InVerticalText {
-    Turned,         // by a quarter clockwise, as Latin words
+enum class VerticalOrientation {
+    Rotated,        // by a quarter clockwise, as Latin words
     Upright,        // in the form that the face has for vertical text, if any
     UprightInForm,  // the same, but turned where the face has none: brackets, long vowels
 };
-InVerticalText HowItStands(char32_t code);
+VerticalOrientation GetVerticalOrientation(char32_t code);
 
 }  // namespace platform

@@ -30,7 +30,7 @@ void Aim(Point) {}
 void Play() {
     const int hero = LoadTexture("hero.png").Or(-1);
     EXPECT_TRUE(GetTextureSize(hero));
-    DrawTurned(hero, {.at = {160, 120}, .angle = 0.5, .scale = {2, 2}});
+    DrawRotated(hero, {.at = {160, 120}, .angle = 0.5, .scale = {2, 2}});
     DrawTexture(hero, {20, 20}, {.blend = Blend::Add, .strength = 128});
     (void)FilterTexture(BackScreen, Gauss{.pixelWidth = 16, .strength = 400});
 

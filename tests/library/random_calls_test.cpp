@@ -66,13 +66,14 @@ constexpr Call<World> Calls[] = {
      [](World& w, Numbers& any) {
          DrawQuad(w.Texture(), {any.PlaceF(), any.PlaceF(), any.PlaceF(), any.PlaceF()}, any.Ink());
      }},
-    {"DrawTurned",
+    {"DrawRotated",
      [](World& w, Numbers& any) {
          const PointF scale = any.PlaceF();
-         Turn turn = {.at = any.PlaceF(), .angle = any.Real(), .scale = scale, .flip = any.Flip(), .fast = any.Bool()};
-         if (any.Bool()) turn.pivot = any.PlaceF();
-         if (any.Bool()) turn.scale.y = scale.x;
-         DrawTurned(w.Texture(), turn, any.Ink());
+         Rotation rotation = {
+             .at = any.PlaceF(), .angle = any.Real(), .scale = scale, .flip = any.Flip(), .fast = any.Bool()};
+         if (any.Bool()) rotation.pivot = any.PlaceF();
+         if (any.Bool()) rotation.scale.y = scale.x;
+         DrawRotated(w.Texture(), rotation, any.Ink());
      }},
     {"DrawTiled",
      [](World& w, Numbers& any) {
@@ -90,7 +91,7 @@ constexpr Call<World> Calls[] = {
     {"boxes",
      [](World&, Numbers& any) {
          DrawBox(any.Area(), AnyColor(any), any.Ink());
-         DrawFrame(any.Area(), AnyColor(any), any.Ink());
+         DrawBoxOutline(any.Area(), AnyColor(any), any.Ink());
      }},
     {"DrawLine", [](World&, Numbers& any) { DrawLine(any.Place(), any.Place(), AnyColor(any), any.Ink(), any.Int()); }},
     {"discs",
@@ -101,7 +102,7 @@ constexpr Call<World> Calls[] = {
     {"triangles",
      [](World&, Numbers& any) {
          DrawTriangle({any.Place(), any.Place(), any.Place()}, AnyColor(any), any.Ink());
-         DrawTriangleFrame({any.Place(), any.Place(), any.Place()}, AnyColor(any), any.Ink());
+         DrawTriangleOutline({any.Place(), any.Place(), any.Place()}, AnyColor(any), any.Ink());
      }},
     {"DrawText",
      [](World& w, Numbers& any) {
@@ -148,7 +149,7 @@ constexpr Call<World> Calls[] = {
      [](World& w, Numbers& any) { (void)ReadTexture(any.Bool() ? BackScreen : w.Texture(), any.Area()); }},
     {"FilterTexture",
      [](World& w, Numbers& any) {
-         FilterPlace place = {.position = any.Place(), .second = w.Texture(), .multiplied = any.Bool()};
+         FilterPlace place = {.position = any.Place(), .second = w.Texture(), .premultiplied = any.Bool()};
          if (any.Bool()) place.area = any.Area();
          if (any.Bool()) place.secondArea = any.Area();
          (void)FilterTexture(w.Texture(), w.Texture(), AnyFilter(any), place);

@@ -157,7 +157,7 @@ constexpr Call<World> Calls[] = {
      }},
     {"ready-made letters",
      [](World& w, Numbers& any) {
-         const auto letters = MakeLetterFile(w.fonts.Any(any), "Ag一");
+         const auto letters = MakeBitmapFont(w.fonts.Any(any), "Ag一");
          if (letters) w.fonts.Keep(LoadFont(*letters, any.Bool() ? any.Below(9) : any.Int()).Or(-1), any);
      }},
     {"texts",

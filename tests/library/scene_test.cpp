@@ -72,7 +72,7 @@ const std::vector<Part> Parts = {
     {"boxes", 1,
      [](const Pictures&) {
          DrawBox({10, 10, 60, 40}, Red);
-         DrawFrame({70, 50, 30, 20}, Blue);
+         DrawBoxOutline({70, 50, 30, 20}, Blue);
          DrawBox({-5, 100, 200, 105}, Blue);
      }},
     {"inverted shapes", 1,
@@ -181,13 +181,13 @@ const std::vector<Part> Parts = {
          DrawLine({100, 20}, {107, 90}, Red);
          DrawLine({150, 13}, {-1000, 900}, Blue);
          DrawLine({-1000000000, -500000000}, {40, 110}, Red);
-         DrawTriangleFrame({{{100, 70}, {150, 110}, {90, 110}}}, Blue);
+         DrawTriangleOutline({{{100, 70}, {150, 110}, {90, 110}}}, Blue);
      }},
     {"smooth", 0,
      [](const Pictures& p) {
          constexpr Ink smooth = {.smooth = true};
          DrawStretched(p.opaque, {4, 4, 4 + 117, 4 + 71}, smooth);
-         DrawTurned(p.opaque, {.at = {120, 80}, .angle = 2, .scale = {1.7, 1.7}}, smooth);
+         DrawRotated(p.opaque, {.at = {120, 80}, .angle = 2, .scale = {1.7, 1.7}}, smooth);
      }},
     {"other scales", 0,
      [](const Pictures& p) {
@@ -196,10 +196,10 @@ const std::vector<Part> Parts = {
      }},
     {"rotated", 0,
      [](const Pictures& p) {
-         DrawTurned(p.opaque, {.at = {40, 40}, .angle = .4});
-         DrawTurned(p.sprite, {.at = {100, 50}, .angle = 2, .scale = {1.7, 1.7}, .flip = {true, false}});
-         DrawTurned(p.opaque, {.at = {60, 90}, .angle = -.3, .scale = {2, 1}, .pivot = PointF{5, 5}});
-         DrawTurned(p.sprite, {.at = {130, 95}, .angle = .5}, {.opaque = true});
+         DrawRotated(p.opaque, {.at = {40, 40}, .angle = .4});
+         DrawRotated(p.sprite, {.at = {100, 50}, .angle = 2, .scale = {1.7, 1.7}, .flip = {true, false}});
+         DrawRotated(p.opaque, {.at = {60, 90}, .angle = -.3, .scale = {2, 1}, .pivot = PointF{5, 5}});
+         DrawRotated(p.sprite, {.at = {130, 95}, .angle = .5}, {.opaque = true});
      }},
     {"quadrangles", 0,
      [](const Pictures& p) {
@@ -252,7 +252,7 @@ const std::vector<Part> Parts = {
      [](const Pictures& p) {
          DrawPartStretched(p.tall, {0, 1880, 64, 1980}, {5, 7, 50, 77});
          DrawPartStretched(p.wide, {1900, 0, 1960, 60}, {60, 7, 150, 50}, {.smooth = true});
-         DrawTurned(p.wide, {.at = {80, 90}, .angle = 3, .pivot = PointF{1920, 30}});
+         DrawRotated(p.wide, {.at = {80, 90}, .angle = 3, .pivot = PointF{1920, 30}});
      }},
     {"slanting shapes", 0,
      [](const Pictures&) {

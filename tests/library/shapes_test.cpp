@@ -24,8 +24,8 @@ void DrawShape(unsigned number) {
     constexpr Ink adding = {.blend = Blend::Add};
     const Point from = place(), to = place();
     const Size radii = {any(0, 90), any(0, 90)};
-    const Round oval = {from, radii, any(0, 1) == 1, any(0, 1) == 1};
-    const Round circle = {from, {radii.width, radii.width}, oval.evenWidth, oval.evenHeight};
+    const Ellipse oval = {from, radii, any(0, 1) == 1, any(0, 1) == 1};
+    const Ellipse circle = {from, {radii.width, radii.width}, oval.evenWidth, oval.evenHeight};
     const char* only = std::getenv("KIND");
     switch (only ? std::atoi(only) : any(0, 8)) {
         case 0: return DrawLine(from, to, color, adding);
@@ -34,7 +34,7 @@ void DrawShape(unsigned number) {
         case 3: return DrawDisc(any(0, 1) ? oval : circle, color, adding);
         case 4: return DrawRing(oval, color, adding);
         case 5: return DrawRing(any(0, 1) ? oval : circle, color, adding, any(1, 20));
-        case 6: return DrawTriangleFrame({from, to, place()}, color, adding);
+        case 6: return DrawTriangleOutline({from, to, place()}, color, adding);
         case 7: return DrawTriangle({from, to, place()}, color, adding);
         case 8: return DrawLine(from, to, color, adding, any(2, 12));
     }

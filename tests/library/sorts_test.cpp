@@ -5,11 +5,11 @@
 
 #include "library/core/background.h"
 #include "library/font/font.h"
+#include "library/graphics/draw_3d.h"
 #include "library/graphics/filters.h"
 #include "library/graphics/hardware/device_images.h"
 #include "library/graphics/masks.h"
 #include "library/graphics/shaders.h"
-#include "library/graphics/space.h"
 #include "library/movie/movie.h"
 #include "platform/gpu/recording_device.h"
 #include "tests/library/graphics/graphics_test.h"
@@ -48,10 +48,10 @@ int DrawnOn(const TextureOptions& options) {  // and it stays the draw screen
 
 // What a call asks of a texture, and a sort may lack.
 enum Gift : unsigned {
-    Seen = 1,         // by draws
-    SeenInSpace = 2,  // by surfaces
-    Whole = 4,        // all of its image
-    Colors = 8,       // filters take it
+    Seen = 1,      // by draws
+    SeenIn3D = 2,  // by surfaces
+    Whole = 4,     // all of its image
+    Colors = 8,    // filters take it
     Target = 16,
     Source = 32,  // it comes back after a reset
     Ready = 64,   // it can be loaded anew
@@ -64,7 +64,7 @@ constexpr struct Sort {
 } Sorts[] = {
     {"movie", [] { return Load("film.avi"); }, 0},
     {"cell of a movie", [] { return (*LoadSheet(*files / "film.avi", {}))[0]; }, 0},
-    {"cube", [] { return Load("cube.dds"); }, Target | Seen | SeenInSpace, Target},
+    {"cube", [] { return Load("cube.dds"); }, Target | Seen | SeenIn3D, Target},
     {"blocks", [] { return Load("blocks.dds"); }},
     {"smaller copies", [] { return Written({.format = TextureFormat::XRGB8, .target = true, .levels = 0}); }, 0},
     {"floats", [] { return Written({.format = TextureFormat::RGBA32F}); }},
@@ -84,7 +84,7 @@ constexpr struct Sort {
          hardware::LimitTextures(1 << 30);
          return texture;
      },
-     Target | SeenInSpace},
+     Target | SeenIn3D},
     {"drawn on", [] { return DrawnOn(Canvas); }, Source},
     {"soft edges", [] { return DrawnOn({.format = TextureFormat::XRGB8, .target = true, .samples = 4}); }, Source},
 };
@@ -150,9 +150,9 @@ constexpr struct {
          DrawTexture(Plain(1), {0, 0});
          EXPECT_NEAR(PixelAt(3, 3) >> 16, GetPixel(Noise(1), {3, 3})->red, 2);
      }},
-    {"surface", SeenInSpace, [](int t) { DrawWall({.texture = {t}}); }},
-    {"hard surface", SeenInSpace, [](int t) { DrawWall({.ink = {}, .texture = {t}}); }},
-    {"own texture", SeenInSpace | Whole, [](int t) { DrawWall({.pixelShader = ownShader, .ownTextures = {t}}); }},
+    {"surface", SeenIn3D, [](int t) { DrawWall({.texture = {t}}); }},
+    {"hard surface", SeenIn3D, [](int t) { DrawWall({.ink = {}, .texture = {t}}); }},
+    {"own texture", SeenIn3D | Whole, [](int t) { DrawWall({.pixelShader = ownShader, .ownTextures = {t}}); }},
 };
 constexpr struct {
     const char* name;
@@ -297,7 +297,7 @@ TEST_P(Sorted, SoftwareDrawsNothingOnOneOrTwoChannels) {
         DrawText("WM", {});
         DrawTexture(Plain(), {});
         DrawStretched(Plain(), {0, 0, 9, 9});
-        DrawTurned(Plain(), {.at = {8, 8}, .angle = 1});
+        DrawRotated(Plain(), {.at = {8, 8}, .angle = 1});
         DrawUnder({.texture = Plain(), .kind = SecondPicture::CrossFade, .onScreen = true});
         SetSecondPicture();
         EXPECT_EQ(FindDifference(ConvertedCopy(*ReadTexture(screen), XRGB32), before), 0);

@@ -114,7 +114,7 @@ void UseArchives(const std::string& folder, const ArchiveKey& key) {
     const auto whole = platform::File::Open(folder.substr(0, folder.size() - 1) + std::string(ArchiveExtension));
     const auto isAllowed = [folder, whole](const std::string& path) {
         const auto file = platform::File::Open(path);
-        return (whole && file && file->IsSameAs(*whole)) || LiesInGame(folder, path);
+        return (whole && file && file->IsSameAs(*whole)) || IsInsideGameFolder(folder, path);
     };
     library::SetArchiveSettings({.on = true,
                                  .extension = std::string(ArchiveExtension.substr(1)),
@@ -125,7 +125,7 @@ void UseArchives(const std::string& folder, const ArchiveKey& key) {
 bool ReadBasicInfo(GameData& data) {
     const std::string inData = data.folder + "BasicData/Game.dat", beside = GamePath() + "Game.dat";
     for (const std::string& path : {inData, beside}) {
-        if (LiesInGame(data.folder, path) && library::GetFileSizeByPath(path) >= 0)
+        if (IsInsideGameFolder(data.folder, path) && library::GetFileSizeByPath(path) >= 0)
             return ReadOrReport(LoadBasicInfo(data, path), "Error");
         // A game that has had settings is another one without them, and would take its own saves for somebody else's.
         for (const std::string& damaged : {path, path + ".broken"})

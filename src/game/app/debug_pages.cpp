@@ -76,7 +76,7 @@ public:
             part.top = at(first, place.top, place.Height()), part.bottom = at(end, place.top, place.Height());
         else
             part.left = at(first, place.left, place.Width()), part.right = at(end, place.left, place.Width());
-        library::DrawFrame(place, Frame, {.strength = 190});
+        library::DrawBoxOutline(place, Frame, {.strength = 190});
         library::DrawBox(part, Filled, {.strength = 190});
     }
 
@@ -108,7 +108,8 @@ public:
         : corner{sheet.width <= 800 ? 500 : 630, sheet.pen.y},
           shrink(double(Height) * game.run.start.screenScale / sheet.height) {
         const int width = Height * sheet.width / sheet.height;
-        library::DrawFrame({corner.x - 1, corner.y - 1, corner.x + width + 1, corner.y + Height + 1}, {155, 155, 155});
+        library::DrawBoxOutline({corner.x - 1, corner.y - 1, corner.x + width + 1, corner.y + Height + 1},
+                                {155, 155, 155});
     }
     library::Point At(double x, double y) const { return {corner.x + int(x * shrink), corner.y + int(y * shrink)}; }
 
@@ -117,7 +118,7 @@ public:
         const auto [right, bottom] = At(picture.x.to, picture.y.to);
         const library::Rect place = {left, top, right + 1, bottom + 1};
         library::DrawBox(place, {205, 105, 105}, {.strength = 120});
-        library::DrawFrame(place, Outline);
+        library::DrawBoxOutline(place, Outline);
     }
     void DrawQuad(const std::array<library::Point, 4>& corners) const {
         const auto onScreen = [&](size_t i) { return At(corners[i].x, corners[i].y); };

@@ -65,7 +65,7 @@ void DrawSheet(std::string_view text, int& linesBack, int width, int height) {
     };
     library::DrawBox({0, foot, width, height}, Foot);
     library::DrawBox(button, Paper);
-    library::DrawFrame(button, Edge);
+    library::DrawBoxOutline(button, Edge);
     centre({0, button.top, button.left, button.bottom}, Say(" F3:Debug Window On/Off"));
     centre(button, Say("Save Log"));
 }

@@ -100,7 +100,7 @@ void LoadingScreen::Fade(std::initializer_list<int> steps) {
         Show(step);
         next += FrameMs;
         // A step may come late for what the card prepares, but not the fade's end.
-        while (timeUntil(next) && library::RehearseDraw(timeUntil(end))) {
+        while (timeUntil(next) && library::WarmUpDraw(timeUntil(end))) {
         }
         library::WaitMilliseconds(timeUntil(next));
     }

@@ -213,7 +213,7 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
     game.run.settings.starting = false;  // the file follows
 
     constexpr int anyTimeMs = 1000;
-    while (read.wait_for(std::chrono::seconds(0)) != std::future_status::ready && library::RehearseDraw(anyTimeMs)) {
+    while (read.wait_for(std::chrono::seconds(0)) != std::future_status::ready && library::WarmUpDraw(anyTimeMs)) {
     }
     bool playable = read.get();
     reports.ShowThoseWhileReading();

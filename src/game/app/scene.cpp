@@ -48,13 +48,13 @@ static void Draw(Game& game, StatusDisplay& status) {
 
 // The graphics card prepares for draws that come later. It takes as long as nobody notices: what a frame has to spare,
 // longer while nothing moves, and any time while the player rests, too.
-class Rehearsals {
+class ShaderWarmUp {
 public:
     void EndFrame(const Game& game, bool isNew, bool inTime) {
         still = isNew ? 0 : still + 1;
         idle = game.input.liveBits ? 0 : idle + 1;
         const int milliseconds = still < 6 ? 6 : idle < 60 ? 100 : 1000;
-        if (inTime) library::RehearseDraw(milliseconds);
+        if (inTime) library::WarmUpDraw(milliseconds);
     }
 
 private:
@@ -65,7 +65,7 @@ Outcome RunFrames(Game& game, StatusDisplay& status) {
     Moment& now = game.now;
     FramePacer pacer(platform::NowNanoseconds(), 60. / game.run.start.frameStep);
     game.input.hatTrusted = game.run.devices(game).hat == -1;
-    Rehearsals rehearsals;
+    ShaderWarmUp warmUp;
     while (Pause(game, pacer)) {
         pacer.HurryTo(ReplayPeriod(game));
         const auto frame = pacer.Next(platform::NowNanoseconds(), game.state.system.DrawRate());
@@ -86,7 +86,7 @@ Outcome RunFrames(Game& game, StatusDisplay& status) {
             Draw(game, status);
             const bool isNew = library::SendFrame(), inTime = platform::NowNanoseconds() < frame.shown;
             library::PresentFrame(pacer, frame, start);
-            rehearsals.EndFrame(game, isNew, inTime);
+            warmUp.EndFrame(game, isNew, inTime);
         } else if (!isSeen && now.outcome == Outcome::GoesOn) {
             LeaveOutFrame(game);
             status.UpdateTitle(game);

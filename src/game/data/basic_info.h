@@ -3,7 +3,7 @@
 #include <array>
 #include <string>
 
-#include "game/data/archive.h"
+#include "game/data/serialization.h"
 #include "game/messages/messages.h"
 
 namespace varn {

@@ -8,8 +8,8 @@
 #include <utility>
 #include <vector>
 
-#include "game/data/archive.h"
 #include "game/data/name_index.h"
+#include "game/data/serialization.h"
 #include "game/data/shared.h"
 
 namespace varn {

@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-#include "game/data/archive.h"
+#include "game/data/serialization.h"
 #include "game/messages/messages.h"
 #include "platform/result.h"
 

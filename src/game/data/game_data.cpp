@@ -53,7 +53,7 @@ static platform::Result<T> Load(const GameData& data, std::string_view path, cha
 template <class T>
 static platform::Result<T> LoadBasic(const GameData& data, std::string_view name, char kind, const FileTexts& texts) {
     const std::string path = data.folder + "BasicData/" + std::string(name);
-    if (!LiesInGame(data.folder, path)) return platform::Fault{Say<std::string_view>(texts.missing, path)};
+    if (!IsInsideGameFolder(data.folder, path)) return platform::Fault{Say<std::string_view>(texts.missing, path)};
     return Load<T>(data, path, kind, texts);
 }
 

@@ -67,7 +67,7 @@ static std::optional<fs::path> FollowLinks(std::string_view path) {
     return stored.lexically_normal();
 }
 
-static bool LiesIn(const std::optional<fs::path>& folder, std::string_view path) {
+static bool IsInside(const std::optional<fs::path>& folder, std::string_view path) {
     const auto lies = [&folder](std::string_view path) {
         const auto whole = FollowLinks(path);
         return folder && whole && std::ranges::mismatch(*folder, *whole).in1 == folder->end();
@@ -80,7 +80,7 @@ bool IsSafeRelativePath(std::string_view path) {
     if (path.empty() || path.front() == '/' || path.front() == '\\') return false;
     if (std::ranges::any_of(path, [](char c) { return c == ':' || uint8_t(c) < 0x20 || c == 0x7F; })) return false;
     if (std::ranges::any_of(Components(path), IsDots)) return false;
-    return LiesIn(FollowLinks(GamePath()), GamePath() + std::string(path));
+    return IsInside(FollowLinks(GamePath()), GamePath() + std::string(path));
 }
 
 static bool IsLink(std::string_view path) {
@@ -93,16 +93,16 @@ static std::optional<fs::path> linkedData;
 
 bool AdmitDataFolder(const std::string& dataFolder, bool isPacked) {
     linkedData.reset();
-    if (!IsLink(dataFolder) || LiesIn(FollowLinks(GamePath()), dataFolder)) return true;
+    if (!IsLink(dataFolder) || IsInside(FollowLinks(GamePath()), dataFolder)) return true;
     const auto behind = FollowLinks(dataFolder);
-    if (isPacked || LiesIn(behind, GamePath())) return false;
+    if (isPacked || IsInside(behind, GamePath())) return false;
     linkedData = behind;
     return true;
 }
 
-bool LiesInGame(const std::string& dataFolder, std::string_view path) {
-    return LiesIn(FollowLinks(GamePath()), path) ||
-           LiesIn(IsLink(dataFolder) ? linkedData : FollowLinks(dataFolder), path);
+bool IsInsideGameFolder(const std::string& dataFolder, std::string_view path) {
+    return IsInside(FollowLinks(GamePath()), path) ||
+           IsInside(IsLink(dataFolder) ? linkedData : FollowLinks(dataFolder), path);
 }
 
 std::string DataPath(const std::string& dataFolder, std::string_view name) {
@@ -116,9 +116,10 @@ std::string DataPath(const std::string& dataFolder, std::string_view name) {
     // A name must not leave the game and come back: its success would reveal which folders exist outside.
     int stepsUp = 100;  // limited because each one resolves the whole path
     for (const std::string_view part : Components(std::string_view(path).substr(start.size())))
-        if (part == ".." && (--stepsUp < 0 || !LiesInGame(dataFolder, {path.data(), part.data() + part.size()})))
+        if (part == ".." &&
+            (--stepsUp < 0 || !IsInsideGameFolder(dataFolder, {path.data(), part.data() + part.size()})))
             return {};
-    return LiesInGame(dataFolder, path) ? path : std::string();
+    return IsInsideGameFolder(dataFolder, path) ? path : std::string();
 }
 
 // Maps may have any name: they are known by their content. Names are compared as the disk finds them.

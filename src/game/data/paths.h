@@ -18,7 +18,7 @@ std::string GamePath();  // ends with "/"
 platform::Folder GameFolder();
 
 // Whether the file lies in the game's own folder or in its data folder, links followed. All others count as missing.
-bool LiesInGame(const std::string& dataFolder, std::string_view path);
+bool IsInsideGameFolder(const std::string& dataFolder, std::string_view path);
 
 // The data folder may be a link to where the game's data are. All that lies there can be read from then on, wherever
 // the link leads later. So one that leads out is refused when it isn't what holds the game: beside an archive that

@@ -9,9 +9,9 @@
 #include <string_view>
 #include <vector>
 
-#include "game/data/archive.h"
 #include "game/data/codes.h"
-#include "game/data/places.h"
+#include "game/data/serialization.h"
+#include "game/data/variable_ids.h"
 
 namespace varn {
 

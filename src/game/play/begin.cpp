@@ -44,7 +44,7 @@ void BeginNewGame(Game& game) {
     game.state.system.resetHistory = resetHistory;
     game.state.variables.random.state = seed;
     game.state.replay = replay.playing ? std::move(replay) : Replay(seed);
-    game.input.StartAnew();
+    game.input.Restart();
     // What scripts have asked of the program ends with their game.
     game.sound->Reset();
     AbortDownload(game);

@@ -5,7 +5,7 @@
 
 #include "game/data/limits.h"
 #include "game/presentation/message_window.h"
-#include "game/presentation/nine_parts.h"
+#include "game/presentation/nine_slice.h"
 #include "game/presentation/screen_effects.h"
 #include "game/presentation/sound.h"
 #include "game/presentation/window_images.h"
@@ -54,7 +54,7 @@ bool HasOldPlace(const Game& game) { return game.data.rules.oldChoicePlaces; }
 // Draws one picture of a sheet of equal ones.
 void DrawFrame(const Texture& sheet, int pictures, int picture, const library::Rect& area, int zoom, library::Ink ink) {
     const library::Size part = {sheet.size.width / 3, sheet.size.height / 3 / pictures};
-    ForNineParts(area, part, zoom, [&](const library::Rect& place, int column, int row) {
+    ForEachSlice(area, part, zoom, [&](const library::Rect& place, int column, int row) {
         const library::Point from = {column * part.width, (picture * 3 + row) * part.height};
         library::DrawPartStretched(sheet.handle, library::AreaAt(from, part), place, ink);
     });

@@ -19,7 +19,7 @@
 #include "game/presentation/picture_effects.h"
 #include "game/presentation/picture_images.h"
 #include "game/presentation/text_state.h"
-#include "game/state/script_place.h"
+#include "game/state/script_location.h"
 #include "library/core/geometry.h"
 #include "library/core/ink.h"
 #include "library/movie/movie.h"

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <utility>
 
-#include "game/presentation/nine_parts.h"
+#include "game/presentation/nine_slice.h"
 #include "game/presentation/picture.h"
 #include "game/state/game.h"
 #include "library/graphics/drawing.h"
@@ -55,9 +55,9 @@ private:
     const Progress motion;
     const int scale;  // window pixels for one of the base size
     Side x, y;
-    double angle = 0;     // radians
-    bool turned = false;  // an image that does not stand straight
-    Point centre;         // of a turned image
+    double angle = 0;      // radians
+    bool rotated = false;  // an image that does not stand straight
+    Point centre;          // of a turned image
     int opacity = 0;
     int cell = -1;  // texture of an image
 
@@ -73,7 +73,7 @@ private:
         return {int(x.axis.from) * scale, int(y.axis.from) * scale, int(x.axis.to) * scale, int(y.axis.to) * scale};
     }
     void PaintOnce(Ink ink) const;
-    void PaintTurned(Ink ink) const;
+    void PaintRotated(Ink ink) const;
     void PaintCorners(Ink ink) const;
     void PaintWindow(Ink ink) const;
     void PaintShape(Ink ink) const;
@@ -156,11 +156,11 @@ int Drawing::PlaceCentre(Side& side) {
 // A text turns about its anchor.
 void Drawing::PlaceText(double sine, double cosine) {
     const double across = x.anchor - x.from, down = y.anchor - y.from;
-    const auto place = [this](Side& side, double before, double turned) {
-        const int shift = MapShift(side, side.anchor - turned);
+    const auto place = [this](Side& side, double before, double rotated) {
+        const int shift = MapShift(side, side.anchor - rotated);
         side.axis.from = side.OnScreen(side.anchor - before + shift);
         side.axis.to = side.axis.from + side.length * side.focusZoom / 100;
-        return float(side.OnScreen(side.anchor - turned + shift) * scale);
+        return float(side.OnScreen(side.anchor - rotated + shift) * scale);
     };
     picture.text->position = {place(x, across, cosine * across - sine * down),
                               place(y, down, sine * across + cosine * down)};
@@ -196,12 +196,12 @@ bool Drawing::Place() {
     const bool bends = tenths && (!isImage || effects.orbit != Point{});
     const double sine = bends ? std::sin(angle) : 0, cosine = bends ? std::cos(angle) : 1;
     if (effects.orbit != Point{}) AddOrbit(sine, cosine);
-    turned = isImage && tenths % 3600;
+    rotated = isImage && tenths % 3600;
     if (picture.kind == PictureKind::Text) {
         PlaceText(sine, cosine);
     } else if (picture.kind == PictureKind::Quad) {
         PlaceCorners(sine, cosine);
-    } else if (turned) {
+    } else if (rotated) {
         centre = {PlaceCentre(x), PlaceCentre(y)};
     } else {
         PlaceBox(x);
@@ -222,18 +222,18 @@ bool Drawing::Place() {
     const auto isOutside = [](const Side& side) {
         return std::min(side.axis.from, side.axis.to) > side.view || std::max(side.axis.from, side.axis.to) < 0;
     };
-    return turned || picture.kind == PictureKind::Quad || !(isOutside(x) || isOutside(y));
+    return rotated || picture.kind == PictureKind::Quad || !(isOutside(x) || isOutside(y));
 }
 
-void Drawing::PaintTurned(Ink ink) const {
+void Drawing::PaintRotated(Ink ink) const {
     const Point at = {centre.x * scale, centre.y * scale};
     const float zoomX = x.Scale() * float(scale), zoomY = y.Scale() * float(scale);
-    library::Turn turn = {.at = at, .angle = angle, .scale = {zoomX, zoomY}};
+    library::Rotation rotation = {.at = at, .angle = angle, .scale = {zoomX, zoomY}};
     if (game.data.rules.oneZoom)
-        turn.scale.x = turn.scale.y = x.zoom == 100 ? zoomY : zoomX;
+        rotation.scale.x = rotation.scale.y = x.zoom == 100 ? zoomY : zoomX;
     else
-        turn.pivot = PointF(x.axis.size / 2, y.axis.size / 2), turn.fast = true;
-    library::DrawTurned(cell, turn, ink);
+        rotation.pivot = PointF(x.axis.size / 2, y.axis.size / 2), rotation.fast = true;
+    library::DrawRotated(cell, rotation, ink);
 }
 
 void Drawing::PaintCorners(Ink ink) const {
@@ -254,7 +254,7 @@ void Drawing::PaintWindow(Ink ink) const {
         return (length - size) % (2 * std::max(size, 1)) / 2;
     };
     const Point offsets = {offset(area.Width(), part.width), offset(area.Height(), part.height)};
-    ForNineParts(area, part, scale, [&](const library::Rect& place, int column, int row) {
+    ForEachSlice(area, part, scale, [&](const library::Rect& place, int column, int row) {
         const int texture = skin.cells[size_t(row * 3 + column)];
         const bool across = column == 1, down = row == 1;
         if (picture.tiledWindow && (across || down))
@@ -300,12 +300,14 @@ void Drawing::PaintShape(Ink ink) const {
     const Point middle = {(from.x + to.x) / 2, (from.y + to.y) / 2};
     constexpr library::Color white = {255, 255, 255};
     switch (shape.kind) {
-        case Square: shape.filled ? library::DrawBox(area, white, ink) : library::DrawFrame(area, white, ink); break;
+        case Square:
+            shape.filled ? library::DrawBox(area, white, ink) : library::DrawBoxOutline(area, white, ink);
+            break;
         case Line: library::DrawLine(from, to, white, ink); break;
         case Circle: {
-            const library::Round round = {middle, {std::abs(to.x - from.x) / 2, std::abs(to.y - from.y) / 2}};
-            if (round.radii.width && round.radii.height)
-                shape.filled ? library::DrawDisc(round, white, ink) : library::DrawRing(round, white, ink);
+            const library::Ellipse ellipse = {middle, {std::abs(to.x - from.x) / 2, std::abs(to.y - from.y) / 2}};
+            if (ellipse.radii.width && ellipse.radii.height)
+                shape.filled ? library::DrawDisc(ellipse, white, ink) : library::DrawRing(ellipse, white, ink);
             break;
         }
         case Triangle: {
@@ -317,7 +319,8 @@ void Drawing::PaintShape(Ink ink) const {
             }};
             if (shape.parameter < PictureShape::Down || shape.parameter > PictureShape::Up) break;
             const auto& corners = triangles[size_t(shape.parameter - 1)];
-            shape.filled ? library::DrawTriangle(corners, white, ink) : library::DrawTriangleFrame(corners, white, ink);
+            shape.filled ? library::DrawTriangle(corners, white, ink)
+                         : library::DrawTriangleOutline(corners, white, ink);
             break;
         }
         case GradientX:
@@ -328,7 +331,7 @@ void Drawing::PaintShape(Ink ink) const {
 void Drawing::PaintOnce(Ink ink) const {
     switch (picture.kind) {
         case PictureKind::Image:
-            if (turned) return PaintTurned(ink);
+            if (rotated) return PaintRotated(ink);
             library::DrawStretched(cell, DrawnArea(), ink);
             break;
         case PictureKind::Quad: PaintCorners(ink); break;
@@ -358,7 +361,7 @@ void Drawing::Paint() const {
     }
     PaintOnce(ink);
     if (above == std::array<library::Byte, 3>{}) {
-        if (picture.StandsStill() && !turned) picture.still = {cell, DrawnArea(), ink};
+        if (picture.StandsStill() && !rotated) picture.still = {cell, DrawnArea(), ink};
         return;
     }
     ink.blend = Add;

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "game/data/archive.h"
+#include "game/data/serialization.h"
 #include "game/presentation/picture.h"
 
 namespace varn {

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "game/state/part.h"
-#include "game/state/script_place.h"
+#include "game/state/script_location.h"
 
 namespace varn {
 

@@ -40,7 +40,7 @@ bool RepeatsAt(int polls, int delay, int interval) {
 
 }  // namespace
 
-void Input::StartAnew() {
+void Input::Restart() {
     Input anew;
     anew.keys = keys;
     anew.padButtons = padButtons;

@@ -102,7 +102,7 @@ struct Input {
     } allowed;
 
     // For a new game: scripts forbid nothing any more, and what is held counts only once it is pressed again.
-    void StartAnew();
+    void Restart();
 
     // One frame of input, recorded, or taken from the recording that plays.
     void Poll(Game& game);

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "game/data/archive.h"
+#include "game/data/serialization.h"
 
 namespace varn {
 

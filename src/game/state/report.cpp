@@ -2,7 +2,7 @@
 
 #include "game/data/error_report.h"
 #include "game/state/game.h"
-#include "game/state/script_place.h"
+#include "game/state/script_location.h"
 #include "library/core/log.h"
 
 namespace varn {

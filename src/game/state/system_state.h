@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "game/data/archive.h"
+#include "game/data/serialization.h"
 #include "game/state/tween.h"
 #include "library/core/geometry.h"
 

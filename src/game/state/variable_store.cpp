@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "game/data/game_data.h"
-#include "game/data/places.h"
+#include "game/data/variable_ids.h"
 
 namespace varn {
 

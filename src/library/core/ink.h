@@ -11,8 +11,8 @@ namespace library {
 // Software drawing knows the first five, Inverted, Fade and Replace; with the others it draws nothing.
 //
 // To put a picture together, draw on an empty screen with alpha: with Over what covers, with AddColor what glows and
-// has its colours multiplied by their alpha. The result has multiplied colours, too. Drawn with MixMultiplied, it looks
-// as if each part had been drawn straight onto the end screen.
+// has its colours multiplied by their alpha. The result has multiplied colours, too. Drawn with MixPremultiplied, it
+// looks as if each part had been drawn straight onto the end screen.
 enum class Blend : uint8_t {
     Copy,      // at full strength, whatever the ink says; what is transparent stays away
     Mix,       // over what is there
@@ -28,12 +28,12 @@ enum class Blend : uint8_t {
     Replace = 14,  // copies the pixels, also transparent ones: colours and alpha as they are
     // For pictures whose colours are multiplied by their alpha:
     Glow = 15,  // the strength only says how far it hides the screen
-    MixMultiplied = 17,
-    AddMultiplied,
-    SubtractMultiplied,
-    InvertedMultiplied,
-    Mix4Multiplied,
-    Add4Multiplied,
+    MixPremultiplied = 17,
+    AddPremultiplied,
+    SubtractPremultiplied,
+    InvertedPremultiplied,
+    Mix4Premultiplied,
+    Add4Premultiplied,
     Erase = 23,  // colours and alpha become 0
     AddColor = 25,
     MultiplyColor,  // the screen's alpha stays
@@ -43,9 +43,9 @@ enum class Blend : uint8_t {
     MultiplyOver,
     Lighten,
     // The inverse of what a picture becomes by the draw's colour. Letters and shapes on a device are white pictures:
-    // for them these two stand in for Inverted and InvertedMultiplied (ColoredFirst).
+    // for them these two stand in for Inverted and InvertedPremultiplied (ColoredFirst).
     InvertedColor,
-    InvertedColorMultiplied,
+    InvertedColorPremultiplied,
 };
 
 struct Byte {  // 0 to 255; what lies beyond counts as the nearest
@@ -68,7 +68,7 @@ static_assert(sizeof(Ink) == 8);  // one register: draws are many
 
 constexpr Ink ColoredFirst(Ink ink) {
     if (ink.blend == Blend::Inverted) ink.blend = Blend::InvertedColor;
-    if (ink.blend == Blend::InvertedMultiplied) ink.blend = Blend::InvertedColorMultiplied;
+    if (ink.blend == Blend::InvertedPremultiplied) ink.blend = Blend::InvertedColorPremultiplied;
     return ink;
 }
 

@@ -152,7 +152,7 @@ static std::optional<ArchiveHead> ReadHead(std::span<const std::byte> bytes) {
     if (!std::ranges::equal(reader.Take(4), std::string_view("VARN"))) return std::nullopt;
     for (uint64_t* number : {&head.indexOffset, &head.storedIndexSize, &head.indexSize})
         *number = reader.Read<uint64_t>();
-    head.mark = reader.Read<Seal::Mark>();
+    head.mark = reader.Read<Cipher::Mark>();
     head.kind = reader.Read<uint16_t>();
     head.salt = reader.Read<Salt>();
     return head;
@@ -217,18 +217,18 @@ ArchiveFault PackArchive::FindFault(std::string_view path, std::string_view keyT
 
 std::optional<std::vector<std::byte>> PackArchive::ReadStored(uint64_t offset, uint64_t size,
                                                               std::span<const std::byte> beside) const {
-    const uint64_t whole = Size(), sealed = seal ? Seal::Size : 0;
-    if (size > limits::WholeFile || offset > whole || size > whole - offset || sealed > whole - offset - size)
+    const uint64_t whole = Size(), overhead = cipher ? Cipher::Size : 0;
+    if (size > limits::WholeFile || offset > whole || size > whole - offset || overhead > whole - offset - size)
         return std::nullopt;
     std::vector<std::byte> bytes;
     if (file) {
-        bytes.resize(size + sealed);
+        bytes.resize(size + overhead);
         if (file->ReadAt(int64_t(offset), bytes) < bytes.size()) return std::nullopt;
     } else {
         const auto start = memory.begin() + ptrdiff_t(offset);
-        bytes.assign(start, start + ptrdiff_t(size + sealed));
+        bytes.assign(start, start + ptrdiff_t(size + overhead));
     }
-    if (seal && !seal->Open(bytes, offset, beside)) return std::nullopt;
+    if (cipher && !cipher->Decrypt(bytes, offset, beside)) return std::nullopt;
     return bytes;
 }
 
@@ -242,9 +242,9 @@ ArchiveFault PackArchive::Read(std::string_view keyText) {
     if (!head || head->version != ArchiveHead::CurrentVersion) return ArchiveFault::NoArchive;
     if (head->kind == ArchiveHead::UnderKey) {
         if (keyText.empty()) return ArchiveFault::NoKey;
-        seal = Seal::Make(keyText, head->salt);
-        if (!seal) return ArchiveFault::NoMemory;
-        if (seal->GetMark() != head->mark) return ArchiveFault::WrongKey;
+        cipher = Cipher::Make(keyText, head->salt);
+        if (!cipher) return ArchiveFault::NoMemory;
+        if (cipher->GetMark() != head->mark) return ArchiveFault::WrongKey;
     }
     const auto packed = ReadStored(head->indexOffset, head->storedIndexSize, start);
     const auto index = packed ? Unpack(*packed, head->indexSize) : std::nullopt;
@@ -267,13 +267,13 @@ bool PackArchive::ReadIndex(std::span<const std::byte> index) {
 
 Result<int> PackArchive::Write(std::string_view folder, std::string_view path, std::string_view keyText) {
     ArchiveHead head = {.version = ArchiveHead::CurrentVersion};
-    std::optional<Seal> seal;
+    std::optional<Cipher> cipher;
     if (!keyText.empty()) {
         head.kind = ArchiveHead::UnderKey;
         head.salt = MakeSalt();
-        seal = Seal::Make(keyText, head.salt);
-        if (!seal) return Fault{"There is no memory to make the key"};
-        head.mark = seal->GetMark();
+        cipher = Cipher::Make(keyText, head.salt);
+        if (!cipher) return Fault{"There is no memory to make the key"};
+        head.mark = cipher->GetMark();
     }
     std::vector<std::string> files;
     CollectFiles(std::string(folder), "", files);
@@ -281,7 +281,7 @@ Result<int> PackArchive::Write(std::string_view folder, std::string_view path, s
     std::map<std::u32string, std::string> packedNames;  // by folded name
     std::vector<std::byte> archive(ArchiveHead::Size), index;
     const auto store = [&](std::vector<std::byte>& block, std::span<const std::byte> beside) {
-        if (seal) seal->Close(block, archive.size(), beside);
+        if (cipher) cipher->Encrypt(block, archive.size(), beside);
         archive.insert(archive.end(), block.begin(), block.end());
     };
     for (const std::string& name : files) {
@@ -350,7 +350,7 @@ std::vector<platform::FolderEntry> PackArchive::List(std::string_view folder) co
     return entries;
 }
 
-bool PackArchive::LiesOpen(const Member& member) const { return file && !seal && !member.Compressed(); }
+bool PackArchive::IsStoredPlain(const Member& member) const { return file && !cipher && !member.Compressed(); }
 
 Result<std::shared_ptr<platform::File>> PackArchive::OpenFile() const {
     if (file && file->HasChanged()) return Fault{"The archive " + path + " has changed while the program runs"};

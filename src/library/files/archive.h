@@ -7,8 +7,8 @@
 //   32  14 bytes, the mark of the key     46  u16 kind: 0, or 300 under a key     48  16 bytes, the key's salt
 // Then the members' bytes one behind another, then the index, compressed with zlib. For each member it holds
 //   u32 length of the path, the path in UTF-8 with "/", u64 offset, u64 stored size, u64 size, i64 seconds since 1970
-// A member is compressed with zlib when its two sizes differ. Under a key each member and the index is sealed (seal.h)
-// and 16 bytes longer than its stored size; its number is its offset, and the head stands beside the index.
+// A member is compressed with zlib when its two sizes differ. Under a key each member and the index is sealed
+// (cipher.h) and 16 bytes longer than its stored size; its number is its offset, and the head stands beside the index.
 // Nothing in an archive is trusted: a damaged one is refused or gives no member, and tells why.
 #pragma once
 #include <cstddef>
@@ -24,7 +24,7 @@
 #include <vector>
 
 #include "library/core/result.h"
-#include "library/files/seal.h"
+#include "library/files/cipher.h"
 #include "library/files/streams.h"
 
 namespace library {
@@ -35,7 +35,7 @@ struct ArchiveHead {
     enum Kind { Plain = 0, UnderKey = 300 };
     int version = 0, kind = 0;
     uint64_t indexOffset = 0, storedIndexSize = 0, indexSize = 0;
-    Seal::Mark mark{};
+    Cipher::Mark mark{};
     Salt salt{};
 };
 std::optional<ArchiveHead> ReadArchiveHead(const platform::File& file);  // nothing when it is no archive
@@ -66,7 +66,7 @@ public:
 
     // A fault when the member is damaged, the archive has changed since it was opened, or its disk is gone.
     Result<std::vector<std::byte>> Load(const Member& member) const;
-    bool LiesOpen(const Member& member) const;                 // in the file as it is
+    bool IsStoredPlain(const Member& member) const;            // in the file as it is
     Result<std::shared_ptr<platform::File>> OpenFile() const;  // itself, as long as it has not changed
 
     // Lets the system read the whole file into its memory; another thread may read meanwhile.
@@ -76,7 +76,7 @@ private:
     std::string path;
     std::shared_ptr<platform::File> file;  // null: the bytes are in memory
     std::vector<std::byte> memory;
-    std::optional<Seal> seal;
+    std::optional<Cipher> cipher;
     std::map<std::u32string, Member> members;  // by folded path
 
     uint64_t Size() const { return file ? uint64_t(file->Size()) : memory.size(); }

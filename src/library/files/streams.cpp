@@ -67,7 +67,7 @@ private:
 
 Result<std::unique_ptr<StreamSource>> OpenMember(const ArchivePlace& place) {
     const auto& [archive, member] = place;
-    if (!archive->LiesOpen(*member)) {
+    if (!archive->IsStoredPlain(*member)) {
         auto content = archive->Load(*member);
         if (!content) return content.Why();
         return OpenMemoryStream(std::make_shared<const std::vector<std::byte>>(*std::move(content)));

@@ -9,8 +9,8 @@
 #include "library/core/handles.h"
 #include "library/core/limits.h"
 #include "library/core/log.h"
+#include "library/font/bitmap_font.h"
 #include "library/font/layout.h"
-#include "library/font/letter_file.h"
 #include "library/graphics/letters.h"
 #include "library/graphics/screens.h"
 #include "library/graphics/textures.h"
@@ -132,7 +132,7 @@ struct GlyphAreas {
         const float u = isPicture ? 0 : float(glyph.place.position.x + 1) - margin;
         const float v = isPicture ? 0 : float(glyph.place.position.y + 1) - margin;
         place = {x, y, x + width, y + height};
-        part = glyph.turned ? RectF(0, 0, height, width) : RectF(u, v, u + width, v + height);
+        part = glyph.rotated ? RectF(0, 0, height, width) : RectF(u, v, u + width, v + height);
         if (!isPicture && font.glyphs->HasEdge()) toEdge = float(glyph.width + 2);
     }
 };
@@ -182,7 +182,7 @@ void DrawUprightText(const Font& font, std::string_view text, const TextLook& lo
         };
         if (toEdge != 0) add(toEdge, look.edge);
         add(0, look.color);
-        if (auto& parts = quads.back().parts; glyph.turned) std::ranges::rotate(parts, parts.end() - 1);
+        if (auto& parts = quads.back().parts; glyph.rotated) std::ranges::rotate(parts, parts.end() - 1);
         if (IsAlone(glyph.place)) draw();
     });
     draw();
@@ -271,23 +271,23 @@ Result<void> AddFontPicture(int font, std::string_view character, int texture, P
     Glyph upright = glyph;
     upright.x = cut(glyph.x + (glyphs.LineAdvance() - glyph.advance) / 2);
     lying[code] = glyph;
-    glyph.turned = true;
-    vertical[code] = glyphs.StandsUpright() ? upright : glyphs.Turned(glyph);
+    glyph.rotated = true;
+    vertical[code] = glyphs.StandsUpright() ? upright : glyphs.Rotated(glyph);
     return {};
 }
 
 Result<int> LoadFont(std::span<const std::byte> file, int edge) {
-    auto letters = ReadLetterFile(file);
+    auto letters = ReadBitmapFont(file);
     if (!letters) return Report(letters.Why());
     FontSettings& settings = letters->settings;
     settings.edge = std::clamp(edge, 0, limits::FontEdge);
     return KeepFont(settings, std::make_shared<GlyphSet>(settings, DrawsOnDevice(), letters->face));
 }
 
-Result<std::vector<std::byte>> MakeLetterFile(int font, std::string_view characters) {
+Result<std::vector<std::byte>> MakeBitmapFont(int font, std::string_view characters) {
     const Font* record = LookupFont(font);
     if (!record) return Report(NoFont);
-    return WriteLetterFile(*record->glyphs, characters);
+    return WriteBitmapFont(*record->glyphs, characters);
 }
 
 void DrawText(std::string_view text, PointF at, const TextLook& look, Ink ink, DrawnText* drawn) {
@@ -301,8 +301,8 @@ void DrawText(std::string_view text, PointF at, const TextLook& look, Ink ink, D
     if (!font->glyphs->inTexture) return DrawTextInMemory(*font, text, at, look, ink);
     ink = ColoredFirst(ink);
     const TextAxes axes(at, look.angle, look.scale, look.centre);
-    const bool mayTurnPictures = look.vertical && !font->pictures[true].empty();
-    const bool upright = axes.AreUpright() && !mayTurnPictures && !GetDrawSettings().second.texture;
+    const bool mayRotatePictures = look.vertical && !font->pictures[true].empty();
+    const bool upright = axes.AreUpright() && !mayRotatePictures && !GetDrawSettings().second.texture;
     if (drawn && !drawn->letters) drawn->letters = std::make_shared<PageText>();
     if (!drawn) passing.letters.clear(), passing.parts.clear();
     PageText& page = drawn ? *drawn->letters : passing;

@@ -90,10 +90,10 @@ void SetDefaultFontSpace(int space);
 // again replaces its picture. Other settings of the default font end its pictures.
 Result<void> AddFontPicture(int font, std::string_view character, int texture, Point offset, int advance);
 
-// Ready-made letters, equal on every machine: the file holds their pictures (MakeLetterFile). Characters that it lacks
+// Ready-made letters, equal on every machine: the file holds their pictures (MakeBitmapFont). Characters that it lacks
 // are not shown, and vertical text is all turned.
 Result<int> LoadFont(std::span<const std::byte> file, int edge = 0);
-Result<std::vector<std::byte>> MakeLetterFile(int font, std::string_view characters);  // without an edge
+Result<std::vector<std::byte>> MakeBitmapFont(int font, std::string_view characters);  // without an edge
 
 struct TextLook {
     int font = DefaultFont;

@@ -6,7 +6,7 @@
 #include <span>
 
 #include "library/core/handles.h"
-#include "library/core/sheet_space.h"
+#include "library/core/shelf_packer.h"
 #include "library/graphics/textures.h"
 #include "library/image/image.h"
 
@@ -24,16 +24,16 @@ struct Page {
     int lost = 0;          // set when the texture's pixels are gone
     unsigned filling = 0;  // counts up with every new start
     uint64_t lastUse = 0;
-    SheetSpace space{PageSize};
+    ShelfPacker packer{PageSize};
 };
 
 std::array<Page, SharedPages + OwnPages> pages;
 int current = 0;  // the shared page that new glyphs go to
 uint64_t uses = 0;
 
-void StartAnew(Page& page) {
+void Restart(Page& page) {
     if (page.texture != -1) DeleteHandle(page.texture);  // what was drawn from it keeps its pixels
-    page.space = SheetSpace(PageSize);
+    page.packer = ShelfPacker(PageSize);
     page.lost = 0;
     ++page.filling;
 }
@@ -48,14 +48,14 @@ bool MakePage(Page& page, Size size, bool grows) {
 }
 
 void Delete(Page& page) {
-    StartAnew(page);
+    Restart(page);
     page.lastUse = 0;
 }
 
 // The page that has room for the picture now; -1 when there is no memory.
 int FindSharedPage(Size size, Point& position) {
     const auto take = [&](Page& page) {
-        const auto place = page.texture == -1 || page.lost ? std::nullopt : page.space.Take(size);
+        const auto place = page.texture == -1 || page.lost ? std::nullopt : page.packer.Take(size);
         if (place) position = *place;
         return place.has_value();
     };
@@ -64,7 +64,7 @@ int FindSharedPage(Size size, Point& position) {
     current = int(std::min_element(pages.begin(), pages.begin() + SharedPages,
                                    [](const Page& a, const Page& b) { return a.lastUse < b.lastUse; }) -
                   pages.begin());
-    StartAnew(pages[current]);
+    Restart(pages[current]);
     return MakePage(pages[current], PageSize, true) && take(pages[current]) ? current : -1;
 }
 
@@ -82,7 +82,7 @@ int MakeOwnPage(Size size) {
             if (!oldest || page.lastUse < oldest->lastUse) oldest = &page;
         }
         if (free && (sum <= MostOwnPixels || !oldest)) {
-            StartAnew(*free);
+            Restart(*free);
             return MakePage(*free, size, false) ? int(free - pages.data()) : -1;
         }
         Delete(*oldest);
@@ -112,7 +112,7 @@ int GetGlyphTexture(const GlyphPlace& place) {
 }
 
 void ClearGlyphPages() {
-    for (Page& page : pages) StartAnew(page);
+    for (Page& page : pages) Restart(page);
 }
 
 void DeleteGlyphPages() {

@@ -88,12 +88,12 @@ Plane StampEdge(Plane& glyph, const std::vector<int>& stamp, uint8_t full, Combi
 }
 
 void TurnByQuarter(platform::GlyphPicture& picture) {  // clockwise
-    std::vector<uint8_t> turned(picture.coverage.size());
+    std::vector<uint8_t> rotated(picture.coverage.size());
     for (int y = 0; y < picture.height; ++y)
         for (int x = 0; x < picture.width; ++x)
-            turned[size_t(x) * picture.height + (picture.height - 1 - y)] =
+            rotated[size_t(x) * picture.height + (picture.height - 1 - y)] =
                 picture.coverage[size_t(y) * picture.width + x];
-    picture.coverage = std::move(turned);
+    picture.coverage = std::move(rotated);
     std::swap(picture.width, picture.height);
 }
 
@@ -166,8 +166,9 @@ const Glyph& GlyphSet::Find(char32_t code, char32_t selector) {
 }
 
 int GlyphSet::Kerning(char32_t first, char32_t second) const {
-    using platform::InVerticalText;
-    if (isVertical && StandsUpright() && platform::HowItStands(first) != InVerticalText::Turned) return 0;
+    using platform::VerticalOrientation;
+    if (isVertical && StandsUpright() && platform::GetVerticalOrientation(first) != VerticalOrientation::Rotated)
+        return 0;
     const auto& [face, line] = sized;
     const int units = face->Kerning(first, second);
     const int steps = line.glyph.stepsPerPixel;
@@ -186,7 +187,7 @@ bool GlyphSet::Render(char32_t code, char32_t selector, platform::GlyphPicture& 
     return true;
 }
 
-Glyph GlyphSet::Turned(Glyph glyph) const {
+Glyph GlyphSet::Rotated(Glyph glyph) const {
     const auto x = int16_t(LineAdvance() - glyph.y - glyph.height);
     glyph.y = std::exchange(glyph.x, x);
     std::swap(glyph.width, glyph.height);
@@ -204,7 +205,7 @@ Glyph GlyphSet::Make(char32_t code, char32_t selector) {
     glyph.height = int16_t(picture.height + 2 * edgeWidth);
     if (isVertical && !picture.upright) {
         TurnByQuarter(picture);
-        glyph = Turned(glyph);
+        glyph = Rotated(glyph);
     }
     if (inTexture)
         MakeTexture(picture, glyph);

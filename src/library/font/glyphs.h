@@ -23,7 +23,7 @@ struct Glyph {
     int16_t advance = 0;            // to the next pen
     int16_t width = 0, height = 0;  // of its picture with the edge; 0: nothing to draw
     int texture = -1;               // a picture that stands for the character; -1: what follows is the glyph
-    bool turned = false;            // the texture, by a quarter clockwise
+    bool rotated = false;           // the texture, by a quarter clockwise
     // In the texture: the place of the picture with a transparent margin of one pixel; an edge, as large, lies to the
     // right of the glyph.
     GlyphPlace place;
@@ -58,7 +58,7 @@ public:
 
     // The face's own picture, without an edge, its places in whole pixels. False when there is nothing to show.
     bool Render(char32_t code, char32_t selector, platform::GlyphPicture& picture) const;
-    Glyph Turned(Glyph glyph) const;  // its place and size after a quarter clockwise
+    Glyph Rotated(Glyph glyph) const;  // its place and size after a quarter clockwise
 
     const FontSettings look;
     const bool inTexture, isVertical;

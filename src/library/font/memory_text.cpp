@@ -46,7 +46,7 @@ uint32_t Brightened(Color color, const Ink& ink) {
 // A texture that stands in the text, as it lies there and in this colour. Nothing when it is gone.
 std::vector<uint32_t> TakePicture(const Glyph& glyph, uint32_t color) {
     std::vector<uint32_t> pixels(size_t(glyph.width) * glyph.height);
-    const Size size = glyph.turned ? Size{glyph.height, glyph.width} : Size{glyph.width, glyph.height};
+    const Size size = glyph.rotated ? Size{glyph.height, glyph.width} : Size{glyph.width, glyph.height};
     Image image = MakeImage(size.width, size.height, ARGB32);
     const auto texture = GetTextureSize(glyph.texture) ? ReadTexture(glyph.texture) : Fault{};
     if (!image || !texture || !CopyImage(*texture, image)) return pixels;
@@ -54,7 +54,7 @@ std::vector<uint32_t> TakePicture(const Glyph& glyph, uint32_t color) {
     for (int y = 0; y < size.height; ++y)
         for (int x = 0; x < size.width; ++x) {
             const Color from = FromARGB(image.Row<uint32_t>(y)[x]);
-            const Point to = glyph.turned ? Point{size.height - 1 - y, x} : Point{x, y};
+            const Point to = glyph.rotated ? Point{size.height - 1 - y, x} : Point{x, y};
             pixels[size_t(to.y) * glyph.width + to.x] =
                 ToARGB({uint8_t(from.red * factors.red / 255), uint8_t(from.green * factors.green / 255),
                         uint8_t(from.blue * factors.blue / 255), from.alpha});

@@ -74,7 +74,7 @@ struct Texture {
 struct MeshDraw;  // mesh.h
 struct SceneView;
 struct Shader;
-struct Surface;  // space.h
+struct Surface;  // draw_3d.h
 
 // A filter that can be done: all areas lie inside their pictures, and one that reads a second picture has it.
 struct FilterJob {
@@ -82,7 +82,7 @@ struct FilterJob {
     Texture *source = nullptr, *target = nullptr, *second = nullptr;  // source, target: null for the screen
     Rect area, secondArea;
     Point position;  // of the result in the target, which may cut it; negative only for filters that resize
-    bool multiplied = false;
+    bool premultiplied = false;
 
     Size SizeOfResult() const {  // the area of planes is one of what they make
         return TraitsOf(filter).planes ? SizeOf(area) : GetFilteredSize(filter, SizeOf(area));
@@ -129,9 +129,10 @@ struct BackEnd {
     void (*drawPlain)(Texture& texture, Ink ink, Rect part, PointF at);       // at its own size
     void (*drawPicture)(Texture& texture, Ink ink, RectF part, RectF place);  // reversed sides mirror
     void (*drawQuad)(Texture& texture, Ink ink, const Corners& corners);
-    void (*drawTurned)(Texture& texture, Ink ink, const Turn& turn);  // about its middle, with one scale for both axes
+    void (*drawRotated)(Texture& texture, Ink ink,
+                        const Rotation& rotation);  // about its middle, with one scale for both axes
     void (*drawQuads)(Texture& texture, Ink ink, std::span<const TextureQuad> quads);
-    void (*drawLetters)(const Letters& text, const Turn& turn, Ink ink);                      // null on the device
+    void (*drawLetters)(const Letters& text, const Rotation& rotation, Ink ink);              // null on the device
     void (*drawPageLetters)(Texture& texture, Ink ink, std::span<const PageLetter> letters);  // null in software
     // Three corners for each. Without a texture only their colours. Null in software drawing.
     void (*drawTriangles)(Texture* texture, Ink ink, std::span<const ScreenVertex> corners);

@@ -101,11 +101,11 @@ void DrawQuad(int texture, const Corners& corners, Ink ink) {
     if (Texture* data = TakeTexture(texture)) graphics.backEnd->drawQuad(*data, ink, corners);
 }
 
-void DrawTurned(int texture, const Turn& turn, Ink ink) {
+void DrawRotated(int texture, const Rotation& rotation, Ink ink) {
     Texture* data = TakeTexture(texture);
-    const auto& [at, angle, scale, wanted, flip, fast] = turn;
+    const auto& [at, angle, scale, wanted, flip, fast] = rotation;
     if (!data || scale.x == 0 || scale.y == 0) return;
-    if (!wanted && scale.x == scale.y) return graphics.backEnd->drawTurned(*data, ink, turn);
+    if (!wanted && scale.x == scale.y) return graphics.backEnd->drawRotated(*data, ink, rotation);
 
     // Only what is both turned and scaled unevenly needs free corners.
     const float width = float(data->size.width), height = float(data->size.height);
@@ -122,11 +122,11 @@ void DrawTurned(int texture, const Turn& turn, Ink ink) {
     float sine, cosine;
     SinCos(float(angle), fast, sine, cosine);
     const auto place = [&](float x, float y) -> PointF {
-        return {turn.at.x + x * cosine - y * sine, turn.at.y + x * sine + y * cosine};
+        return {rotation.at.x + x * cosine - y * sine, rotation.at.y + x * sine + y * cosine};
     };
     if (scale == PointF{1, 1}) {
         const PointF middle = place(width * .5f - pivot.x, height * .5f - pivot.y);
-        return graphics.backEnd->drawTurned(*data, ink, {.at = middle, .angle = angle, .flip = flip, .fast = fast});
+        return graphics.backEnd->drawRotated(*data, ink, {.at = middle, .angle = angle, .flip = flip, .fast = fast});
     }
     const float left = -pivot.x * scale.x, right = (width - pivot.x) * scale.x;
     const float top = -pivot.y * scale.y, bottom = (height - pivot.y) * scale.y;
@@ -252,8 +252,8 @@ void DrawImage(const ImageView& image, PointF at, Ink ink) {
     DeleteHandle(*texture);
 }
 
-void DrawLetters(const Letters& text, const Turn& turn, Ink ink) {
-    if (!NoPictureIsSeen() && graphics.backEnd->drawLetters) graphics.backEnd->drawLetters(text, turn, ink);
+void DrawLetters(const Letters& text, const Rotation& rotation, Ink ink) {
+    if (!NoPictureIsSeen() && graphics.backEnd->drawLetters) graphics.backEnd->drawLetters(text, rotation, ink);
 }
 void DrawPageLetters(int texture, std::span<const PageLetter> letters, Ink ink) {
     Texture* data = TakeTexture(texture);
@@ -289,7 +289,7 @@ void DrawBox(Rect area, Color color, Ink ink) {
     if (!area.IsEmpty()) graphics.backEnd->fillAreas({&area, 1}, color, ink);
 }
 
-void DrawFrame(Rect area, Color color, Ink ink) {
+void DrawBoxOutline(Rect area, Color color, Ink ink) {
     Order(area);
     const auto [left, top, right, bottom] = area;
     if (area.IsEmpty()) return;
@@ -347,24 +347,25 @@ void DrawLine(Point from, Point to, Color color, Ink ink, int thickness) {
 void DrawTriangle(const std::array<Point, 3>& corners, Color color, Ink ink) {
     DrawTriangles({corners[0], corners[1], corners[2], corners[2]}, color, ink);
 }
-void DrawTriangleFrame(const std::array<Point, 3>& corners, Color color, Ink ink) {
+void DrawTriangleOutline(const std::array<Point, 3>& corners, Color color, Ink ink) {
     DrawAreas(color, ink, [&](const Rect& seen, const auto& add) {
         for (size_t i = 0; i < 3; ++i) WalkLine(corners[i], corners[(i + 1) % 3], seen, add);
     });
 }
 
-static Curve CurveOf(const Round& round) {
-    return {round.centre.x, round.centre.y, round.radii.width, round.radii.height, round.evenWidth, round.evenHeight};
+static Curve CurveOf(const Ellipse& ellipse) {
+    return {ellipse.centre.x,     ellipse.centre.y,  ellipse.radii.width,
+            ellipse.radii.height, ellipse.evenWidth, ellipse.evenHeight};
 }
 static auto Rows(const auto& add) {
     return [&add](int left, int right, int y) { add({left, y, right, y + 1}); };
 }
-void DrawDisc(const Round& round, Color color, Ink ink) {
-    DrawAreas(color, ink, [&](const Rect& seen, const auto& add) { WalkDisc(CurveOf(round), seen, Rows(add)); });
+void DrawDisc(const Ellipse& ellipse, Color color, Ink ink) {
+    DrawAreas(color, ink, [&](const Rect& seen, const auto& add) { WalkDisc(CurveOf(ellipse), seen, Rows(add)); });
 }
-void DrawRing(const Round& round, Color color, Ink ink, int thickness) {
+void DrawRing(const Ellipse& ellipse, Color color, Ink ink, int thickness) {
     DrawAreas(color, ink,
-              [&](const Rect& seen, const auto& add) { WalkOutline(CurveOf(round), seen, Rows(add), thickness); });
+              [&](const Rect& seen, const auto& add) { WalkOutline(CurveOf(ellipse), seen, Rows(add), thickness); });
 }
 
 }  // namespace library

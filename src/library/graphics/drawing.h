@@ -33,7 +33,7 @@ void DrawParts(int texture, std::span<const TexturePart> parts, Ink ink = {});
 using Corners = std::array<PointF, 4>;
 void DrawQuad(int texture, const Corners& corners, Ink ink = {});
 
-struct Turn {
+struct Rotation {
     PointF at = {};  // where the pivot comes to lie
     double angle = 0;
     PointF scale = {1, 1};
@@ -41,7 +41,7 @@ struct Turn {
     Flip flip = {};
     bool fast = false;  // sine from a table; pixels needn't fall on the screen's
 };
-void DrawTurned(int texture, const Turn& turn, Ink ink = {});
+void DrawRotated(int texture, const Rotation& rotation, Ink ink = {});
 
 struct Tiling {  // one copy lies in the middle of the area, moved by the offset; the others join it
     Point offset = {};
@@ -71,17 +71,17 @@ void DrawImage(const ImageView& image, PointF at, Ink ink = {});
 
 // Shapes of one colour. A frame is one pixel wide, inside its area; a line is drawn without its second end.
 void DrawBox(Rect area, Color color, Ink ink = {});  // sides in any order
-void DrawFrame(Rect area, Color color, Ink ink = {});
+void DrawBoxOutline(Rect area, Color color, Ink ink = {});
 void DrawLine(Point from, Point to, Color color, Ink ink = {}, int thickness = 1);
 void DrawTriangle(const std::array<Point, 3>& corners, Color color, Ink ink = {});
-void DrawTriangleFrame(const std::array<Point, 3>& corners, Color color, Ink ink = {});
-struct Round {
+void DrawTriangleOutline(const std::array<Point, 3>& corners, Color color, Ink ink = {});
+struct Ellipse {
     Point centre = {};
     Size radii = {};                             // both 0: one pixel; one of them: nothing
     bool evenWidth = false, evenHeight = false;  // one column less on the right, one row less below
 };
-void DrawDisc(const Round& round, Color color, Ink ink = {});
-void DrawRing(const Round& round, Color color, Ink ink = {},
+void DrawDisc(const Ellipse& ellipse, Color color, Ink ink = {});
+void DrawRing(const Ellipse& ellipse, Color color, Ink ink = {},
               int thickness = 1);  // half of it on each side of the radius
 
 }  // namespace library

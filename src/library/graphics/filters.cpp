@@ -89,7 +89,7 @@ static Result<void> Write(Texture* texture, Point at, const ImageView& image) {
     return {};
 }
 
-static Result<void> FilterOnProcessor(const FilterJob& job) {
+static Result<void> FilterOnCpu(const FilterJob& job) {
     const bool planes = TraitsOf(job.filter).planes;
     const auto source = Read(job.source, planes ? AreaAt({}, job.source->size) : job.area);
     const auto second = job.second ? Read(job.second, job.secondArea) : Result<Image>(Image());
@@ -105,7 +105,7 @@ static Result<void> FilterOnProcessor(const FilterJob& job) {
     const Point corner =
         planes ? Point{job.area.left, job.area.top} : Point{at.x - job.position.x, at.y - job.position.y};
     const auto done =
-        RunFilter({*source, *result, job.second ? &*second : nullptr, job.multiplied}, job.filter, corner);
+        RunFilter({*source, *result, job.second ? &*second : nullptr, job.premultiplied}, job.filter, corner);
     return done ? Write(job.target, at, *result) : done;
 }
 
@@ -158,7 +158,7 @@ Result<void> FilterTexture(int source, int target, const ImageFilter& filter, co
                      .area = asked,
                      .secondArea = cover,
                      .position = place.position,
-                     .multiplied = place.multiplied};
+                     .premultiplied = place.premultiplied};
     const auto* smaller = std::get_if<DownScale>(&filter);
     const int divisor = smaller ? GetDivisor(*smaller) : 1;
     auto* cubic = std::get_if<Bicubic>(&own);
@@ -175,7 +175,7 @@ Result<void> FilterTexture(int source, int target, const ImageFilter& filter, co
     if (job.target) job.target->image->changed = true;
     const Settled first(job.source), goal(job.target), other(job.second);
     if (!graphics.backEnd->filterTexture(job))
-        if (const auto done = FilterOnProcessor(job); !done) return done;
+        if (const auto done = FilterOnCpu(job); !done) return done;
     return smaller && source == target ? ClearBeside(job.target, job.area, AreaAt(job.position, size)) : Result<void>();
 }
 

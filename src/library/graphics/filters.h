@@ -15,7 +15,7 @@ struct FilterPlace {
     Point position = {};                  // of the result in the target
     int second = 0;                       // a texture, never a screen: copy that first (CopyTexture)
     std::optional<Rect> secondArea = {};  // the part of it that covers the area; empty: all of it
-    bool multiplied = false;              // in all pictures but a gradient the colours stand multiplied by their alpha
+    bool premultiplied = false;           // in all pictures but a gradient the colours stand multiplied by their alpha
 };
 
 // Areas are cut at the edges of both pictures; one of which nothing is left is no failure. What fails leaves the target

@@ -22,7 +22,8 @@ struct TextAxes {
         }
         origin = Place(-pivot.x, -pivot.y);
     }
-    explicit TextAxes(const Turn& turn) : TextAxes(turn.at, turn.angle, turn.scale, turn.pivot.value_or(PointF())) {}
+    explicit TextAxes(const Rotation& rotation)
+        : TextAxes(rotation.at, rotation.angle, rotation.scale, rotation.pivot.value_or(PointF())) {}
     PointF Place(float x, float y) const {
         return {origin.x + x * right.x + y * down.x, origin.y + x * right.y + y * down.y};
     }
@@ -44,7 +45,7 @@ struct Letters {
     std::span<const Letter> letters;
     std::array<uint32_t, 256> colors;  // of each value, 0xAARRGGBB; 0: nothing is written there
 };
-void DrawLetters(const Letters& text, const Turn& turn, Ink ink);  // nothing with a graphics device
+void DrawLetters(const Letters& text, const Rotation& rotation, Ink ink);  // nothing with a graphics device
 
 // With one, the letters of a text are parts of a texture that has many. These lie upright, and no second picture lies
 // over them.

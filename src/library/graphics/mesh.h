@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
+#include "library/graphics/draw_3d.h"
 #include "library/graphics/shaders.h"
-#include "library/graphics/space.h"
 
 namespace platform::gpu {
 struct Buffer;
@@ -101,7 +101,7 @@ struct ShadowTexture {
 const Scene& GetScene();  // that draws obey
 // They obey a changed copy from then on: a DrawOn may remember the one before.
 void ChangeScene(const std::function<void(Scene&)>& change);
-bool IsSpaceSeen();            // false in software drawing
+bool CanDraw3D();              // false in software drawing
 Matrix4D GetCameraToScreen();  // from the camera's space to pixels
 Matrix4D GetCameraToTarget();  // and onto the whole target: x, y from -1 to 1
 // Surely not seen in the draw area. The matrix takes the box to pixels.

@@ -72,7 +72,7 @@ Result<void> StartGraphics() {
     StartHandles<Texture>(262144, "Texture");
     StartImages();
     StartMasks();
-    StartSpace();
+    Start3D();
     StartShaders();
 
     if (!OpenBackEnd()) {
@@ -85,7 +85,7 @@ Result<void> StartGraphics() {
 
     AddPumpStep(ServeWindow);
     graphics.settings = {};
-    graphics.rehearsed = {};
+    graphics.warmedUp = {};
     SetDrawScreen(FrontScreen);
     ClearScreen();
     PresentFrame();
@@ -96,7 +96,7 @@ void EndGraphics() {
     if (graphics.models.deleteAll) graphics.models.deleteAll();
     EndMasks();
     EndShaders();
-    EndSpace();
+    End3D();
     EndHandles(HandleType::Image);
     if (graphics.backEnd) SetDrawScreen(BackScreen);
     EndHandles(HandleType::Texture);

@@ -44,7 +44,7 @@ bool IsScreenSeen();         // false: the window is minimised, and frames serve
 // The driver of a graphics card makes a program at the first draw of each kind, which may take longer than a frame.
 // This draws one of the kinds that come later, where nobody sees it, the most wanted first: call it whenever there is
 // time. False: there are no more, or they may take longer than so many milliseconds, as the longest one did.
-bool RehearseDraw(int milliseconds);
+bool WarmUpDraw(int milliseconds);
 // A changed frame waits for the display, so that no picture is seen torn; else it is shown at once. On at first.
 void SetWaitForVSync(bool waits);
 bool GetWaitForVSync();
@@ -69,7 +69,7 @@ struct SecondPicture {
 };
 enum class Comparison : uint8_t { Never = 1, Less, Equal, LessEqual, Greater, NotEqual, GreaterEqual, Always };
 
-struct Scene;  // space.h
+struct Scene;  // draw_3d.h
 
 struct DrawSettings {
     int screen = BackScreen;  // or a texture that can be drawn on

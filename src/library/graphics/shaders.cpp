@@ -22,7 +22,7 @@ void EndShaders() {
 }
 
 Result<int> MakeShader(ShaderKind kind, std::string_view source) {
-    if (!IsSpaceSeen()) return Report({"Shaders need a graphics device"});
+    if (!CanDraw3D()) return Report({"Shaders need a graphics device"});
     if (kind != ShaderKind::Vertex && kind != ShaderKind::Pixel) return Report({"There are no shaders of this kind"});
     const int handle = AllocateHandle(HandleType::Shader);
     if (handle < 0) return WhyNoHandle(HandleType::Shader);
@@ -74,7 +74,7 @@ static bool GoesWithScreen(const Texture* texture, int level) {
 }
 
 Result<void> BindRenderTarget(int slot, int screen, int face, int level) {
-    if (!IsSpaceSeen()) return Report({"Further screens need a graphics device"});
+    if (!CanDraw3D()) return Report({"Further screens need a graphics device"});
     if (slot < 0 || slot >= std::min(graphics.backEnd->countTargets(), int(GetScene().furtherScreens.size()) + 1))
         return Report({FormatText("There is no place %d for a screen", slot)});
     const Texture* texture = screen > 0 ? LookupHandle<Texture>(screen) : nullptr;

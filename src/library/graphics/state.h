@@ -18,7 +18,7 @@ struct GraphicsState {
     struct {
         size_t count = 0;     // kinds of draws; a reset of the card stops the program anyway, and begins none anew
         int64_t longest = 0;  // microseconds that one has taken
-    } rehearsed;
+    } warmedUp;
     MovieHooks movies;
     ModelHooks models;
 };
@@ -80,8 +80,8 @@ void EndMasks();
 void FitMaskToTarget();  // it grows with what is drawn on
 void SendWholeMask();
 void ForgetCamera();  // the next screen gets one of its own
-void StartSpace();
-void EndSpace();
+void Start3D();
+void End3D();
 void StartShaders();
 void EndShaders();
 void SetDrawSurface(int screen, int face, int level);  // the last two have to be there

@@ -100,7 +100,7 @@ static Result<Picture> ReadPicture(const Origin& origin, std::optional<Color> ke
     }
     Image keyed;
     if (!image->cubeMap) ApplyKeyColor(*image, keyed, keyColor, image->mipMapCount);
-    if (keyed && origin.load.multiplied) (void)PremultiplyAlpha(keyed);  // ARGB32 is changed in place: it can't fail
+    if (keyed && origin.load.premultiplied) (void)PremultiplyAlpha(keyed);  // ARGB32 is changed in place: it can't fail
     Picture picture = {.image = keyed ? std::move(keyed) : *std::move(image)};
     if (taken.prepare) picture.prepared = taken.prepare(picture.image);
     if (picture.prepared.data) picture.image = {};

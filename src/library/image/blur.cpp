@@ -1,7 +1,7 @@
 #include <cmath>
 #include <utility>
 
-#include "library/core/versions.h"
+#include "library/core/cpu_dispatch.h"
 #include "library/image/filter_work.h"
 
 namespace library {
@@ -83,7 +83,7 @@ void BlurTile(const GaussWeights& gauss, const ImageView& source, const Rect& ti
 }  // namespace
 
 Result<void> Blur(const FilterWork& work, const GaussWeights& gauss) {
-    const auto& [source, target, second, multiplied] = work;
+    const auto& [source, target, second, premultiplied] = work;
     const int width = target.width, height = target.height;
     if (!gauss.count) {
         const uint32_t alpha = MissingAlpha(source);

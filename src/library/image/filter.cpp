@@ -4,7 +4,7 @@
 #include <cstring>
 #include <type_traits>
 
-#include "library/core/versions.h"
+#include "library/core/cpu_dispatch.h"
 #include "library/image/filter_work.h"
 #include "library/image/lanes.h"
 
@@ -48,7 +48,7 @@ Result<void> FilterPixels(const FilterWork& work, const Rule& rule, PixelCost co
                           const ImageView* other = nullptr,
                           const Versions<RowFilter<Rule>>& versions = VersionsOf<FilterRow<Rule>>) {
     const auto filterRow = versions[size_t(BestVersion())];
-    const auto& [source, target, second, multiplied] = work;
+    const auto& [source, target, second, premultiplied] = work;
     const auto isWhole = [&](const ImageView& image) { return image.pitch == target.width * 4; };
     const bool joined = isWhole(source) && isWhole(target) && (!other || isWhole(*other));  // rows without gaps are one
     ForRowBands(target.height, target.width, cost, [&](int top, int bottom) {
@@ -63,7 +63,8 @@ Result<void> FilterPixels(const FilterWork& work, const Rule& rule, PixelCost co
 // For rules that know nothing of multiplied colours.
 template <class Rule>
 Result<void> FilterColors(const FilterWork& work, const Rule& rule, PixelCost cost = Moderate) {
-    return work.multiplied ? FilterPixels(work, MultipliedRule<Rule>{rule}, cost) : FilterPixels(work, rule, cost);
+    return work.premultiplied ? FilterPixels(work, PremultipliedRule<Rule>{rule}, cost)
+                              : FilterPixels(work, rule, cost);
 }
 
 // ---- Packed rules ----
@@ -116,21 +117,21 @@ void BlendRow(const BlendRule<Type>& rule, const uint32_t* below, uint32_t below
 // ---- Each filter ----
 
 Result<void> Run(const FilterWork& work, const Mono& f) {
-    return f.blue || f.red || work.multiplied ? FilterColors(work, MonoRule(f))
-                                              : FilterPixels(work, PackedGray(), Cheap);
+    return f.blue || f.red || work.premultiplied ? FilterColors(work, MonoRule(f))
+                                                 : FilterPixels(work, PackedGray(), Cheap);
 }
 Result<void> Run(const FilterWork& work, const BrightClip& f) {
-    return FilterPixels(work, ClipRule(f, work.multiplied), Moderate, &work.target);
+    return FilterPixels(work, ClipRule(f, work.premultiplied), Moderate, &work.target);
 }
 Result<void> Run(const FilterWork& work, const BrightnessScale& f) {
     return FilterColors(work, BrightnessScaleRule(f));
 }
 Result<void> Run(const FilterWork& work, const Hsb& f) { return FilterColors(work, HsbRule(f), Dear); }
 Result<void> Run(const FilterWork& work, const Invert&) {
-    return work.multiplied ? FilterColors(work, InvertRule()) : FilterPixels(work, PackedInvert(), Cheap);
+    return work.premultiplied ? FilterColors(work, InvertRule()) : FilterPixels(work, PackedInvert(), Cheap);
 }
 Result<void> Run(const FilterWork& work, const TableRule& rule) {
-    return work.multiplied ? FilterColors(work, rule) : LookUpPixels(work, rule);
+    return work.premultiplied ? FilterColors(work, rule) : LookUpPixels(work, rule);
 }
 Result<void> Run(const FilterWork& work, const Level& f) { return Run(work, TableRule(f)); }
 Result<void> Run(const FilterWork& work, const FloatColorScale& f) { return Run(work, TableRule(f)); }
@@ -139,7 +140,7 @@ Result<void> Run(const FilterWork& work, const GradientMap& f) {
     return FilterColors(work, GradientRule(f, *work.second));
 }
 Result<void> Run(const FilterWork& work, const Replacement& f) {
-    return FilterPixels(work, ReplacementRule(f, work.multiplied));
+    return FilterPixels(work, ReplacementRule(f, work.premultiplied));
 }
 Result<void> Run(const FilterWork& work, const PremultipliedAlpha&) {
     return FilterPixels(work, PackedPremultiply(), Cheap);
@@ -156,12 +157,12 @@ template <BlendType Type>
 Result<void> BlendAs(const FilterWork& work, int ratio) {
     const BlendRule<Type> rule = {BlendWeight(ratio)};
     if constexpr (Type == BlendType::Normal || Type == BlendType::Multiple || Type == BlendType::Add)
-        if (!work.multiplied && ratio >= 255)
+        if (!work.premultiplied && ratio >= 255)
             return FilterPixels(work, rule, Type == BlendType::Multiple ? Fair : Cheap, work.second,
                                 VersionsByWidth<BlendRow<Type, 4>, BlendRow<Type, 8>, BlendRow<Type, 16>>);
     const PixelCost cost = Type == BlendType::SoftLight ? Dear : Moderate;
-    return work.multiplied ? FilterPixels(work, MultipliedBlendRule<Type>{rule}, cost, work.second)
-                           : FilterPixels(work, rule, cost, work.second);
+    return work.premultiplied ? FilterPixels(work, PremultipliedBlendRule<Type>{rule}, cost, work.second)
+                              : FilterPixels(work, rule, cost, work.second);
 }
 Result<void> Run(const FilterWork& work, const BlendOver& f) {
     using enum BlendType;
@@ -236,13 +237,13 @@ bool Overlap(const ImageView& one, const ImageView& other) {
     return begin(one) < end(other) && begin(other) < end(one);
 }
 
-Result<void> ScaleFloats(const ImageView& source, ImageView target, const FloatColorScale& filter, bool multiplied) {
+Result<void> ScaleFloats(const ImageView& source, ImageView target, const FloatColorScale& filter, bool premultiplied) {
     const auto& [scale, offset] = filter;
     for (int y = 0; y < target.height; ++y)
         for (int x = 0; x < target.width; ++x) {
             const ColorF c = *GetPixelF(source, {x, y});
             const float alpha = c.alpha * scale.alpha + offset.alpha;
-            const float before = multiplied ? std::max(c.alpha, 1e-6f) : 1, after = multiplied ? alpha : 1;
+            const float before = premultiplied ? std::max(c.alpha, 1e-6f) : 1, after = premultiplied ? alpha : 1;
             const auto channel = [&](float value, float scale, float offset) {
                 return (value / before * scale + offset) * after;
             };
@@ -255,7 +256,7 @@ Result<void> ScaleFloats(const ImageView& source, ImageView target, const FloatC
 
 // Into a target of 32 bits with the alpha on top, as the rules read all pictures but planes.
 Result<void> FilterPlain(const ImageView& source, const ImageView& target, const ImageFilter& filter,
-                         const ImageView* second, bool multiplied) {
+                         const ImageView* second, bool premultiplied) {
     const FilterTraits traits = TraitsOf(filter);
     Image copies[2];
     const auto take = [&](const ImageView& image, Image& copy) -> ImageView {
@@ -266,7 +267,7 @@ Result<void> FilterPlain(const ImageView& source, const ImageView& target, const
     };
     const ImageView first = take(source, copies[0]), other = second ? take(*second, copies[1]) : ImageView();
     if (!first.pixels || (second && !other.pixels)) return NoMemory;
-    return RunFilter({first, target, second ? &other : nullptr, multiplied}, filter);
+    return RunFilter({first, target, second ? &other : nullptr, premultiplied}, filter);
 }
 
 }  // namespace
@@ -311,7 +312,7 @@ Result<void> RunFilter(FilterWork work, const ImageFilter& filter, Point corner)
     if (TraitsOf(filter).covers && Size{work.second->width, work.second->height} != all) {
         cover = MakeImage(work.target.width, work.target.height, ARGB32);
         if (!cover) return NoMemory;
-        const auto done = Scale({*work.second, cover, nullptr, work.multiplied}, Kernel::Linear, all);
+        const auto done = Scale({*work.second, cover, nullptr, work.premultiplied}, Kernel::Linear, all);
         if (!done) return done;
         work.second = &cover;
     }
@@ -326,7 +327,7 @@ Result<void> RunFilter(FilterWork work, const ImageFilter& filter, Point corner)
 }
 
 Result<void> FilterImage(const ImageView& source, ImageView& target, const ImageFilter& filter, const ImageView* second,
-                         bool multiplied) {
+                         bool premultiplied) {
     const Size all = {source.width, source.height};
     const auto possible =
         CheckFilter(filter, all, second ? std::optional(Size{second->width, second->height}) : std::nullopt);
@@ -344,12 +345,12 @@ Result<void> FilterImage(const ImageView& source, ImageView& target, const Image
     const auto* scale = std::get_if<FloatColorScale>(&filter);
     if (scale && (source.format.floatChannels || target.format.floatChannels) && !source.format.blockType) {
         const Image copy = Overlap(goal, source) ? CloneImage(source) : Image();
-        return ScaleFloats(copy ? copy : source, goal, *scale, multiplied);
+        return ScaleFloats(copy ? copy : source, goal, *scale, premultiplied);
     }
-    if (IsPlain(target.format)) return FilterPlain(source, goal, filter, second, multiplied);
+    if (IsPlain(target.format)) return FilterPlain(source, goal, filter, second, premultiplied);
     const Image result = ConvertedCopy(goal, ARGB32);  // some pixels may stay
     if (!result) return NoMemory;
-    const auto done = FilterPlain(source, result, filter, second, multiplied);
+    const auto done = FilterPlain(source, result, filter, second, premultiplied);
     return !done || CopyImage(result, target) ? done : NoMemory;
 }
 
@@ -363,12 +364,12 @@ MonoRule::MonoRule(const Mono& mono) {
     blue = int(toBlue * 1.772f * 255 * 4096);
 }
 
-ClipRule::ClipRule(const BrightClip& clip, bool multiplied)
-    : fills(clip.fill.has_value()), fill(ToFilterPixel(clip.fill.value_or(Color()))), multiplied(multiplied) {
+ClipRule::ClipRule(const BrightClip& clip, bool premultiplied)
+    : fills(clip.fill.has_value()), fill(ToFilterPixel(clip.fill.value_or(Color()))), premultiplied(premultiplied) {
     const int threshold = std::clamp(clip.threshold, 0, 255) * 4096;
     least = clip.above ? threshold + 1 : 0;
     most = clip.above ? 255 * 4096 : threshold - 1;
-    if (multiplied) fill = Multiplied(fill);
+    if (premultiplied) fill = Premultiplied(fill);
 }
 
 TableRule::TableRule(const Level& level) {
@@ -408,9 +409,9 @@ GradientRule::GradientRule(const GradientMap& filter, const ImageView& gradient)
             gradient.Row<uint32_t>(0)[PlaceInGradient(filter.reverse, i, gradient.width)] | MissingAlpha(gradient);
 }
 
-ReplacementRule::ReplacementRule(const Replacement& filter, bool multiplied)
-    : find(ToFilterPixel(filter.find)), replacement(ToFilterPixel(filter.replacement)), multiplied(multiplied) {
-    if (multiplied) replacement = Multiplied(replacement);
+ReplacementRule::ReplacementRule(const Replacement& filter, bool premultiplied)
+    : find(ToFilterPixel(filter.find)), replacement(ToFilterPixel(filter.replacement)), premultiplied(premultiplied) {
+    if (premultiplied) replacement = Premultiplied(replacement);
 }
 
 HsbRule::HsbRule(const Hsb& hsb) {

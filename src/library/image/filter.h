@@ -113,10 +113,10 @@ using ImageFilter = std::variant<Mono, Gauss, DownScale, BrightClip, BrightnessS
 // The whole source into the top left of the target; what has no room there is left out. Both may have any format that
 // has colours, and may overlap: the source is read as it was. A picture without alpha counts as opaque, a target
 // without drops it. What fails leaves the target as it is.
-// `second` covers the source: one of another size is scaled to it. `multiplied`: in all pictures but a gradient the
+// `second` covers the source: one of another size is scaled to it. `premultiplied`: in all pictures but a gradient the
 // colours stand multiplied by their alpha.
 Result<void> FilterImage(const ImageView& source, ImageView& target, const ImageFilter& filter,
-                         const ImageView* second = nullptr, bool multiplied = false);
+                         const ImageView* second = nullptr, bool premultiplied = false);
 
 // ---- What both ways to draw ask of a filter ----
 

@@ -34,7 +34,7 @@ constexpr FilterPixel ChangeColors(FilterPixel p, const Change& change) {
 constexpr int Quotient(int a, int b) { return int(float(a) / float(b)); }
 
 // Between colours that stand multiplied by their alpha and those that don't.
-constexpr FilterPixel Multiplied(FilterPixel p) {
+constexpr FilterPixel Premultiplied(FilterPixel p) {
     return ChangeColors(p, [&p](int c) { return (c * p.alpha * 257 + 257) >> 16; });  // c * alpha / 255
 }
 constexpr FilterPixel Straight(FilterPixel p) {
@@ -64,10 +64,10 @@ struct ClipRule {
     int least, most;  // brightnesses that are changed, in 1/4096
     bool fills;
     FilterPixel fill;  // as the picture stores it
-    bool multiplied;
-    ClipRule(const BrightClip& clip, bool multiplied);
+    bool premultiplied;
+    ClipRule(const BrightClip& clip, bool premultiplied);
     constexpr FilterPixel operator()(FilterPixel p, FilterPixel old) const {
-        const int luma = Luma(multiplied ? Straight(p) : p);
+        const int luma = Luma(premultiplied ? Straight(p) : p);
         return luma < least || luma > most ? p : fills ? fill : old;
     }
 };
@@ -108,10 +108,10 @@ struct GradientRule {
 
 struct ReplacementRule {
     FilterPixel find, replacement;  // the second as the picture stores it
-    bool multiplied;
-    ReplacementRule(const Replacement& filter, bool multiplied);
+    bool premultiplied;
+    ReplacementRule(const Replacement& filter, bool premultiplied);
     constexpr FilterPixel operator()(FilterPixel p) const {
-        return (multiplied ? Straight(p) : p) == find ? replacement : p;
+        return (premultiplied ? Straight(p) : p) == find ? replacement : p;
     }
 };
 
@@ -126,9 +126,9 @@ struct InterpolateRule {
 
 // Any of these rules for colours that stand multiplied by their alpha.
 template <class Rule>
-struct MultipliedRule {
+struct PremultipliedRule {
     Rule rule;
-    constexpr FilterPixel operator()(FilterPixel p) const { return Multiplied(rule(Straight(p))); }
+    constexpr FilterPixel operator()(FilterPixel p) const { return Premultiplied(rule(Straight(p))); }
 };
 
 // ---- Hue, saturation, lightness ----
@@ -269,10 +269,10 @@ struct BlendRule {
     }
 };
 template <BlendType Type>
-struct MultipliedBlendRule {
+struct PremultipliedBlendRule {
     BlendRule<Type> rule;
     constexpr FilterPixel operator()(FilterPixel a, FilterPixel b) const {
-        return Multiplied(rule(Straight(a), Straight(b)));
+        return Premultiplied(rule(Straight(a), Straight(b)));
     }
 };
 

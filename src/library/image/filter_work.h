@@ -10,7 +10,7 @@ namespace library {
 struct FilterWork {
     ImageView source, target;
     const ImageView* second = nullptr;
-    bool multiplied = false;
+    bool premultiplied = false;
 };
 
 // Set in what is read: a picture without alpha is opaque.

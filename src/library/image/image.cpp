@@ -210,7 +210,7 @@ Result<void> PremultiplyAlpha(Image& image) {
     }
     for (int y = 0; y < image.height; ++y)
         for (uint32_t& pixel : std::span(image.Row<uint32_t>(y), size_t(image.width)))
-            pixel = FromFilterPixel(Multiplied(ToFilterPixel(pixel)));
+            pixel = FromFilterPixel(Premultiplied(ToFilterPixel(pixel)));
     return {};
 }
 

@@ -56,9 +56,9 @@ Result<Image> LoadImage(std::span<const std::byte> file, const PictureLoad& load
         (void)Report({alphaName + ": This is no picture, or it is damaged"});
     }
     if (load.mirrored && !MirrorImage(*image)) return Fault{"The picture can't be mirrored"};
-    if (load.multiplied)
-        if (const auto multiplied = PremultiplyAlpha(*image); !multiplied) return multiplied.Why();
-    if (load.mirrored || load.multiplied) image->mipMapCount = 0, image->cubeMap = false;
+    if (load.premultiplied)
+        if (const auto premultiplied = PremultiplyAlpha(*image); !premultiplied) return premultiplied.Why();
+    if (load.mirrored || load.premultiplied) image->mipMapCount = 0, image->cubeMap = false;
     return *std::move(image);
 }
 

@@ -14,7 +14,7 @@ struct PictureLoad {
     bool alphaFile = false;  // "Ship_a.png" beside "Ship.png": its red is the alpha. Missing: no error
     std::span<const std::byte> alphaImage = {};  // the same from memory
     bool mirrored = false;                       // left and right change places
-    bool multiplied = false;                     // colours are multiplied by their alpha
+    bool premultiplied = false;                  // colours are multiplied by their alpha
     int levels = 1;  // for textures whose file brings none: as in TextureOptions (graphics/textures.h)
 };
 

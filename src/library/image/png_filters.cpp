@@ -4,7 +4,7 @@
 #include <cstring>
 #include <vector>
 
-#include "library/core/versions.h"
+#include "library/core/cpu_dispatch.h"
 
 namespace library {
 

@@ -2,7 +2,7 @@
 #include <numbers>
 #include <utility>
 
-#include "library/core/versions.h"
+#include "library/core/cpu_dispatch.h"
 #include "library/image/filter_work.h"
 
 namespace library {
@@ -63,10 +63,10 @@ struct Row {
     std::vector<float> values;
 };
 
-void ReadRow(const uint32_t* source, uint32_t alpha, bool multiplied, float* values, int count) {
+void ReadRow(const uint32_t* source, uint32_t alpha, bool premultiplied, float* values, int count) {
     for (int x = 0; x < count; ++x) {
         const uint32_t pixel = source[x] | alpha;
-        const auto a = float(pixel >> 24), share = multiplied ? 1 : a * (1 / 255.f);
+        const auto a = float(pixel >> 24), share = premultiplied ? 1 : a * (1 / 255.f);
         values[4 * x] = float(pixel & 255) * share;
         values[4 * x + 1] = float(pixel >> 8 & 255) * share;
         values[4 * x + 2] = float(pixel >> 16 & 255) * share;
@@ -74,11 +74,11 @@ void ReadRow(const uint32_t* source, uint32_t alpha, bool multiplied, float* val
     }
 }
 
-void WriteRow(const float* values, bool multiplied, uint32_t* target, int count) {
+void WriteRow(const float* values, bool premultiplied, uint32_t* target, int count) {
     for (int x = 0; x < count; ++x) {
         // Near an edge the sums go beyond the whole, colours and alpha alike: only their quotient is the colour.
         const float sum = std::max(values[4 * x + 3], 1 / 256.f), a = std::min(sum, 255.f);
-        const float share = (multiplied ? a : 255) / sum, most = multiplied ? a : 255;
+        const float share = (premultiplied ? a : 255) / sum, most = premultiplied ? a : 255;
         const auto channel = [=](float value) {
             return uint32_t(int(std::min(std::max(value * share, 0.f), most) + .5f));
         };
@@ -130,7 +130,7 @@ std::vector<float> Spread(const ScaleWeights& scale) {
 }  // namespace
 
 Result<void> Average(const FilterWork& work, int divisor) {
-    const auto& [source, target, second, multiplied] = work;
+    const auto& [source, target, second, premultiplied] = work;
     const auto averageRow = (divisor == 2   ? VersionsOf<AverageRow<2>>
                              : divisor == 4 ? VersionsOf<AverageRow<4>>
                                             : VersionsOf<AverageRow<8>>)[BestVersion()];
@@ -162,7 +162,7 @@ ScaleWeights MakeScaleWeights(Kernel kernel, int oldLength, int newLength, int f
 }
 
 Result<void> Scale(const FilterWork& work, Kernel kernel, Size full, Point corner) {
-    const auto& [source, target, second, multiplied] = work;
+    const auto& [source, target, second, premultiplied] = work;
     const ScaleWeights across = MakeScaleWeights(kernel, source.width, full.width, corner.x, target.width);
     const ScaleWeights down = MakeScaleWeights(kernel, source.height, full.height, corner.y, target.height);
     const std::vector<float> weights = Spread(across);
@@ -181,7 +181,7 @@ Result<void> Scale(const FilterWork& work, Kernel kernel, Size full, Point corne
                 Row& row = rows[size_t(n % down.taps)];
                 if (std::exchange(row.number, n) == n) continue;
                 row.values.resize(sums.size());
-                readRow(source.Row<uint32_t>(n), MissingAlpha(source), multiplied, row.values.data(), source.width);
+                readRow(source.Row<uint32_t>(n), MissingAlpha(source), premultiplied, row.values.data(), source.width);
             }
             for (int i = 0; i < down.taps; i += 4) {
                 std::array<const float*, 4> some;
@@ -194,7 +194,7 @@ Result<void> Scale(const FilterWork& work, Kernel kernel, Size full, Point corne
                 addRows(some, weights, i == 0, sums.data(), int(sums.size()));
             }
             sumAlong(sums.data(), across.first, weights.data(), across.taps, result.data(), target.width);
-            writeRow(result.data(), multiplied, target.Row<uint32_t>(y), target.width);
+            writeRow(result.data(), premultiplied, target.Row<uint32_t>(y), target.width);
         }
     });
     return {};

@@ -30,7 +30,7 @@ toff_t Seek(thandle_t handle, toff_t offset, int origin) {
 
 // Whether colours will come multiplied by their alpha. libtiff does that to all others, with a loss, unless it takes
 // them for such.
-bool HasMultipliedColors(TIFF* tiff) {
+bool IsPremultiplied(TIFF* tiff) {
     uint16_t count = 0, *found = nullptr;
     TIFFGetFieldDefaulted(tiff, TIFFTAG_EXTRASAMPLES, &count, &found);
     std::vector<uint16_t> kinds(found, found + count);
@@ -42,7 +42,7 @@ bool HasMultipliedColors(TIFF* tiff) {
 }
 
 // Upright, from an image whose rows are the columns of the picture.
-std::optional<Image> Turned(const ImageView& image, int orientation) {
+std::optional<Image> Rotated(const ImageView& image, int orientation) {
     const bool fromRight = orientation == ORIENTATION_RIGHTTOP || orientation == ORIENTATION_RIGHTBOT;
     const bool fromBottom = orientation == ORIENTATION_RIGHTBOT || orientation == ORIENTATION_LEFTBOT;
     Image upright = MakeImage(image.height, image.width, ARGB32);
@@ -79,12 +79,12 @@ std::optional<Image> ReadTIFF(ByteReader file) {
     if (!width || !height || leastBytes > file.Position() + file.Left()) return {};
     Image image = MakeImage(int(width), int(height), ABGR32);
     if (!image) return {};
-    const bool multiplied = HasMultipliedColors(tiff.get());
+    const bool premultiplied = IsPremultiplied(tiff.get());
     // What lies on its side libtiff only mirrors.
     uint16_t orientation = ORIENTATION_TOPLEFT;
     TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_ORIENTATION, &orientation);
-    const bool turned = orientation >= ORIENTATION_LEFTTOP && orientation <= ORIENTATION_LEFTBOT;
-    if (turned) TIFFSetField(tiff.get(), TIFFTAG_ORIENTATION, ORIENTATION_TOPLEFT);
+    const bool rotated = orientation >= ORIENTATION_LEFTTOP && orientation <= ORIENTATION_LEFTBOT;
+    if (rotated) TIFFSetField(tiff.get(), TIFFTAG_ORIENTATION, ORIENTATION_TOPLEFT);
     // Lab colours are relative to a white, which libtiff would show as paper under a lamp: here it is the screen's.
     std::array<float, 2> white = {.3127f, .3290f};
     TIFFSetField(tiff.get(), TIFFTAG_WHITEPOINT, white.data());
@@ -93,9 +93,9 @@ std::optional<Image> ReadTIFF(ByteReader file) {
     ImageView result = image;
     result.format = ARGB32;
     CopyImage(image, result);
-    if (multiplied) (void)FilterImage(result, result, InterpolatedAlpha());
+    if (premultiplied) (void)FilterImage(result, result, InterpolatedAlpha());
     image.format = ARGB32;
-    return turned ? Turned(image, orientation) : std::optional(std::move(image));
+    return rotated ? Rotated(image, orientation) : std::optional(std::move(image));
 }
 
 }  // namespace library

@@ -10,7 +10,7 @@
 #include "library/graphics/hooks.h"
 #include "library/graphics/mesh.h"
 #include "library/graphics/textures.h"
-#include "library/model/bend.h"
+#include "library/model/skinning.h"
 
 namespace library {
 namespace {
@@ -170,7 +170,7 @@ bool IsTranslucent(const Model& model, size_t mesh) {
 }
 
 // Shapes bend vertices only when a rate has changed.
-void Bend(Model& model) {
+void Morph(Model& model) {
     ModelDrawing& own = *model.drawing;
     if (own.shapeRates == model.shapeRates) return;
     own.shapeRates = model.shapeRates;
@@ -178,7 +178,7 @@ void Bend(Model& model) {
     for (size_t i = 0; i < base.meshes.size(); ++i) {
         if (!base.meshes[i].bent) continue;
         ModelDrawing::Mesh& mesh = own.meshes[i];
-        mesh.bent = BendVertices(base.base, int(i), model.shapeRates);
+        mesh.bent = MorphVertices(base.base, int(i), model.shapeRates);
         if (base.meshes[i].moved) continue;
         if (!mesh.buffer) mesh.buffer.emplace();
         Pack(mesh.bent, base.base.meshes[i], base.meshes[i].weights, *mesh.buffer);
@@ -245,7 +245,7 @@ void DrawMesh(Model& model, size_t index, std::span<const Matrix4D> places, cons
         if (ready.moved) {
             const auto& bent = own.meshes[index].bent;
             std::vector<Vertex3D> moved = bent.empty() ? mesh.vertices : bent;
-            MoveVertices(mesh, matrices, moved);
+            SkinVertices(mesh, matrices, moved);
             Pack(moved, mesh, 0, *buffer);
             matrices.assign(1, {});
         }
@@ -267,8 +267,8 @@ Model* TakeModel(int handle) {
 
 void DrawModel(int handle, ModelPart part) {
     Model* model = TakeModel(handle);
-    if (!model || !IsSpaceSeen()) return;
-    Bend(*model);
+    if (!model || !CanDraw3D()) return;
+    Morph(*model);
     const std::vector<Matrix4D> copies = std::exchange(model->copies, {});
     const ReadyBase& base = *model->drawing->base;
     const std::vector<Matrix4D>& places = copies.empty() ? model->drawing->places : copies;
@@ -308,7 +308,7 @@ std::optional<bool> IsMeshTranslucent(int handle, int mesh) {
 }
 
 Result<int> MakeModelBase(ModelBase base) {
-    if (!IsSpaceSeen()) return Report({"3D models need a graphics device"});
+    if (!CanDraw3D()) return Report({"3D models need a graphics device"});
     if (const auto fault = FindFault(base); !fault.empty()) return Report({FormatText("A model names %s", fault)});
     const int handle = AllocateHandle(HandleType::ModelBase);
     if (handle < 0) return WhyNoHandle(HandleType::ModelBase);

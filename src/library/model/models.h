@@ -10,7 +10,7 @@
 #include <optional>
 #include <vector>
 
-#include "library/graphics/space.h"
+#include "library/graphics/draw_3d.h"
 
 namespace library {
 

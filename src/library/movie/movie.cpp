@@ -12,8 +12,8 @@
 #include "library/graphics/filters.h"
 #include "library/graphics/hooks.h"
 #include "library/image/yuv.h"
+#include "library/movie/audio_sync.h"
 #include "library/movie/frame_source.h"
-#include "library/movie/sound_place.h"
 #include "library/sound/sound_handles.h"
 #include "library/window/window.h"
 
@@ -49,7 +49,7 @@ struct Movie {
     std::optional<int64_t> PlaceOfSound(bool moves) const {
         MovieMoment now = moment;
         now.moves = moves && speed > 0;
-        return SoundPlace(now);
+        return AudioPosition(now);
     }
     bool IsOver() const { return !moment.loops && moment.elapsed >= std::max(moment.pictures, moment.sound); }
     ~Movie() {

@@ -27,13 +27,13 @@ void Blit(MemoryImage& target, const MemoryImage& source, Point at, Ink ink = {}
 void BlitScaled(MemoryImage& target, const MemoryImage& source, Rect place, Ink ink = {},
                 const MemoryImage* wipe = nullptr);
 
-struct Rotation {
+struct BlitRotation {
     Point centre;     // where the middle of the source comes to lie
     float angle = 0;  // radians, clockwise
     float scaleX = 1, scaleY = 1;
     Flip flip;
 };
-void BlitRotated(MemoryImage& target, const MemoryImage& source, const Rotation& rotation, Ink ink = {},
+void BlitRotated(MemoryImage& target, const MemoryImage& source, const BlitRotation& rotation, Ink ink = {},
                  const MemoryImage* wipe = nullptr);
 
 // Corners clockwise from top-left.

@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "library/core/versions.h"
+#include "library/core/cpu_dispatch.h"
 #include "library/software/pixels.h"
 
 namespace library {

@@ -4,7 +4,7 @@
 #include <optional>
 #include <type_traits>
 
-#include "library/core/versions.h"
+#include "library/core/cpu_dispatch.h"
 
 namespace library {
 

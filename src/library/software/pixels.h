@@ -37,7 +37,7 @@ inline Rect GetPixelClip(const MemoryImage& target) {
 }
 
 // Walks differ in what they make of source alpha.
-enum class Walk { Blit, ScaledBlit, Turned };
+enum class Walk { Blit, ScaledBlit, Rotated };
 
 // What is transparent in the source of a draw.
 struct Transparency {

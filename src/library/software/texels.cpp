@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <cstring>
 
-#include "library/core/versions.h"
+#include "library/core/cpu_dispatch.h"
 #include "library/image/lanes.h"
 
 namespace library {

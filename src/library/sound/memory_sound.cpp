@@ -7,7 +7,7 @@
 #include "library/core/limits.h"
 #include "library/core/log.h"
 #include "library/core/text.h"
-#include "library/sound/length.h"
+#include "library/sound/resample.h"
 #include "library/sound/sound_handles.h"
 
 namespace library {

@@ -191,17 +191,17 @@ TEST_F(Runs, WithAllProgramsThereBeforeAScriptNeedsThem) {
     platform::AssumeGraphicsCard();
     platform::gpu::UseRecordingDevice();
     const auto count = [] { return platform::gpu::GetRecordingDevice()->CountPrograms(); };
-    int rehearsed = 0;
+    int warmedUp = 0;
     EXPECT_EQ(Play(100,
                    [&, frame = 0](Game& game, InputDevices&) mutable {
                        if (++frame == 10) {
-                           while (library::RehearseDraw(1000)) {
+                           while (library::WarmUpDraw(1000)) {
                            }
-                           rehearsed = count();
+                           warmedUp = count();
                            game.now.scripts->main.Start(game, script, game.state.map.id, 1);
                        }
                        if (frame == 100) {
-                           EXPECT_EQ(count(), rehearsed);
+                           EXPECT_EQ(count(), warmedUp);
                            EXPECT_TRUE(game.state.pictures->Find(last));
                        }
                    }),

@@ -277,9 +277,9 @@ TEST_F(PackedGame, UnderAKeyIsReadOnlyWithIt) {
     const std::string packed = folder / "Data.varn", before = support::ReadText(packed);
     ASSERT_TRUE(PackArchive::Write(folder / "Data", packed, "open sesame"));
     ASSERT_TRUE(platform::RenameNoReplace(folder / "Data", folder / "Away"));
-    const std::string sealed = support::ReadText(packed);
+    const std::string encrypted = support::ReadText(packed);
     for (const std::string_view secret : std::initializer_list<std::string_view>{noisy, "Game.dat", "open sesame"})
-        EXPECT_EQ(sealed.find(secret), sealed.npos);
+        EXPECT_EQ(encrypted.find(secret), encrypted.npos);
     const struct {
         const char* text;
         ArchiveFault fault;

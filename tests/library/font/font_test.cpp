@@ -80,8 +80,8 @@ TEST_P(Text, IsScaledAndTurnedAboutItsCentre) {
     const Rect scaled = InkBox(Picture([&] { DrawText("一", {100, 50}, {.font = font, .scale = {3, 2}}); }));
     ExpectNear(scaled, {100 + 3 * bar.left, 50 + 2 * bar.top, 100 + 3 * bar.right, 50 + 2 * bar.bottom}, 2);
     const TextLook quarter = {.font = font, .scale = {2, 2}, .centre = {20, 20}, .angle = std::numbers::pi / 2};
-    const Rect turned = InkBox(Picture([&] { DrawText("一", {160, 120}, quarter); }));
-    ExpectNear(turned, {200 - 2 * bar.bottom, 80 + 2 * bar.left, 200 - 2 * bar.top, 80 + 2 * bar.right}, 2);
+    const Rect rotated = InkBox(Picture([&] { DrawText("一", {160, 120}, quarter); }));
+    ExpectNear(rotated, {200 - 2 * bar.bottom, 80 + 2 * bar.left, 200 - 2 * bar.top, 80 + 2 * bar.right}, 2);
 }
 
 TEST_P(Text, RunsInLines) {
@@ -106,8 +106,8 @@ TEST_P(Text, ShowsTheEndOfALongLine) {
     const Rect end = InkBox(Picture([&] { DrawText(line, {-700, 50}, {.font = font}); }));
     EXPECT_EQ(end, (Rect{bar.left + 100, bar.top, bar.right + 100, bar.bottom}));
     const TextLook half = {.font = font, .angle = std::numbers::pi};
-    const Rect turned = InkBox(Picture([&] { DrawText(line, {1000, 150}, half); }));
-    ExpectNear(turned, {200 - bar.right, 200 - bar.bottom, 200 - bar.left, 200 - bar.top}, 2);
+    const Rect rotated = InkBox(Picture([&] { DrawText(line, {1000, 150}, half); }));
+    ExpectNear(rotated, {200 - bar.right, 200 - bar.bottom, 200 - bar.left, 200 - bar.top}, 2);
 }
 
 TEST_P(Text, MayBeOfAnySize) {
@@ -259,7 +259,7 @@ TEST_P(Text, GoesOnWithoutStaleHandles) {
     EXPECT_FALSE(GetFontState(font));
     EXPECT_FALSE(IsFontTextureCached(font));
     SetFontSpace(font, 5);
-    EXPECT_FALSE(MakeLetterFile(font, "A"));
+    EXPECT_FALSE(MakeBitmapFont(font, "A"));
     EXPECT_EQ(MakeFont({.size = 20}, font).Or(-1), font);
 
     SetDefaultFontSize(30);

@@ -2,9 +2,9 @@
 #include <algorithm>
 
 #include "graphics_test.h"
+#include "library/graphics/draw_3d.h"
 #include "library/graphics/hardware/frame.h"
 #include "library/graphics/masks.h"
-#include "library/graphics/space.h"
 #include "platform/gpu/recording_device.h"
 #include "tests/support/screen.h"
 
@@ -168,7 +168,7 @@ TEST_F(DeviceCallsTest, AFrameThatEqualsTheLastIsNotShownAgain) {
     }
 }
 
-TEST_F(DeviceCallsTest, AFrameIsTheSameAsTheLastOneWhateverWasRehearsedBetweenThem) {
+TEST_F(DeviceCallsTest, ShaderWarmUpDoesNotMakeAFrameDiffer) {
     const int texture = MakeTexture(8, 8, Orange);
     const auto show = [&] {
         ClearScreen();
@@ -179,7 +179,7 @@ TEST_F(DeviceCallsTest, AFrameIsTheSameAsTheLastOneWhateverWasRehearsedBetweenTh
     show();  // with what was drawn before
     EXPECT_EQ(show(), 1);
     int kinds = 0;
-    for (; RehearseDraw(1000); ++kinds) EXPECT_EQ(show(), 0) << kinds;
+    for (; WarmUpDraw(1000); ++kinds) EXPECT_EQ(show(), 0) << kinds;
     EXPECT_GT(kinds, 20);
 }
 
@@ -245,7 +245,7 @@ TEST_F(DeviceCallsTest, WhatLiesOutsideIsNotSent) {
     SetDrawArea({20, 20, 40, 40});
     DrawTexture(texture, {9, 25});
     DrawTexture(texture, {40, 25});
-    DrawTurned(texture, {.at = {10, 10}, .angle = .5});
+    DrawRotated(texture, {.at = {10, 10}, .angle = .5});
     DrawQuad(texture, {{{0, 0}, {10, 0}, {10, 5}, {0, 9}}});
     DrawBox({0, 0, 20, 20}, {});
     EXPECT_EQ(ShowAndCount(), std::vector<int>{});
@@ -255,7 +255,7 @@ TEST_F(DeviceCallsTest, WhatLiesOutsideIsNotSent) {
 
 // Where turned pictures lie at their own size, by the middle that they turn about. Old cards place those with an odd
 // side one pixel further.
-TEST(TurnedPicture, LiesOnWholePixels) {
+TEST(RotatedPicture, LiesOnWholePixels) {
     const struct {
         Renderer renderer;
         Size size;
@@ -268,7 +268,7 @@ TEST(TurnedPicture, LiesOnWholePixels) {
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << int(c.renderer) << ": " << c.size.width << " x " << c.size.height);
         ASSERT_TRUE(OpenGraphics(c.renderer));
-        DrawTurned(MakeTexture(c.size.width, c.size.height, Orange), {.at = {10, 10}});
+        DrawRotated(MakeTexture(c.size.width, c.size.height, Orange), {.at = {10, 10}});
         Rect covered = {Width, Height, 0, 0};
         const Image screen = ReadScreen();
         for (int y = 0; y < Height; ++y)

@@ -85,14 +85,14 @@ std::vector<Outcome> FilterAll(Renderer renderer) {
         for (int picture : {pictures[0], pictures[1], opaque}) {
             const bool yuv = TraitsOf(filter).planes;
             if (yuv) picture = luma;
-            for (const bool multiplied : {false, true})
+            for (const bool premultiplied : {false, true})
                 for (const FilterPlace& place : std::initializer_list<FilterPlace>{
                          {},
                          // Leaves both pictures.
                          {.area = Rect{-5, 13, 50, 55}, .position = {20, -4}, .secondArea = Rect{3, 2, 58, 44}},
                          {.area = Rect{10, 10, 40, 30}, .position = {3, 3}, .second = larger}}) {
                     FilterPlace own = place;
-                    own.multiplied = multiplied;
+                    own.premultiplied = premultiplied;
                     own.second = yuv ? chroma : own.second ? own.second : above;
                     const int target = MakeTexture(70, 60, [](int x, int y) { return Noise(y, x); });
                     const bool done = bool(FilterTexture(picture, target, filter, own));
@@ -236,8 +236,8 @@ TEST_P(FilterPlaces, KeepAGlowInFloats) {
         const int white = MakeTexture(20, 20, [](int, int) { return 0xFFFFFFFF; });
         ASSERT_TRUE(FilterTexture(white, glow, FloatColorScale{{3, 1, .5, 1}, {}}));
         ASSERT_TRUE(FilterTexture(glow, Gauss{8, 300}));
-        for (const bool multiplied : {false, true})
-            ASSERT_TRUE(FilterTexture(glow, Bicubic{{20, 20}}, {.multiplied = multiplied}));
+        for (const bool premultiplied : {false, true})
+            ASSERT_TRUE(FilterTexture(glow, Bicubic{{20, 20}}, {.premultiplied = premultiplied}));
         const auto pixels = ReadTexture(glow);
         ASSERT_TRUE(pixels);
         const ColorF color = *GetPixelF(*pixels, {10, 10});

@@ -27,7 +27,7 @@ public:
     }
     void Show(PointF at) {
         for (const Layer& layer : layers)
-            DrawTexture(layer.texture, at, {.blend = Blend::MixMultiplied, .strength = layer.strength});
+            DrawTexture(layer.texture, at, {.blend = Blend::MixPremultiplied, .strength = layer.strength});
     }
 
 private:
@@ -62,7 +62,7 @@ void DrawSheet(int day, int night, int leaf, int glow) {
     const ScreenVertex button[] = {
         {{10, 10}, {}, light}, {{110, 10}, {}, light}, {{10, 40}, {}, dark}, {{110, 40}, {}, dark}};
     DrawVertices(0, button, PrimitiveType::TriangleStrip);
-    DrawFrame({10, 10, 110, 40}, {255, 255, 255}, {.strength = 120});
+    DrawBoxOutline({10, 10, 110, 40}, {255, 255, 255}, {.strength = 120});
     for (int i = 1; i <= 6; ++i) DrawRing({{i * 36 - 10, 64}, {12, 12}}, {255, 220, 40}, {}, i);
     for (int i = 1; i <= 9; ++i) {
         const int left = 10 + i * (i - 1) + i * 4, side = i * 2;
@@ -86,7 +86,7 @@ void DrawSheet(int day, int night, int leaf, int glow) {
     EXPECT_TRUE(CopyTexture(GetDrawSettings().screen, {120, 200, 200, 280}, map));
     {
         const DrawOn canvas(map);
-        DrawLamp(glow, Blend::Mix, Blend::AddMultiplied);
+        DrawLamp(glow, Blend::Mix, Blend::AddPremultiplied);
     }
     DrawTexture(map, {120, 200});
     DeleteHandle(map);

@@ -1,10 +1,10 @@
 // A graphics card that is reset between two frames: the next one looks as if nothing had happened, but for what was
 // drawn on textures.
 #include "graphics_test.h"
+#include "library/graphics/draw_3d.h"
 #include "library/graphics/filters.h"
 #include "library/graphics/masks.h"
 #include "library/graphics/shaders.h"
-#include "library/graphics/space.h"
 #include "library/image/image_file.h"
 #include "platform/gpu/recording_device.h"
 #include "tests/support/support.h"

@@ -39,7 +39,7 @@ TEST_P(DrawnByDevice, ColorsAreAddedToEachDraw) {
     ExpectNear(PixelAt(44, 4), 0xC86432, 0, "no longer");
 }
 
-TEST_P(DrawnByDevice, ARehearsalIsNeverSeen) {
+TEST_P(DrawnByDevice, ShaderWarmUpIsInvisible) {
     const int picture = MakeTexture(40, 40, [](int x, int y) { return 0xFF000000 | uint32_t(x * 5 << 8 | y * 6); });
     EXPECT_TRUE(MakeScreenMask());
     SetAddedColor({0, 0, 50});
@@ -56,7 +56,7 @@ TEST_P(DrawnByDevice, ARehearsalIsNeverSeen) {
     };
     const auto open = draw(false), covered = draw(true);
     EXPECT_NE(open, covered);
-    while (RehearseDraw(1000)) {
+    while (WarmUpDraw(1000)) {
     }
     EXPECT_EQ(GetDrawSettings(), before);
     EXPECT_EQ(CountTextures(), textures);
@@ -141,7 +141,7 @@ TEST_P(DrawnByDevice, AntiAliasedEdgesShowNoOtherImage) {
     for (size_t i = 0; i < 3; ++i) images[i] = MakeTexture(64, 64, [i](int, int) { return i == 1 ? ~0xFFFF00u : ~0u; });
     SetDrawScreen(*MakeTexture(Size{40, 40}, {.format = TextureFormat::XRGB8, .target = true, .samples = 4}));
     DrawBox({0, 0, 40, 40}, {});
-    DrawTurned(images[1], {.at = {20, 20}, .angle = .3, .scale = {.25, .25}});
+    DrawRotated(images[1], {.at = {20, 20}, .angle = .3, .scale = {.25, .25}});
     const Image seen = ReadScreen({40, 40});
     for (int y = 0; y < 40; ++y)
         for (int x = 0; x < 40; ++x) ASSERT_EQ(seen.Row<uint32_t>(y)[x] & 0xFFFF00, 0u) << x << ", " << y;

@@ -4,7 +4,7 @@
 
 #include "graphics_test.h"
 #include "library/core/background.h"
-#include "library/graphics/space.h"
+#include "library/graphics/draw_3d.h"
 #include "platform/gpu/recording_device.h"
 #include "tests/support/support.h"
 

@@ -5,9 +5,9 @@
 #include <vector>
 
 #include "graphics_test.h"
+#include "library/graphics/draw_3d.h"
 #include "library/graphics/filters.h"
 #include "library/graphics/shaders.h"
-#include "library/graphics/space.h"
 #include "tests/support/kept_picture.h"
 
 namespace library {
@@ -58,10 +58,10 @@ Solid MakeBall(const VectorD& middle, double radius) {
     return ball;
 }
 
-class SpaceSeen : public DeviceTest {};
-INSTANTIATE_TEST_SUITE_P(, SpaceSeen, AllDevices, NameOfWay);
+class Rendered3D : public DeviceTest {};
+INSTANTIATE_TEST_SUITE_P(, Rendered3D, AllDevices, NameOfWay);
 
-TEST_P(SpaceSeen, FrontsRunClockwise) {
+TEST_P(Rendered3D, FrontsRunClockwise) {
     const std::vector<Vertex3D> corners = {
         {.position = {60, 40, 0}}, {.position = {60, 100, 0}}, {.position = {120, 40, 0}}};
     const std::vector<uint32_t> front = {0, 1, 2}, back = {0, 2, 1};
@@ -74,14 +74,14 @@ TEST_P(SpaceSeen, FrontsRunClockwise) {
         }
 }
 
-TEST_P(SpaceSeen, TheFirstTriangleIsLit) {
+TEST_P(Rendered3D, TheFirstTriangleIsLit) {
     const std::vector<Vertex3D> corners = {
         {.position = {60, 40, 0}}, {.position = {60, 100, 0}}, {.position = {120, 40, 0}}};
     DrawVertices3D({.vertices = corners});
     EXPECT_GT(PixelAt(70, 60) & 0xFF, 100);
 }
 
-TEST_P(SpaceSeen, DepthDecidesWhatIsSeen) {
+TEST_P(Rendered3D, DepthDecidesWhatIsSeen) {
     // Whatever comes first. A cleared part of the screen forgets it, and 2D drawing lies over all.
     const auto draw = [](const Solid& solid, const ColorF& color) {
         DrawVertices3D(solid.List(), {.kind = Surface::Unlit, .diffuse = color});
@@ -101,7 +101,7 @@ TEST_P(SpaceSeen, DepthDecidesWhatIsSeen) {
 }
 
 // Pictures and boxes know nothing of how the mesh before them was drawn.
-TEST_P(SpaceSeen, PicturesFollowAMeshAsIfThereWasNone) {
+TEST_P(Rendered3D, PicturesFollowAMeshAsIfThereWasNone) {
     const int picture = MakeTexture(20, 20, [](int x, int) { return x < 10 ? 0xFFFF0000 : 0xFF00FF00; });
     SetDrawArea({0, 0, 40, 40});
     DrawVertices3D(MakeBox({-40, -40, -90}, {200, 160, -80}).List(), {.kind = Surface::Unlit, .wireframe = true});
@@ -115,7 +115,7 @@ TEST_P(SpaceSeen, PicturesFollowAMeshAsIfThereWasNone) {
     EXPECT_EQ(PixelAt(110, 20), 0x010203);
 }
 
-TEST_P(SpaceSeen, PicturesStandAmongWhatIsThere) {
+TEST_P(Rendered3D, PicturesStandAmongWhatIsThere) {
     // A wall that is near on the left and far on the right.
     std::vector<Vertex3D> corners(4);
     for (int i = 0; i < 4; ++i)
@@ -142,7 +142,7 @@ TEST_P(SpaceSeen, PicturesStandAmongWhatIsThere) {
 }
 
 // A floor pixel is dark exactly when its way to the light meets the box.
-TEST_P(SpaceSeen, ShadowsFallWhereTheLightIsHidden) {
+TEST_P(Rendered3D, ShadowsFallWhereTheLightIsHidden) {
     const VectorD low = {60, 0, 40}, high = {90, 30, 70}, way = {1, -1.5, .5};
     const Solid floor = MakeBox({0, -1, 0}, {160, 0, 120}), box = MakeBox(low, high);
     LookupHandle<Light>(GetDefaultLight())->direction = way;
@@ -190,7 +190,7 @@ TEST_P(SpaceSeen, ShadowsFallWhereTheLightIsHidden) {
 }
 
 // A blur makes the rim wider, and neither moves it nor darkens what the light reaches.
-TEST_P(SpaceSeen, RimsOfShadowsMayBeSoft) {
+TEST_P(Rendered3D, RimsOfShadowsMayBeSoft) {
     const Solid wall = MakeBox({0, 0, 0}, {160, 120, 1}), board = MakeBox({-99, 0, -21}, {60, 120, -20});
     const int map = *MakeShadowMap({128, 128});
     ShadowMap& record = *LookupHandle<ShadowMap>(map);
@@ -229,7 +229,7 @@ TEST_P(SpaceSeen, RimsOfShadowsMayBeSoft) {
 }
 
 // On the side of the light a round thing looks the same without any shadows.
-TEST_P(SpaceSeen, RoundThingsStaySmoothInTheirOwnShadow) {
+TEST_P(Rendered3D, RoundThingsStaySmoothInTheirOwnShadow) {
     const Solid ball = MakeBall({80, 60, 0}, 45);
     const VectorD way = {1, -1.2, .8};
     LookupHandle<Light>(GetDefaultLight())->direction = way;
@@ -257,7 +257,7 @@ TEST_P(SpaceSeen, RoundThingsStaySmoothInTheirOwnShadow) {
 }
 
 // Corners are darker than what lies open, and a wall without any stays as it is.
-TEST_P(SpaceSeen, CreasesGrowDark) {
+TEST_P(Rendered3D, CreasesGrowDark) {
     if (GetParam() == Renderer::OpenGL2) return;
     SetCameraPosTargetUp({80, 90, -80}, {80, 10, 60});
     const Surface white = {.kind = Surface::Unlit};
@@ -281,7 +281,7 @@ TEST_P(SpaceSeen, CreasesGrowDark) {
 }
 
 // Balls in each kind of surface on a floor, in fog, with 2D drawing below and above.
-TEST_P(SpaceSeen, IsAsBeforeBehindADrawOn) {
+TEST_P(Rendered3D, IsAsBeforeBehindADrawOn) {
     const VectorD way = {1, -1.2, .8};
     *LookupHandle<Light>(GetDefaultLight()) = {.kind = Light::Directional, .direction = way};
     const std::array solids = {MakeBox({-400, -10, -200}, {400, 0, 1500}), MakeBox({-30, 0, 0}, {30, 60, 40})};
@@ -337,7 +337,7 @@ TEST_P(SpaceSeen, IsAsBeforeBehindADrawOn) {
     }
 }
 
-TEST_P(SpaceSeen, LooksAsItWasKept) {
+TEST_P(Rendered3D, LooksAsItWasKept) {
     EXPECT_TRUE(ChangeScreenMode({320, 240}));
     const int tiles = MakeTexture(64, 64, [](int x, int y) { return (x < 32) == (y < 32) ? 0xFF907050 : 0xFFD0C0A0; });
     const int sky = MakeTexture(
@@ -370,8 +370,8 @@ TEST_P(SpaceSeen, LooksAsItWasKept) {
     DrawVertices3D(floor.List(), {.ambient = dim, .texture = {.handle = tiles, .scale = {24, 12}}});
     for (const size_t i : {4, 3, 1, 0, 2}) DrawVertices3D(balls[i].List(), surfaces[i]);
     DrawBox({10, 200, 310, 230}, {0, 0, 0}, {.strength = 140});
-    DrawFrame({10, 200, 310, 230}, {255, 255, 255});
-    support::ExpectAsKept("space", ReadScreen({320, 240}));
+    DrawBoxOutline({10, 200, 310, 230}, {255, 255, 255});
+    support::ExpectAsKept("scene_3d", ReadScreen({320, 240}));
 }
 
 }  // namespace

@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "graphics_test.h"
+#include "library/graphics/draw_3d.h"
 #include "library/graphics/hardware/device_state.h"
-#include "library/graphics/space.h"
 
 namespace library {
 namespace {

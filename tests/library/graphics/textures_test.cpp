@@ -415,7 +415,7 @@ TEST_P(Textures, HaveAKeyColorUnlessTheyAreDrawnOn) {
 
     const support::TemporaryFolder folder;
     ASSERT_TRUE(WriteBMP(folder / "key.bmp", image));
-    EXPECT_EQ(GetPixel(*LoadTexture(folder / "key.bmp", {.multiplied = true}), {}), (Color{0, 0, 0, 0}));
+    EXPECT_EQ(GetPixel(*LoadTexture(folder / "key.bmp", {.premultiplied = true}), {}), (Color{0, 0, 0, 0}));
     Image grey = MakeImage(1, 1, R8);
     FillImage(grey, {100});
     EXPECT_EQ(GetPixel(*MakeTexture(grey), {}), (Color{100, 100, 100, 255}));
@@ -544,9 +544,9 @@ TEST_P(Textures, ShowEachPixelOnceWhenTurnedByQuarters) {
                     ClearScreen();
                     const double angle = (quarter - 4) * std::numbers::pi / 2;
                     if (exact)
-                        DrawTurned(texture, {.at = {centre.x, centre.y}, .angle = angle});
+                        DrawRotated(texture, {.at = {centre.x, centre.y}, .angle = angle});
                     else
-                        DrawTurned(
+                        DrawRotated(
                             texture,
                             {.at = centre, .angle = angle, .pivot = PointF{size.width / 2.f, size.height / 2.f}});
                     const Image image = ReadScreen();
@@ -667,11 +667,11 @@ TEST_P(Textures, AreCoveredByTheMaskHoweverFarTheyReach) {
     constexpr int far = 2000000000;
     DrawStretched(texture, {-far, -far, far, far});
     DrawBox({-far, -far, far, far}, {255, 0, 0});
-    DrawFrame({-far, 5, far, far}, {255, 0, 0});
+    DrawBoxOutline({-far, 5, far, far}, {255, 0, 0});
     DrawLine({-far, -far}, {far, far}, {255, 0, 0});
     DrawLine({-far, 3}, {far, 3}, {255, 0, 0}, {}, 5);
-    DrawTriangleFrame({{{-far, -far}, {far, -far}, {0, far}}}, {255, 0, 0});
-    DrawTurned(texture, {.at = {50, 50}, .angle = .5, .scale = {1e8, 1e8}});
+    DrawTriangleOutline({{{-far, -far}, {far, -far}, {0, far}}}, {255, 0, 0});
+    DrawRotated(texture, {.at = {50, 50}, .angle = .5, .scale = {1e8, 1e8}});
     DeleteScreenMask();
     const Image screen = ReadScreen();
     for (int y = 0; y < Height; ++y)
@@ -733,7 +733,7 @@ TEST_P(Textures, AreThereAtAnySize) {
          false},
         {"no middle",
          [&] {
-             DrawTurned(texture, {.at = {0, none}, .angle = 1, .scale = {99, 99}});
+             DrawRotated(texture, {.at = {0, none}, .angle = 1, .scale = {99, 99}});
          },
          false},
     };

@@ -483,7 +483,7 @@ TEST(ImageFiles, LoadAsAsked) {
     ASSERT_TRUE(WriteBMP(folder / "Ship_a.bmp", MakePicture(2, XRGB32, {0x800000, 0x00FFFF})));
     EXPECT_EQ(load({}), (Pixels{0xFFFF0000, 0xFF0000FF}));
     EXPECT_EQ(load({.alphaFile = true}), (Pixels{0x80FF0000, 0x000000FF}));
-    EXPECT_EQ(load({.alphaFile = true, .mirrored = true, .multiplied = true}), (Pixels{0, 0x80800000}));
+    EXPECT_EQ(load({.alphaFile = true, .mirrored = true, .premultiplied = true}), (Pixels{0, 0x80800000}));
     const std::string alpha = support::ReadText(folder / "Ship_a.bmp");
     EXPECT_EQ(load({.alphaImage = support::Bytes(alpha)}), (Pixels{0x80FF0000, 0x000000FF}));
     ASSERT_TRUE(WriteDDS(folder / "Grey.dds", MakePicture(2, R8, {7, 9})));

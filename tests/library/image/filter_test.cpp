@@ -7,9 +7,9 @@ namespace library {
 namespace {
 
 uint32_t FilterPixel1(uint32_t pixel, const ImageFilter& filter, const ImageView* second = nullptr,
-                      bool multiplied = false) {
+                      bool premultiplied = false) {
     Image image = MakePicture(1, ARGB32, {pixel});
-    EXPECT_TRUE(FilterImage(image, image, filter, second, multiplied));
+    EXPECT_TRUE(FilterImage(image, image, filter, second, premultiplied));
     return ReadPixels(image)[0];
 }
 
@@ -19,7 +19,7 @@ TEST(Filters, ChangeSinglePixels) {
         uint32_t pixel;
         ImageFilter filter;
         uint32_t expected;
-        bool multiplied = false;
+        bool premultiplied = false;
     } cases[] = {
         {"grey", 0xFFFFFFFF, Mono{}, 0xFFFEFEFE},
         {"tinted", 0xFF000000, Mono{.red = 255}, 0xFFB20000},
@@ -59,7 +59,8 @@ TEST(Filters, ChangeSinglePixels) {
         {"faded under alpha", 0x80800000, FloatColorScale{{1, 1, 1, .5}, {}}, 0x40400000, true},
         {"nothing to brighten", 0x00000000, FloatColorScale{{1, 1, 1, 1}, {1, 0, 0, 0}}, 0x00000000, true},
     };
-    for (const auto& c : cases) EXPECT_EQ(FilterPixel1(c.pixel, c.filter, nullptr, c.multiplied), c.expected) << c.name;
+    for (const auto& c : cases)
+        EXPECT_EQ(FilterPixel1(c.pixel, c.filter, nullptr, c.premultiplied), c.expected) << c.name;
 }
 
 TEST(Filters, GradientsPickByBrightness) {
@@ -70,9 +71,9 @@ TEST(Filters, GradientsPickByBrightness) {
 
 TEST(Filters, ClippedPixelsMayKeepTheTarget) {
     Image target = MakePicture(2, ARGB32, {7, 7});
-    const auto clip = [&](const Pixels& source, int threshold, bool multiplied) {
+    const auto clip = [&](const Pixels& source, int threshold, bool premultiplied) {
         EXPECT_TRUE(FilterImage(MakePicture(2, ARGB32, source), target,
-                                BrightClip{.above = true, .threshold = threshold}, nullptr, multiplied));
+                                BrightClip{.above = true, .threshold = threshold}, nullptr, premultiplied));
     };
     clip({0xFF101010, 0xFFF0F0F0}, 128, false);
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFF101010, 7}));
@@ -255,7 +256,7 @@ TEST(Blends, CombineColours) {
         BlendType type;
         uint32_t below, above;
         int ratio;
-        bool multiplied;
+        bool premultiplied;
         uint32_t expected;
     } cases[] = {
         {BlendType::Normal, 0x12000000, 0xFFFFFFFF, 255, false, 0x12FEFEFE},
@@ -281,7 +282,7 @@ TEST(Blends, CombineColours) {
     };
     for (const auto& c : cases) {
         const Image above = MakePicture(1, ARGB32, {c.above});
-        EXPECT_EQ(FilterPixel1(c.below, BlendOver{c.type, c.ratio}, &above, c.multiplied), c.expected)
+        EXPECT_EQ(FilterPixel1(c.below, BlendOver{c.type, c.ratio}, &above, c.premultiplied), c.expected)
             << "type " << int(c.type);
     }
     EXPECT_FALSE(CheckFilter(BlendOver{BlendType(1)}, {1, 1}, Size{1, 1}));

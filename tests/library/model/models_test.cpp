@@ -1,6 +1,6 @@
 #include "library/model/models.h"
 
-#include "library/model/bend.h"
+#include "library/model/skinning.h"
 #include "tests/library/graphics/graphics_test.h"
 #include "tests/library/graphics/recorded_meshes.h"
 
@@ -158,7 +158,7 @@ TEST_F(Models, ShapesAndBonesMoveTheirVertices) {
         if (!moved) {
             EXPECT_EQ(draws[0].vertices[1].position, (Vector{90, 60, 0}));
             EXPECT_EQ(draws[1].vertices[1].position, (Vector{92, 60, 0}));
-            MoveVertices(base.meshes[0], draws[1].matrices, draws[1].vertices);
+            SkinVertices(base.meshes[0], draws[1].matrices, draws[1].vertices);
         }
         for (const Vertex3D& vertex : draws[1].vertices) seen[moved].push_back(vertex.position);
     }

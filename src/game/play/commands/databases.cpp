@@ -10,7 +10,7 @@
 #include "game/play/game_files.h"
 #include "game/play/map/people.h"
 #include "game/play/scripts/command_run.h"
-#include "game/play/scripts/text_room.h"
+#include "game/play/scripts/text_budget.h"
 
 namespace varn {
 namespace {
@@ -226,7 +226,7 @@ static void DbCopy(CommandRun& run) {
     const auto& entries = (*source)[sourceType].entries;
     for (size_t i = size_t(fromData); i < entries.size() && int64_t(i) < int64_t{fromData} + count; ++i)
         for (const std::string& text : entries[i].texts) bytes += text.size();
-    if (!FindRoomForText(game, bytes)) return;
+    if (!ReserveTextBytes(game, bytes)) return;
     CopyEntries(*source, sourceType, fromData, *target, targetType, toData, count);
     game.state.people->refreshRequested = true;
 }
@@ -316,7 +316,7 @@ static void DbCsv(CommandRun& run) {
         return;
     }
     const auto text = ReadTextFile(file);
-    if (!ReadOrReport(game, text) || !FindRoomForText(game, text->size())) return;
+    if (!ReadOrReport(game, text) || !ReserveTextBytes(game, text->size())) return;
     const auto lines = ReadCsv(*text);
     const int wanted = count < 0 ? int(lines.size()) : std::min(count, int(lines.size()));
     if (number == Database::Changeable && first + int64_t{wanted} > (*database)[type].Count())

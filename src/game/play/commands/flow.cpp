@@ -2,14 +2,14 @@
 
 #include "game/data/error_report.h"
 #include "game/data/limits.h"
-#include "game/data/places.h"
+#include "game/data/variable_ids.h"
 #include "game/play/commands/characters.h"
 #include "game/play/commands/files.h"
 #include "game/play/map/people.h"
 #include "game/play/scripts/command_run.h"
 #include "game/play/scripts/script_text.h"
 #include "game/play/scripts/scripts.h"
-#include "game/play/scripts/text_room.h"
+#include "game/play/scripts/text_budget.h"
 
 namespace varn {
 
@@ -107,7 +107,7 @@ static void Reserve(CommandRun& run) {
     CallArguments arguments = ReadArguments(run, FindCalledEvent(run));
     if (arguments.commonEvent < 0) return;
     for (const std::string& text : arguments.texts)
-        if (!FindRoomForText(run.game, text.size())) return;
+        if (!ReserveTextBytes(run.game, text.size())) return;
     auto& reserved = run.game.now.scripts->reserved;
     if (reserved.size() < limits::Reserved)
         reserved.push_back(std::move(arguments));

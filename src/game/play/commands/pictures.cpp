@@ -5,7 +5,7 @@
 #include "game/data/limits.h"
 #include "game/play/scripts/command_run.h"
 #include "game/play/scripts/scripts.h"
-#include "game/play/scripts/text_room.h"
+#include "game/play/scripts/text_budget.h"
 #include "game/presentation/pictures.h"
 
 namespace varn {
@@ -75,7 +75,7 @@ void Tell(Game& game, Numbers numbers, Text what) {
 }
 
 void Show(const CommandRun& run, Numbers numbers, const PictureShow& show) {
-    if (!FindRoomForText(run.game, show.source.size() * numbers.Count())) return;
+    if (!ReserveTextBytes(run.game, show.source.size() * numbers.Count())) return;
     ShowPictures(run.game, numbers.first, numbers.last, show, run.interpreter.Location());
     Tell(run.game, numbers, "New");
 }
@@ -156,17 +156,17 @@ static void ErasePicture(CommandRun& run) {
 }
 
 // Each copy of a picture has its own texts.
-static bool FindRoomForCopies(Game& game, Numbers numbers, EffectCode effect, int source) {
+static bool ReserveTextOfCopies(Game& game, Numbers numbers, EffectCode effect, int source) {
     if (effect != EffectCode::Copy && effect != EffectCode::Move) return true;
     const PictureRecord* original = game.state.pictures->Find(source);
     const size_t copies = numbers.Count() - (effect == EffectCode::Move);
-    return !original || FindRoomForText(game, TextBytesOf(*original) * copies);
+    return !original || ReserveTextBytes(game, TextBytesOf(*original) * copies);
 }
 
 static void PictureEffect(CommandRun& run) {
     const Numbers numbers = ReadNumbers(run);
     const auto [effect, a, b, c, frames] = run.Ints<5>(2);
-    if (!FindRoomForCopies(run.game, numbers, EffectCode(effect), a)) return;
+    if (!ReserveTextOfCopies(run.game, numbers, EffectCode(effect), a)) return;
     ApplyToPictures(run.game, numbers.first, numbers.last, EffectCode(effect), {a, b, c, frames},
                     run.interpreter.Location());
     Tell(run.game, numbers, "Effect");

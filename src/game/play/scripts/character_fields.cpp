@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "game/data/places.h"
+#include "game/data/variable_ids.h"
 #include "game/play/map/people.h"
 #include "game/play/scripts/scripts.h"
 #include "game/state/game.h"

@@ -3,7 +3,7 @@
 #include <optional>
 #include <span>
 
-#include "game/data/places.h"
+#include "game/data/variable_ids.h"
 #include "game/play/scripts/arithmetic.h"
 #include "game/play/scripts/command_table.h"
 #include "game/play/scripts/script.h"

@@ -14,7 +14,7 @@
 
 #include "game/data/records.h"
 #include "game/play/scripts/script.h"
-#include "game/state/script_place.h"
+#include "game/state/script_location.h"
 
 namespace varn {
 

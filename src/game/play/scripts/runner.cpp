@@ -10,7 +10,7 @@
 #include "game/play/scripts/interpreter.h"
 #include "game/play/scripts/script_text.h"
 #include "game/play/scripts/scripts.h"
-#include "game/play/scripts/text_room.h"
+#include "game/play/scripts/text_budget.h"
 #include "game/state/game.h"
 #include "game/state/report.h"
 #include "library/core/clock.h"
@@ -312,7 +312,7 @@ void Runner::Run() {
                 const std::string_view from = Text(cursor, step.b, scripts.rightText);
                 cursor.Leave();
                 std::string& to = store.texts[step.target];
-                if (FindRoomForText(game, from.size())) PutText(to, TextPlacement(step.how), from);
+                if (ReserveTextBytes(game, from.size())) PutText(to, TextPlacement(step.how), from);
                 Look(cursor, to.size());
                 break;
             }

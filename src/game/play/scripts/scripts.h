@@ -56,7 +56,7 @@ struct Scripts {
     bool reportedOffMap = false;  // a question about a place beyond the map
     int reportedCell = 0;  // id of a missing database cell that was just reported: the next read of it keeps silent
 
-    size_t textRoom = 0;              // bytes that texts may still take before all of them are counted again
+    size_t textBudget = 0;            // bytes that texts may still take before all of them are counted again
     std::vector<int> scratch;         // numbers that the running command has read beforehand
     std::string leftText, rightText;  // where the running command builds its texts
 };

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "game/data/places.h"
+#include "game/data/variable_ids.h"
 
 namespace varn {
 

@@ -8,7 +8,7 @@
 #include "game/play/scripts/character_fields.h"
 #include "game/play/scripts/scripts.h"
 #include "game/play/scripts/system_variables.h"
-#include "game/play/scripts/text_room.h"
+#include "game/play/scripts/text_budget.h"
 #include "game/state/game.h"
 #include "game/state/report.h"
 
@@ -358,7 +358,7 @@ void Variables::Put(VariableId id, int value) const {
 }
 
 void Variables::Put(VariableId id, std::string_view text) const {
-    if (!FindRoomForText(game, text.size())) return;
+    if (!ReserveTextBytes(game, text.size())) return;
     const Spot at(game, saved, map, id);
     if (AccessOf(at).putText(at, text)) Written(at);
 }

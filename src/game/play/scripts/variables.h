@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-#include "game/data/places.h"
+#include "game/data/variable_ids.h"
 
 namespace varn {
 

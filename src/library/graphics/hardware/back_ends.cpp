@@ -36,7 +36,7 @@ static constexpr BackEnd Shared = {
     .drawPlain = DrawPlain,
     .drawPicture = DrawPicture,
     .drawQuad = DrawQuad,
-    .drawTurned = DrawTurned,
+    .drawRotated = DrawRotated,
     .drawQuads = DrawQuads,
     .drawLetters = nullptr,
     .drawPageLetters = DrawPageLetters,
@@ -54,24 +54,24 @@ static constexpr BackEnd Shared = {
 };
 
 // With OpenGL 2, some turned pictures lie about other middles.
-static void DrawTurnedOld(Texture& texture, Ink ink, const Turn& turn) {
-    const PointF at = turn.at;
-    if (turn.fast || ink.smooth || turn.scale.x != 1 || at.x != std::trunc(at.x) || at.y != std::trunc(at.y))
-        return DrawTurned(texture, ink, turn);
+static void DrawRotatedOld(Texture& texture, Ink ink, const Rotation& rotation) {
+    const PointF at = rotation.at;
+    if (rotation.fast || ink.smooth || rotation.scale.x != 1 || at.x != std::trunc(at.x) || at.y != std::trunc(at.y))
+        return DrawRotated(texture, ink, rotation);
     // Pixels fall on the screen's; a picture with an odd side turns about the middle of one.
     const auto [width, height] = texture.size;
     const bool oddWidth = width % 2, oddHeight = height % 2;
     Placing placing = {at, {float(width) * .5f, float(height) * .5f}};
     if (oddWidth || oddHeight) placing.centre = {at.x + .5f, at.y + .5f};
     if (oddWidth != oddHeight) (oddWidth ? placing.half.y : placing.half.x) -= .5f;
-    DrawTurned(texture, ink, turn, placing);
+    DrawRotated(texture, ink, rotation, placing);
 }
 
 template <bool old>
 static constexpr BackEnd MakeBackEnd() {
     BackEnd table = Shared;
     table.open = [](bool cardOnly) { return Open(old, cardOnly); };
-    if (old) table.drawTurned = DrawTurnedOld;
+    if (old) table.drawRotated = DrawRotatedOld;
     return table;
 }
 

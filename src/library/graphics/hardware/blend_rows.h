@@ -61,19 +61,19 @@ inline constexpr std::array<BlendRow, 32> BlendRows = [] {
         {On(One, Zero, One, Zero), Row::Plain, false},                                            // Replace
         {Covered, Row::Plain, false},                                                             // Glow
         {On(SourceAlpha, One, SourceAlpha, One, ReverseSubtract), Row::Plain, true, Row::Black},  // Subtract
-        {Covered, Row::Strong, false},                                                            // MixMultiplied
-        {Summed, Row::Strong, false, Row::Black},                                                 // AddMultiplied
-        {On(One, One, One, One, ReverseSubtract), Row::Strong, false, Row::Black},                // SubtractMultiplied
-        {Covered, Row::StrongInverse},                                                            // InvertedMultiplied
-        {Covered, Row::StrongQuadruple, false},                                                   // Mix4Multiplied
-        {Summed, Row::StrongQuadruple, false, Row::Black},                                        // Add4Multiplied
-        {On(Zero, Zero, Zero, Zero), Row::Plain, false},                                          // Erase
-        {Covered, Row::Plain, false},                                                             // 24
-        {On(One, One, Zero, One), Row::Plain, false, Row::Black},                                 // AddColor
-        {On(TargetColor, InverseSourceAlpha, Zero, One), Row::Plain, false, Row::White},          // MultiplyColor
-        {On(Zero, InverseSourceColor, Zero, InverseSourceAlpha), Row::Plain, false, Row::Black},  // TakeAway
-        {On(SourceAlpha, InverseSourceAlpha, One, InverseSourceAlpha), Row::Plain, false},        // Over
-        {On(SourceAlpha, One, One, One), Row::Plain, false, Row::Black},                          // AddOver
+        {Covered, Row::Strong, false},                                                            // MixPremultiplied
+        {Summed, Row::Strong, false, Row::Black},                                                 // AddPremultiplied
+        {On(One, One, One, One, ReverseSubtract), Row::Strong, false, Row::Black},        // SubtractPremultiplied
+        {Covered, Row::StrongInverse},                                                    // InvertedPremultiplied
+        {Covered, Row::StrongQuadruple, false},                                           // Mix4Premultiplied
+        {Summed, Row::StrongQuadruple, false, Row::Black},                                // Add4Premultiplied
+        {On(Zero, Zero, Zero, Zero), Row::Plain, false},                                  // Erase
+        {Covered, Row::Plain, false},                                                     // 24
+        {On(One, One, Zero, One), Row::Plain, false, Row::Black},                         // AddColor
+        {On(TargetColor, InverseSourceAlpha, Zero, One), Row::Plain, false, Row::White},  // MultiplyColor
+        {On(Zero, InverseSourceColor, Zero, InverseSourceAlpha), Row::Plain, false, Row::Black},        // TakeAway
+        {On(SourceAlpha, InverseSourceAlpha, One, InverseSourceAlpha), Row::Plain, false},              // Over
+        {On(SourceAlpha, One, One, One), Row::Plain, false, Row::Black},                                // AddOver
         {On(TargetColor, InverseSourceAlpha, One, InverseSourceAlpha), Row::Plain, false, Row::White},  // MultiplyOver
         {On(One, InverseSourceColor, One, InverseSourceAlpha), Row::Plain, false, Row::Black},          // Lighten
     }};
@@ -87,7 +87,7 @@ constexpr Blend NamedBlend(Blend blend) {
         case 16: return Blend::Subtract;
         case 24: return Blend::Glow;
         case int(Blend::InvertedColor): return Blend::Inverted;
-        case int(Blend::InvertedColorMultiplied): return Blend::InvertedMultiplied;
+        case int(Blend::InvertedColorPremultiplied): return Blend::InvertedPremultiplied;
         default: return size_t(blend) < BlendRows.size() ? blend : Blend::Copy;
     }
 }

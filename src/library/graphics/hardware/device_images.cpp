@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "library/core/log.h"
-#include "library/core/sheet_space.h"
+#include "library/core/shelf_packer.h"
 #include "library/graphics/hardware/frame.h"
 
 namespace library::hardware {
@@ -22,7 +22,7 @@ constexpr Size FlatPlace = {3, 3};
 
 struct Sheet {
     std::shared_ptr<gpu::Texture> texture;
-    SheetSpace space{{SheetSide, SheetSide}};
+    ShelfPacker packer{{SheetSide, SheetSide}};
 };
 static std::vector<std::shared_ptr<Sheet>> sheets;
 
@@ -108,7 +108,7 @@ static std::shared_ptr<Sheet> MakeSheet() {
     auto sheet = std::make_shared<Sheet>();
     sheet->texture = MakeDeviceTexture({SheetSide, SheetSide}, gpu::Format::BGRA8);
     if (!sheet->texture) return nullptr;
-    sheet->space.Take(FlatPlace);
+    sheet->packer.Take(FlatPlace);
     std::array<uint32_t, FlatPlace.width * FlatPlace.height> pixels;
     pixels.fill(0xFFFFFFFF);
     GetDevice()->Update({sheet->texture.get()}, {0, 0, FlatPlace.width, FlatPlace.height}, pixels.data(),
@@ -140,7 +140,7 @@ static Size WithBorder(Size size) { return {size.width + 2, size.height + 2}; }
 
 static bool MoveIntoSheet(DeviceImage& onDevice) {
     const auto take = [&](const std::shared_ptr<Sheet>& sheet) {
-        const auto place = sheet->space.Take(WithBorder(onDevice.size));
+        const auto place = sheet->packer.Take(WithBorder(onDevice.size));
         if (!place) return false;
         SetPlace(onDevice, sheet->texture, {place->x + 1, place->y + 1});
         onDevice.sheet = sheet;
@@ -155,7 +155,7 @@ static bool MoveIntoSheet(DeviceImage& onDevice) {
 
 static void LeaveSheet(DeviceImage& onDevice) {
     if (onDevice.sheet)
-        onDevice.sheet->space.GiveBack({int(onDevice.left) - 1, int(onDevice.top) - 1}, WithBorder(onDevice.size));
+        onDevice.sheet->packer.GiveBack({int(onDevice.left) - 1, int(onDevice.top) - 1}, WithBorder(onDevice.size));
     onDevice.sheet = nullptr;
 }
 

@@ -96,7 +96,7 @@ struct Work {
 };
 
 // Shaders of the filters for which it matters know this word.
-static std::string Twin(const Work& work) { return work.job.multiplied ? "MULTIPLIED" : ""; }
+static std::string Twin(const Work& work) { return work.job.premultiplied ? "MULTIPLIED" : ""; }
 
 static void Add(std::vector<float>& values, const FilterPixel& p) {
     for (const int channel : {p.red, p.green, p.blue, p.alpha}) values.push_back(float(channel));
@@ -113,7 +113,7 @@ static Pass MakePass(const DownScale& filter, const Work&) {
 }
 
 static Pass MakePass(const BrightClip& filter, const Work& work) {
-    const ClipRule rule(filter, work.job.multiplied);
+    const ClipRule rule(filter, work.job.premultiplied);
     Pass pass = {"bright_clip", Twin(work), {float(rule.least), float(rule.most), float(rule.fills), 0}};
     Add(pass.values, rule.fill);
     return pass;
@@ -168,7 +168,7 @@ static Pass MakePass(const GradientMap& filter, const Work& work) {
 }
 
 static Pass MakePass(const Replacement& filter, const Work& work) {
-    const ReplacementRule rule(filter, work.job.multiplied);
+    const ReplacementRule rule(filter, work.job.premultiplied);
     Pass pass = {"replacement", Twin(work), {}};
     Add(pass.values, rule.find);
     Add(pass.values, rule.replacement);
@@ -295,7 +295,7 @@ static bool Scale(const FilterJob& job, Kernel kernel, Size full, const Rect& se
                  *downTable = SendWeights(Down, down, takes(down));
     if (!halfway.texture || !acrossTable || !downTable) return false;
     const auto keys = [&](const ScaleWeights& scale, const char* direction) {
-        return "TAPS" + std::to_string(takes(scale)) + direction + (job.multiplied ? " MULTIPLIED" : "") +
+        return "TAPS" + std::to_string(takes(scale)) + direction + (job.premultiplied ? " MULTIPLIED" : "") +
                (HasFloats(job) ? " FLOATS" : "");
     };
     const Place origin = {goal.texture, goal.left + seen.left, goal.top + seen.top};

@@ -28,12 +28,12 @@ void SetSecondPicture();
 void DrawPlain(Texture& texture, Ink ink, Rect part, PointF at);
 void DrawPicture(Texture& texture, Ink ink, RectF part, RectF place);
 void DrawQuad(Texture& texture, Ink ink, const Corners& corners);
-void DrawTurned(Texture& texture, Ink ink, const Turn& turn);
+void DrawRotated(Texture& texture, Ink ink, const Rotation& rotation);
 struct Placing {           // how a turned picture lies, so that its pixels fall on the screen's
     PointF centre, half;   // of the screen, and of the picture
     bool shifted = false;  // by half a pixel
 };
-void DrawTurned(Texture& texture, Ink ink, const Turn& turn, const Placing& placing);
+void DrawRotated(Texture& texture, Ink ink, const Rotation& rotation, const Placing& placing);
 void DrawQuads(Texture& texture, Ink ink, std::span<const TextureQuad> quads);
 void DrawPageLetters(Texture& texture, Ink ink, std::span<const PageLetter> letters);
 void DrawTriangles(Texture* texture, Ink ink, std::span<const ScreenVertex> corners);
@@ -45,7 +45,7 @@ void ClearDepth(Rect area);
 Result<void> CheckShader(const Shader& shader);
 int CountTargets();
 int CountMatrices();
-void ForgetSpace();  // before the device ends
+void Forget3D();  // before the device ends
 
 void SetMask(const ImageView* mask, Rect changed);
 

@@ -170,21 +170,21 @@ static Placing FindPlacing(PointF centre, Size size, float scale) {
     return {whole, {half.x - (oddWidth ? .5f : 0), half.y - (oddHeight ? .5f : 0)}};
 }
 
-void DrawTurned(Texture& texture, Ink ink, const Turn& turn) {
+void DrawRotated(Texture& texture, Ink ink, const Rotation& rotation) {
     const auto [width, height] = texture.size;
-    const bool snaps = !turn.fast && !ink.smooth;
-    DrawTurned(texture, ink, turn,
-               snaps ? FindPlacing(turn.at, texture.size, turn.scale.x)
-                     : Placing{turn.at, {float(width) * .5f, float(height) * .5f}});
+    const bool snaps = !rotation.fast && !ink.smooth;
+    DrawRotated(texture, ink, rotation,
+                snaps ? FindPlacing(rotation.at, texture.size, rotation.scale.x)
+                      : Placing{rotation.at, {float(width) * .5f, float(height) * .5f}});
 }
 
-void DrawTurned(Texture& texture, Ink ink, const Turn& turn, const Placing& placing) {
+void DrawRotated(Texture& texture, Ink ink, const Rotation& rotation, const Placing& placing) {
     const auto [width, height] = texture.size;
     const auto& [centre, half, shifted] = placing;
-    const float scale = turn.scale.x;
+    const float scale = rotation.scale.x;
     float sine, cosine;
-    SinCos(float(turn.angle), turn.fast, sine, cosine);
-    const float scaleX = turn.flip.x ? -scale : scale, scaleY = turn.flip.y ? -scale : scale;
+    SinCos(float(rotation.angle), rotation.fast, sine, cosine);
+    const float scaleX = rotation.flip.x ? -scale : scale, scaleY = rotation.flip.y ? -scale : scale;
     const auto corner = [&](int u, int v) -> Corner {
         const float dx = (float(u) - half.x) * scaleX, dy = (float(v) - half.y) * scaleY;
         return {dx * cosine - dy * sine + centre.x, dy * cosine + dx * sine + centre.y, float(u), float(v)};

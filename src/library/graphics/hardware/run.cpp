@@ -173,7 +173,7 @@ const DeviceImage* Run::Begin(const Layer& layer) {
 void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const DeviceImage* picture, const Layer* layer) {
     const DrawSettings& settings = GetDrawSettings();
     const Blend blend = NamedBlend(ink.blend);
-    const bool colorFirst = ink.blend == Blend::InvertedColor || ink.blend == Blend::InvertedColorMultiplied;
+    const bool colorFirst = ink.blend == Blend::InvertedColor || ink.blend == Blend::InvertedColorPremultiplied;
     // Added quads join mixed ones where the target has no alpha: the quad then says what becomes of it.
     const bool joinsAdded = !running && GetDrawTarget().texture->desc.format == gpu::Format::BGRX8;
     const bool added = blend == Blend::Add && joinsAdded;

@@ -53,7 +53,7 @@ bool Open(bool old, bool cardOnly) {
 void Close() {
     ForgetFrames();
     ForgetPrograms();
-    ForgetSpace();
+    Forget3D();
     state = {};
     ReleaseFilterTextures();
     ReleaseSheets();

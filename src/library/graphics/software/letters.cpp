@@ -51,9 +51,9 @@ static bool MayBeSeen(const TextAxes& axes, const RectF& ink) {
 }
 
 // Letters go straight into the target where that gives the same pixels, else into a picture that is then drawn.
-void DrawLetters(const Letters& text, const Turn& turn, Ink ink) {
+void DrawLetters(const Letters& text, const Rotation& rotation, Ink ink) {
     if (!HasColors(state.target->data->pixelKind)) return;  // WriteLetters writes four bytes per pixel
-    const TextAxes axes(turn);
+    const TextAxes axes(rotation);
     const Texture* second = FindSecondPicture();
     const Rect& seen = GetDrawSettings().area;
     const bool copies = ink.blend == Blend::Copy || (ink.blend == Blend::Mix && ink.strength == 255);
@@ -70,14 +70,14 @@ void DrawLetters(const Letters& text, const Turn& turn, Ink ink) {
         const MemoryImage image = BorrowPart(state.text, area);
         const Point from = ToPixel(first), to = ToPixel(last);
         const auto draw = [&](MemoryImage& onto, const MemoryImage& pixels, Ink ink, const MemoryImage* over) {
-            if (turn.angle != 0)
+            if (rotation.angle != 0)
                 BlitRotated(onto, pixels,
                             {.centre = ToPixel({(first.x + last.x) / 2, (first.y + last.y) / 2}),
-                             .angle = float(turn.angle),
-                             .scaleX = turn.scale.x,
-                             .scaleY = turn.scale.y},
+                             .angle = float(rotation.angle),
+                             .scaleX = rotation.scale.x,
+                             .scaleY = rotation.scale.y},
                             ink, over);
-            else if (turn.scale != PointF{1, 1})
+            else if (rotation.scale != PointF{1, 1})
                 BlitScaled(onto, pixels, {from.x, from.y, to.x, to.y}, ink, over);
             else
                 Blit(onto, pixels, from, ink, over);

@@ -88,20 +88,20 @@ void DrawQuad(Texture& texture, Ink ink, const Corners& corners) {
                });
 }
 
-void DrawTurned(Texture& texture, Ink ink, const Turn& turn) {
-    const Rotation rotation = {.centre = ToPixel(turn.at),
-                               .angle = float(turn.angle),
-                               .scaleX = turn.scale.x,
-                               .scaleY = turn.scale.y,
-                               .flip = turn.flip};
-    const auto [x, y] = rotation.centre;
-    const double length = (double(texture.size.width) + texture.size.height) * std::abs(turn.scale.x);
+void DrawRotated(Texture& texture, Ink ink, const Rotation& rotation) {
+    const BlitRotation blit = {.centre = ToPixel(rotation.at),
+                               .angle = float(rotation.angle),
+                               .scaleX = rotation.scale.x,
+                               .scaleY = rotation.scale.y,
+                               .flip = rotation.flip};
+    const auto [x, y] = blit.centre;
+    const double length = (double(texture.size.width) + texture.size.height) * std::abs(rotation.scale.x);
     const int64_t far = int64_t(std::min(1e10, length)) + 5;
     const std::array<Point, 2> reach = {
         {{CutToInt(x - far), CutToInt(y - far)}, {CutToInt(x + far), CutToInt(y + far)}}};
     DrawPixels(texture, ink, WholeOf(texture), reach,
                [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* wipe) {
-                   BlitRotated(target, pixels, rotation, ink, wipe);
+                   BlitRotated(target, pixels, blit, ink, wipe);
                });
 }
 

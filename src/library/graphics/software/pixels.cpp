@@ -95,7 +95,7 @@ bool FilterTexture(const FilterJob& job) {
     const ImageView source = ViewPixels(job.source, planes ? WholeOf(*job.source) : job.area);
     const ImageView second = job.second ? ViewPixels(job.second, job.secondArea) : ImageView();
     ImageView target = ViewPixels(job.target, place);
-    return bool(FilterImage(source, target, job.filter, job.second ? &second : nullptr, job.multiplied));
+    return bool(FilterImage(source, target, job.filter, job.second ? &second : nullptr, job.premultiplied));
 }
 
 }  // namespace library::software

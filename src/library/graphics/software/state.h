@@ -80,9 +80,9 @@ void SetMask(const ImageView* mask, Rect changed);
 void DrawPlain(Texture& texture, Ink ink, Rect part, PointF at);
 void DrawPicture(Texture& texture, Ink ink, RectF part, RectF place);
 void DrawQuad(Texture& texture, Ink ink, const Corners& corners);
-void DrawTurned(Texture& texture, Ink ink, const Turn& turn);
+void DrawRotated(Texture& texture, Ink ink, const Rotation& rotation);
 void DrawQuads(Texture& texture, Ink ink, std::span<const TextureQuad> quads);
 void FillSeenAreas(std::span<const Rect> areas, Color color, Ink ink);
-void DrawLetters(const Letters& text, const Turn& turn, Ink ink);
+void DrawLetters(const Letters& text, const Rotation& rotation, Ink ink);
 
 }  // namespace library::software

@@ -34,11 +34,11 @@ vec3 quotient(vec3 a, float b) { return floor((a + 0.5) / b); }
 // Brightness in 1/4096, as software counts it.
 float luma(vec3 c) { return 1224.0 * c.r + 2404.0 * c.g + 466.0 * c.b; }
 // Between colours that stand multiplied by their alpha and those that don't. With MULTIPLIED, pictures hold the first.
-vec4 multiplied(vec4 p) { return vec4(quotient(p.rgb * p.a, 255.0), p.a); }
+vec4 premultiplied(vec4 p) { return vec4(quotient(p.rgb * p.a, 255.0), p.a); }
 vec4 straight(vec4 p) { return vec4(p.a > 0.0 ? min(quotient(p.rgb * 255.0, p.a), 255.0) : vec3(0.0), p.a); }
 #ifdef MULTIPLIED
 #define taken(p) straight(p)
-#define given(p) multiplied(p)
+#define given(p) premultiplied(p)
 #else
 #define taken(p) (p)
 #define given(p) (p)

@@ -1,4 +1,4 @@
-// Rehearsals: a draw of each kind where nobody sees it, so that the graphics card has its programs when they are
+// ShaderWarmUp: a draw of each kind where nobody sees it, so that the graphics card has its programs when they are
 // needed.
 //
 // Who adds a kind of draw that has a program of its own lists it here. Those in space are left out: their programs hang
@@ -92,9 +92,9 @@ std::vector<Kind> ListKinds() {
 
 }  // namespace
 
-bool RehearseDraw(int milliseconds) {
+bool WarmUpDraw(int milliseconds) {
     static const std::vector<Kind> kinds = ListKinds();
-    auto& [count, longest] = graphics.rehearsed;
+    auto& [count, longest] = graphics.warmedUp;
     if (!graphics.backEnd || !graphics.backEnd->drawApart || count == kinds.size()) return false;
     if (longest > int64_t{milliseconds} * 1000) return false;
     const int64_t start = GetMicrosecondTime();

@@ -14,7 +14,7 @@ struct MovieMoment {
     bool ownLoop = false;  // Theora, with a sound longer than the pictures
 };
 
-inline std::optional<int64_t> SoundPlace(const MovieMoment& now) {  // microseconds; nothing: silent
+inline std::optional<int64_t> AudioPosition(const MovieMoment& now) {  // microseconds; nothing: silent
     if (!now.moves || now.sound <= 0) return {};
     const int64_t round = !now.loops ? 0 : now.ownLoop ? now.sound : now.pictures;
     const int64_t place = round > 0 ? now.elapsed % round : now.elapsed;

@@ -115,7 +115,7 @@ struct Surface {
     float power = 20;                                                           // the higher, the smaller the highlight
     SurfaceTexture texture = {}, layer = {}, normals = {}, shine = {}, toon = {}, toonShine = {}, sphere = {};
 
-    bool multiplied = false;                    // the screen holds colours multiplied by their alpha
+    bool premultiplied = false;                 // the screen holds colours multiplied by their alpha
     std::array<int16_t, 3> added = {};          // to red, green, blue of the result
     Comparison alphaTest = Comparison::Always;  // pixels are drawn whose alpha compares so ...
     Byte alphaReference = {};                   // ... with this

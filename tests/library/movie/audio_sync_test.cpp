@@ -1,11 +1,11 @@
-#include "library/movie/sound_place.h"
+#include "library/movie/audio_sync.h"
 
 #include <gtest/gtest.h>
 
 namespace library {
 namespace {
 
-TEST(SoundPlace, FollowsThePictures) {
+TEST(AudioPosition, FollowsThePictures) {
     constexpr bool Loops = true, Moves = true, OwnLoop = true;
     constexpr std::optional<int64_t> Silent;
     const struct {
@@ -25,7 +25,7 @@ TEST(SoundPlace, FollowsThePictures) {
         {"stands still", {700, 1000, 1000, Loops, !Moves}, Silent},
         {"no sound", {0, 1000, 0, Loops}, Silent},
     };
-    for (const auto& c : cases) EXPECT_EQ(SoundPlace(c.now), c.place) << c.what;
+    for (const auto& c : cases) EXPECT_EQ(AudioPosition(c.now), c.place) << c.what;
 }
 
 }  // namespace

@@ -23,9 +23,9 @@ private:
     std::vector<Span> spans;  // from left to right, never touching
 };
 
-class SheetSpace {
+class ShelfPacker {
 public:
-    explicit SheetSpace(Size size) : size(size), free(size.height) {}
+    explicit ShelfPacker(Size size) : size(size), free(size.height) {}
     std::optional<Point> Take(Size wanted);
     void GiveBack(Point place, Size size);
 

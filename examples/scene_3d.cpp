@@ -4,10 +4,10 @@
 
 #include "library/core/clock.h"
 #include "library/font/font.h"
+#include "library/graphics/draw_3d.h"
 #include "library/graphics/drawing.h"
 #include "library/graphics/frames.h"
 #include "library/graphics/screens.h"
-#include "library/graphics/space.h"
 #include "library/graphics/textures.h"
 #include "library/input/input.h"
 #include "library/library.h"

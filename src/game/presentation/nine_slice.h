@@ -7,7 +7,7 @@ namespace varn {
 // Calls draw(place, column, row) for every part that there is room for. The area is in pixels of the base size, the
 // places are in window pixels.
 template <class Draw>
-void ForNineParts(const library::Rect& area, library::Size part, int zoom, Draw draw) {
+void ForEachSlice(const library::Rect& area, library::Size part, int zoom, Draw draw) {
     const int x[] = {area.left, area.left + part.width, area.right - part.width, area.right};
     const int y[] = {area.top, area.top + part.height, area.bottom - part.height, area.bottom};
     for (int row = 0; row < 3; ++row)

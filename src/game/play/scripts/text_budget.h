@@ -15,8 +15,8 @@ size_t TextBytesOf(const PictureRecord& picture);  // with those of the commands
 bool CountTexts(Game& game, size_t bytes);  // the next call's slow way
 
 // Asked before texts of so many bytes are kept. False, and told to the player, when there is no room for them.
-inline bool FindRoomForText(Game& game, size_t bytes) {
-    size_t& room = game.now.scripts->textRoom;
+inline bool ReserveTextBytes(Game& game, size_t bytes) {
+    size_t& room = game.now.scripts->textBudget;
     if (bytes > room) return CountTexts(game, bytes);
     room -= bytes;
     return true;

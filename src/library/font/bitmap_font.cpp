@@ -1,4 +1,4 @@
-#include "library/font/letter_file.h"
+#include "library/font/bitmap_font.h"
 
 #include <algorithm>
 #include <array>
@@ -227,7 +227,7 @@ private:
 
 }  // namespace
 
-Result<LetterFile> ReadLetterFile(std::span<const std::byte> file) {
+Result<BitmapFont> ReadBitmapFont(std::span<const std::byte> file) {
     Reading archive{platform::ByteReader(file)};
     Head head;
     Fields(archive, head);
@@ -262,7 +262,7 @@ Result<LetterFile> ReadLetterFile(std::span<const std::byte> file) {
     if (!archive.reader.Ok()) return damaged;
 
     constexpr Smoothing smoothings[] = {Smoothing::Hard, Smoothing::Fine, Smoothing::Finer};  // by depth
-    return LetterFile{{.face = name,
+    return BitmapFont{{.face = name,
                        .size = measures.size,
                        .thickness = measures.thickness,
                        .smoothing = smoothings[measures.depth],
@@ -274,7 +274,7 @@ Result<LetterFile> ReadLetterFile(std::span<const std::byte> file) {
                         .topOffset = measures.topOffset}}};
 }
 
-Result<std::vector<std::byte>> WriteLetterFile(const GlyphSet& glyphs, std::string_view characters) {
+Result<std::vector<std::byte>> WriteBitmapFont(const GlyphSet& glyphs, std::string_view characters) {
     const auto& [face, line] = glyphs.sized;
     std::set<char32_t> codes;
     for (size_t at = 0; const char32_t code = ReadCharCode(characters, at);) codes.insert(code);

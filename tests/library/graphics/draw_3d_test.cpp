@@ -1,4 +1,4 @@
-#include "library/graphics/space.h"
+#include "library/graphics/draw_3d.h"
 
 #include <cmath>
 #include <numbers>
@@ -12,7 +12,7 @@ namespace {
 
 constexpr double Pi = std::numbers::pi;
 
-class Space : public testing::Test {
+class Draw3D : public testing::Test {
 protected:
     void SetUp() override {
         ASSERT_TRUE(OpenGraphics(Renderer::Software));
@@ -41,7 +41,7 @@ VectorD RandomVector(std::mt19937& random, double size) {
     return {x, y, z};
 }
 
-TEST_F(Space, OfANewScreenLiesOnItsPixels) {
+TEST_F(Draw3D, OfANewScreenLiesOnItsPixels) {
     const Camera camera = GetCamera();
     const auto& view = camera.view.rows;
     ExpectNear({-view[3][0], -view[3][1], -view[3][2]}, {320, 240, -415.692}, .001);
@@ -60,7 +60,7 @@ TEST_F(Space, OfANewScreenLiesOnItsPixels) {
     ExpectNear(ProjectWorldToScreenD({10, 0, 0}), {100, 50, ProjectWorldToScreenD({10, 0, 0}).z}, 1e-9);
 }
 
-TEST_F(Space, PointsComeBackFromTheScreen) {
+TEST_F(Draw3D, PointsComeBackFromTheScreen) {
     std::mt19937 random(1);
     for (int i = 0; i < 1000; ++i) {
         const VectorD eye = RandomVector(random, 500), target = RandomVector(random, 500);
@@ -76,7 +76,7 @@ TEST_F(Space, PointsComeBackFromTheScreen) {
     EXPECT_FALSE(ProjectScreenToWorldD({1, 2, 0}));
 }
 
-TEST_F(Space, AnglesTurnTheViewBack) {
+TEST_F(Draw3D, AnglesTurnTheViewBack) {
     const auto turned = [](const CameraAngles& a) {
         const double y = -a.horizontal, x = -a.vertical, z = -a.twist;
         const Matrix4D aboutY = {
@@ -101,7 +101,7 @@ TEST_F(Space, AnglesTurnTheViewBack) {
     EXPECT_DOUBLE_EQ(ComputeCameraAngles().vertical, -Pi / 2);
 }
 
-TEST_F(Space, HidesOnlyBoxesThatNobodySees) {
+TEST_F(Draw3D, HidesOnlyBoxesThatNobodySees) {
     std::mt19937 random(3);
     std::uniform_real_distribution<double> part(0, 1);
     SetCameraPosTargetUp({0, 0, -300}, {0, 0, 0});
@@ -128,7 +128,7 @@ TEST_F(Space, HidesOnlyBoxesThatNobodySees) {
     EXPECT_FALSE(IsBoxOutsideViewFrustum(std::array<VectorD, 8>{}));
 }
 
-TEST_F(Space, TakesSixLightsByTheirKind) {
+TEST_F(Draw3D, TakesSixLightsByTheirKind) {
     const std::vector<Vertex3D> triangle(3);
     LookupHandle<Light>(GetDefaultLight())->diffuse = {.5f, 0, 0, 1};
     const int off = MakeLight({.enabled = false});
@@ -148,7 +148,7 @@ TEST_F(Space, TakesSixLightsByTheirKind) {
     EXPECT_TRUE(draws[3].lights.empty());
 }
 
-TEST_F(Space, MoviesGoOnWhereverTheyAreShown) {
+TEST_F(Draw3D, MoviesGoOnWhereverTheyAreShown) {
     static int updates;
     SetMovieHooks({.update = [](int) { ++updates; }});
     const int movie = MakeTexture(2, 2, [](int, int) { return 0u; });
@@ -167,7 +167,7 @@ TEST_F(Space, MoviesGoOnWhereverTheyAreShown) {
     SetMovieHooks({});
 }
 
-TEST_F(Space, ListsDrawWhatTheyHave) {
+TEST_F(Draw3D, ListsDrawWhatTheyHave) {
     std::vector<Vertex3D> square(4);
     for (size_t i = 0; i < 4; ++i) square[i].position.x = float(i);
     const std::vector<uint32_t> indices = {0, 1, 2, 0, 2, 3}, wrong = {0, 1, 4};
@@ -210,7 +210,7 @@ TEST_F(Space, ListsDrawWhatTheyHave) {
     }
 }
 
-TEST_F(Space, ShadowMapsAreDrawnFromTheirLight) {
+TEST_F(Draw3D, ShadowMapsAreDrawnFromTheirLight) {
     const std::vector<Vertex3D> triangle(3);
     const int handle = *MakeShadowMap({256, 128});
     ShadowMap& map = *LookupHandle<ShadowMap>(handle);

@@ -4,9 +4,9 @@
 #include <cmath>
 #include <utility>
 
+#include "library/core/cpu_dispatch.h"
 #include "library/core/math.h"
 #include "library/core/triangles.h"
-#include "library/core/versions.h"
 #include "library/software/texels.h"
 
 namespace library {
@@ -90,7 +90,7 @@ void BlitTriangle(MemoryImage& target, const MemoryImage& source, const std::arr
     };
     const Way to1 = {double(b.x) - a.x, double(b.y) - a.y}, to2 = {double(c.x) - a.x, double(c.y) - a.y};
     const double area = to2.x * to1.y - to1.x * to2.y;  // twice, with a sign
-    TexelPen pen(target, source, ink, wipe, Walk::Turned);
+    TexelPen pen(target, source, ink, wipe, Walk::Rotated);
     if (area == 0 || !pen) return;
 
     struct Slope {  // texels for each pixel to the right and down
@@ -131,10 +131,10 @@ void BlitQuad(MemoryImage& target, const MemoryImage& source, const std::array<P
     BlitTriangle(target, source, {topRight, bottomLeft, bottomRight}, ink, wipe);
 }
 
-void BlitRotated(MemoryImage& target, const MemoryImage& source, const Rotation& rotation, Ink ink,
+void BlitRotated(MemoryImage& target, const MemoryImage& source, const BlitRotation& rotation, Ink ink,
                  const MemoryImage* wipe) {
     const float scaleX = rotation.scaleX, scaleY = rotation.scaleY;
-    TexelPen pen(target, source, ink, wipe, Walk::Turned);
+    TexelPen pen(target, source, ink, wipe, Walk::Rotated);
     if (scaleX == 0 || scaleY == 0 || !std::isfinite(scaleX) || !std::isfinite(scaleY) ||
         !std::isfinite(rotation.angle) || !pen)
         return;

@@ -1,6 +1,6 @@
 // Files of ready-made letters, read and then shown. The input is a whole file. Behind a 0 it is what such a file packs,
 // and gets the right head: version, number of letters, table, bitmaps.
-#include "library/font/letter_file.h"
+#include "library/font/bitmap_font.h"
 #include "tests/fuzz/time_limit.h"
 
 using namespace library;
@@ -34,7 +34,7 @@ static Bytes MakeFile(std::span<const uint8_t> content) {
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const fuzz::TimeLimit limit;
     const Bytes file = size && !data[0] ? MakeFile({data + 1, size - 1}) : Bytes(data, data + size);
-    auto letters = ReadLetterFile(std::as_bytes(std::span(file)));
+    auto letters = ReadBitmapFont(std::as_bytes(std::span(file)));
     if (!letters || letters->settings.size > 100) return 0;  // large ones take long, as they may
     letters->settings.edge = 2;
     GlyphSet glyphs(letters->settings, false, letters->face);

@@ -1,4 +1,4 @@
-#include "library/graphics/space.h"
+#include "library/graphics/draw_3d.h"
 
 #include <algorithm>
 #include <cmath>
@@ -23,12 +23,12 @@ struct IndexBuffer {
     std::optional<uint32_t> highest;  // of the indices; empty: they have changed
 };
 
-constexpr size_t MostLights = 6;  // hardware/shaders/space.glsl
+constexpr size_t MostLights = 6;  // hardware/shaders/mesh.glsl
 static struct {
     int defaultLight = 0;
     std::array<Light, MostLights> lights;  // of the last draw
     MeshBuffer vertices, indices;          // of lists that have no buffers; they only grow
-} space;
+} state3D;
 
 const Scene& GetScene() {
     static const Scene first;
@@ -173,9 +173,9 @@ int MakeLight(const Light& light) {
     if (handle >= 0) *LookupHandle<Light>(handle) = light;
     return handle;
 }
-int GetDefaultLight() { return space.defaultLight; }
+int GetDefaultLight() { return state3D.defaultLight; }
 void DiscardAllLights() {
-    DeleteHandlesOfType(HandleType::Light, [](int light) { return light == space.defaultLight; });
+    DeleteHandlesOfType(HandleType::Light, [](int light) { return light == state3D.defaultLight; });
 }
 void EnableLighting(bool enabled) {
     ChangeScene([&](Scene& scene) { scene.lighting = enabled; });
@@ -199,25 +199,25 @@ void ClearShadowMap(int map) {
     if (ShadowMap* data = LookupHandle<ShadowMap>(map)) data->texture = std::make_shared<ShadowTexture>();
 }
 
-void StartSpace() {
+void Start3D() {
     StartHandles<Light>(4096, "Light");
     StartHandles<VertexBuffer>(32768, "VertexBuffer");
     StartHandles<IndexBuffer>(32768, "IndexBuffer");
     StartHandles<ShadowMap>(8192, "ShadowMap");
-    space.defaultLight = MakeLight({.kind = Light::Directional, .direction = Normalize(VectorD{1, -1, 1})});
+    state3D.defaultLight = MakeLight({.kind = Light::Directional, .direction = Normalize(VectorD{1, -1, 1})});
 }
-void EndSpace() {
+void End3D() {
     for (const HandleType type :
          {HandleType::Light, HandleType::VertexBuffer, HandleType::IndexBuffer, HandleType::ShadowMap})
         EndHandles(type);
-    space = {};
+    state3D = {};
 }
 
 // Draws.
 
-bool IsSpaceSeen() { return graphics.backEnd && graphics.backEnd->renderMesh; }
+bool CanDraw3D() { return graphics.backEnd && graphics.backEnd->renderMesh; }
 int CountMatrices() {
-    return IsSpaceSeen() && graphics.backEnd->countMatrices ? graphics.backEnd->countMatrices() : MostMatrices;
+    return CanDraw3D() && graphics.backEnd->countMatrices ? graphics.backEnd->countMatrices() : MostMatrices;
 }
 
 static void TakeLights(SceneView& view) {
@@ -225,10 +225,10 @@ static void TakeLights(SceneView& view) {
     for (const Light::Kind kind : {Light::Directional, Light::Spot, Light::Point})
         ForEachHandle<Light>([&](int, const Light& light) {
             if (!light.enabled || light.kind != kind || count == MostLights) return;
-            space.lights[count++] = light;
+            state3D.lights[count++] = light;
             ++view.counts[size_t(Light::Directional - kind)];
         });
-    view.lights = std::span(space.lights).first(count);
+    view.lights = std::span(state3D.lights).first(count);
 }
 
 static void TakeShadows(SceneView& view) {
@@ -254,7 +254,7 @@ static void UpdateMovies(const Surface& surface) {
 
 void RenderMesh(const MeshDraw& mesh, const Surface& surface) {
     ShadowMap* into = FindDrawnMap();
-    if (!IsSpaceSeen() || mesh.count <= 0 || (!into && graphics.settings.area.IsEmpty())) return;
+    if (!CanDraw3D() || mesh.count <= 0 || (!into && graphics.settings.area.IsEmpty())) return;
     if (into && mesh.outline > 0) return;  // it lies around its figure, and would keep the light from all of it
     if (into && !into->texture) ClearShadowMap(graphics.settings.screen);  // its record was set anew meanwhile
     WaitWhileInactive();
@@ -289,7 +289,7 @@ static uint32_t FindHighest(std::span<const uint32_t> indices) {
 }
 
 void DrawVertices3D(const VertexList3D& list, const Surface& surface) {
-    if (!IsSpaceSeen()) return;
+    if (!CanDraw3D()) return;
     VertexBuffer* vertices = LookupHandle<VertexBuffer>(list.vertexBuffer);
     IndexBuffer* indices = LookupHandle<IndexBuffer>(list.indexBuffer);
     if ((list.vertexBuffer > 0 && !vertices) || (list.indexBuffer > 0 && !indices)) return;
@@ -310,14 +310,14 @@ void DrawVertices3D(const VertexList3D& list, const Surface& surface) {
 
     const Camera camera = list.pixels ? Camera() : GetCamera();
     const Matrix4D matrix = MultiplyMatrix(camera.world, camera.view);
-    MeshDraw mesh = {.vertices = vertices ? &vertices->data : Lend(space.vertices, std::as_bytes(list.vertices)),
+    MeshDraw mesh = {.vertices = vertices ? &vertices->data : Lend(state3D.vertices, std::as_bytes(list.vertices)),
                      .first = int(first),
                      .count = int(count),
                      .primitive = list.primitive,
                      .matrices = {&matrix, 1},
                      .pixels = list.pixels,
                      .texturePlace = &list.texturePlace};
-    if (indexed) mesh.indices = indices ? &indices->data : Lend(space.indices, std::as_bytes(list.indices));
+    if (indexed) mesh.indices = indices ? &indices->data : Lend(state3D.indices, std::as_bytes(list.indices));
     RenderMesh(mesh, surface);
 }
 

@@ -1,4 +1,4 @@
-#include "library/sound/length.h"
+#include "library/sound/resample.h"
 
 #include <algorithm>
 #include <cmath>
@@ -8,7 +8,7 @@
 #include <numeric>
 #include <vector>
 
-#include "library/core/versions.h"
+#include "library/core/cpu_dispatch.h"
 
 namespace library {
 namespace {

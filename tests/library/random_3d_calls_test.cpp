@@ -52,7 +52,7 @@ Surface AnySurface(World& w, Numbers& any) {
     surface.layer = AnyPicture(w, any), surface.normals = AnyPicture(w, any), surface.toon = AnyPicture(w, any);
     surface.alphaTest = Comparison(1 + any.Below(8)), surface.alphaReference = any.Int();
     surface.cull = Surface::Cull(any.Below(3)), surface.wireframe = any.Bool(), surface.depthBias = any.Int();
-    surface.outline = any.Float(), surface.outlineDots = any.Float(), surface.multiplied = any.Bool();
+    surface.outline = any.Float(), surface.outlineDots = any.Float(), surface.premultiplied = any.Bool();
     surface.onlyOutline = !any.Below(4);
     surface.vertexShader = any.Int(), surface.ownConstants = {any.Int(), w.One(w.buffers)};
     return surface;
@@ -200,7 +200,7 @@ const Call<World> Calls[] = {
     {"PresentFrame", [](World&, Numbers&) { PresentFrame(); }},
 };
 
-class RandomSpaceCalls : public testing::TestWithParam<Renderer> {
+class Random3DCalls : public testing::TestWithParam<Renderer> {
 protected:
     void SetUp() override {
         ASSERT_TRUE(OpenGraphics(GetParam()));
@@ -211,11 +211,11 @@ protected:
         CloseGraphics();
     }
 };
-INSTANTIATE_TEST_SUITE_P(, RandomSpaceCalls, testing::Values(Renderer::Software, Renderer::OpenGL3), NameOfWay);
+INSTANTIATE_TEST_SUITE_P(, Random3DCalls, testing::Values(Renderer::Software, Renderer::OpenGL3), NameOfWay);
 
 }  // namespace
 
-TEST_P(RandomSpaceCalls, BearAnyNumbers) {
+TEST_P(Random3DCalls, BearAnyNumbers) {
     World world;
     const int picture = MakeTexture(60, 40, [](int x, int y) { return uint32_t(x * 7919 + y * 104729) * 2654435761u; });
     world.textures = {picture, MakePart(picture, {10, 10, 30, 30}).Or(-1)};

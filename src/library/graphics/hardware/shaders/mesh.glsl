@@ -1,7 +1,7 @@
 // Stands before both halves of every program that draws in space, also before a program's own shaders: these may use
 // all of it. Places and directions are in the camera's space.
 //
-// LIT: by DIRECTIONAL, SPOTS and POINTS lights, through SHADOWS shadow maps. BUMPED, LAYERED: see space_pixel.glsl. WHOLE:
+// LIT: by DIRECTIONAL, SPOTS and POINTS lights, through SHADOWS shadow maps. BUMPED, LAYERED: see mesh_pixel.glsl. WHOLE:
 // a program's own shader takes part, and may read all that runs from corner to corner. COLORED: the vertices have colours.
 #ifdef VERTEX
 attribute vec3 input0;

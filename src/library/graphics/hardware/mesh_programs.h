@@ -55,6 +55,6 @@ struct Task {
     auto operator<=>(const Task&) const = default;
 };
 gpu::Program* FindProgram(const Task& task);  // null when the device refuses it
-void ForgetSpacePrograms();                   // before the device ends
+void ForgetMeshPrograms();                    // before the device ends
 
 }  // namespace library::hardware

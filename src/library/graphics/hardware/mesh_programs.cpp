@@ -1,4 +1,4 @@
-#include "library/graphics/hardware/space_programs.h"
+#include "library/graphics/hardware/mesh_programs.h"
 
 #include <iterator>
 #include <map>
@@ -57,7 +57,7 @@ static_assert([] {
 }());
 
 static std::map<Task, std::shared_ptr<gpu::Program>> programs;
-void ForgetSpacePrograms() { programs.clear(); }
+void ForgetMeshPrograms() { programs.clear(); }
 
 // Lives in the record of a shader that has drawn. The programs in which the shader takes part end with it, so that its
 // handle may come round again.
@@ -78,11 +78,11 @@ static std::shared_ptr<gpu::Program> Link(const Task& task, std::string_view own
         if (task.words[word] || word <= Copied) keys += FormatText(" %s=%d", name, int(task.words[word]));
     const auto half = [](std::string source, std::string_view file, std::string_view own) {
         if (!own.empty()) source += "#define OWN\n";
-        source.append(FindShaderSource("space")).append(FindShaderSource(file));
+        source.append(FindShaderSource("mesh")).append(FindShaderSource(file));
         return own.empty() ? source : source.append("\n#line FIRST_LINE\n").append(own);
     };
-    return LinkProgram("space", keys, half("#define VERTEX\n", "space_vertex", ownVertex),
-                       half("", "space_pixel", ownPixel));
+    return LinkProgram("mesh", keys, half("#define VERTEX\n", "mesh_vertex", ownVertex),
+                       half("", "mesh_pixel", ownPixel));
 }
 
 gpu::Program* FindProgram(const Task& task) {

@@ -1,4 +1,4 @@
-#include "library/files/seal.h"
+#include "library/files/cipher.h"
 
 #include <sodium.h>
 
@@ -17,7 +17,7 @@ constexpr size_t Memory = 64 << 20;
 
 // Those that are known.
 std::mutex mutex;
-std::map<std::pair<std::string, Salt>, Seal> made [[gnu::init_priority(101)]];
+std::map<std::pair<std::string, Salt>, Cipher> made [[gnu::init_priority(101)]];
 
 void Start() { [[maybe_unused]] static const int started = sodium_init(); }
 
@@ -33,7 +33,7 @@ Nonce NonceOf(uint64_t number) {
 
 }  // namespace
 
-static_assert(Seal::Size == crypto_aead_xchacha20poly1305_ietf_ABYTES);
+static_assert(Cipher::Size == crypto_aead_xchacha20poly1305_ietf_ABYTES);
 static_assert(sizeof(Salt) == crypto_pwhash_SALTBYTES);
 
 Salt MakeSalt() {
@@ -43,30 +43,30 @@ Salt MakeSalt() {
     return salt;
 }
 
-std::optional<Seal> Seal::Make(std::string_view text, const Salt& salt) {
+std::optional<Cipher> Cipher::Make(std::string_view text, const Salt& salt) {
     const std::lock_guard lock(mutex);
     const std::pair wanted(std::string(text), salt);
     if (const auto known = made.find(wanted); known != made.end()) return known->second;
     Start();
-    Seal seal;
+    Cipher cipher;
     std::array<std::byte, sizeof(key) + sizeof(mark)> hash;
     if (crypto_pwhash(Raw(hash.data()), hash.size(), text.data(), text.size(), Raw(salt.data()), Passes, Memory,
                       crypto_pwhash_ALG_ARGON2ID13) != 0)
         return std::nullopt;
-    std::memcpy(seal.key.data(), hash.data(), sizeof key);
-    std::memcpy(seal.mark.data(), hash.data() + sizeof key, sizeof mark);
-    made.emplace(wanted, seal);
-    return seal;
+    std::memcpy(cipher.key.data(), hash.data(), sizeof key);
+    std::memcpy(cipher.mark.data(), hash.data() + sizeof key, sizeof mark);
+    made.emplace(wanted, cipher);
+    return cipher;
 }
 
-void Seal::Close(std::vector<std::byte>& block, uint64_t number, std::span<const std::byte> beside) const {
+void Cipher::Encrypt(std::vector<std::byte>& block, uint64_t number, std::span<const std::byte> beside) const {
     const size_t size = block.size();
     block.resize(size + Size);
     crypto_aead_xchacha20poly1305_ietf_encrypt(Raw(block.data()), nullptr, Raw(block.data()), size, Raw(beside.data()),
                                                beside.size(), nullptr, NonceOf(number).data(), Raw(key.data()));
 }
 
-bool Seal::Open(std::vector<std::byte>& block, uint64_t number, std::span<const std::byte> beside) const {
+bool Cipher::Decrypt(std::vector<std::byte>& block, uint64_t number, std::span<const std::byte> beside) const {
     const bool sound = crypto_aead_xchacha20poly1305_ietf_decrypt(
                            Raw(block.data()), nullptr, nullptr, Raw(block.data()), block.size(), Raw(beside.data()),
                            beside.size(), NonceOf(number).data(), Raw(key.data())) == 0;

@@ -27,12 +27,12 @@
 
 namespace library {
 
-struct LetterFile {
+struct BitmapFont {
     FontSettings settings;  // of the font that it was made from, without an edge
     SizedFace face;
 };
-Result<LetterFile> ReadLetterFile(std::span<const std::byte> file);
+Result<BitmapFont> ReadBitmapFont(std::span<const std::byte> file);
 
-Result<std::vector<std::byte>> WriteLetterFile(const GlyphSet& glyphs, std::string_view characters);
+Result<std::vector<std::byte>> WriteBitmapFont(const GlyphSet& glyphs, std::string_view characters);
 
 }  // namespace library

@@ -1,8 +1,8 @@
-#include "library/model/bend.h"
+#include "library/model/skinning.h"
 
 namespace library {
 
-std::vector<Vertex3D> BendVertices(const ModelBase& base, int mesh, std::span<const float> rates) {
+std::vector<Vertex3D> MorphVertices(const ModelBase& base, int mesh, std::span<const float> rates) {
     std::vector<Vertex3D> vertices = base.meshes[size_t(mesh)].vertices;
     for (size_t i = 0; i < base.shapes.size(); ++i) {
         if (!(rates[i] >= 1e-7f)) continue;
@@ -15,7 +15,7 @@ std::vector<Vertex3D> BendVertices(const ModelBase& base, int mesh, std::span<co
     return vertices;
 }
 
-void MoveVertices(const ModelMeshBase& mesh, std::span<const Matrix4D> bones, std::span<Vertex3D> vertices) {
+void SkinVertices(const ModelMeshBase& mesh, std::span<const Matrix4D> bones, std::span<Vertex3D> vertices) {
     const size_t each = vertices.empty() ? 0 : mesh.weights.size() / vertices.size();
     const ModelWeight* weight = mesh.weights.data();
     for (Vertex3D& vertex : vertices) {

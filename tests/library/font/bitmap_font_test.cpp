@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "library/font/letter_file.h"
+#include "library/font/bitmap_font.h"
 #include "tests/library/font/text_test.h"
 
 namespace library {
@@ -88,7 +88,7 @@ TEST_P(Text, ComesFromReadyMadeLetters) {
         for (const auto& [smoothing, edge] : Looks) {
             SCOPED_TRACE(testing::Message() << face << " " << int(smoothing) << " " << edge);
             const int font = MakeFont({.face = face, .size = 24, .smoothing = smoothing, .edge = edge}).Or(-1);
-            const auto file = MakeLetterFile(font, Sentence);
+            const auto file = MakeBitmapFont(font, Sentence);
             ASSERT_TRUE(file);
             support::KeepGoodFile(*file);
             const int letters = LoadFont(*file, edge).Or(-1);
@@ -122,7 +122,7 @@ TEST_P(Text, IsTheSameOnAMachineWithoutFonts) {
         return;
     }
     const int font = MakeFont({.face = "Noto Sans CJK JP", .size = 24, .smoothing = Smooth}).Or(-1);
-    support::WriteText(letters, AsText(*MakeLetterFile(font, Sentence)));
+    support::WriteText(letters, AsText(*MakeBitmapFont(font, Sentence)));
     EXPECT_FALSE(InkBox(draw(font)).IsEmpty());
     EXPECT_TRUE(SaveTexture(BackScreen, picture));
     support::WriteText(folder + "/fonts.conf", "<fontconfig/>");
@@ -134,7 +134,7 @@ TEST_P(Text, IsTheSameOnAMachineWithoutFonts) {
 }
 
 // One letter of 3 x 2 pixels with 4 bits each, in the older version and without packing.
-TEST(LetterFiles, AreReadAsTheyAreDescribed) {
+TEST(BitmapFonts, AreReadAsTheyAreDescribed) {
     std::string table(344 - 24 - 44, '\0');
     const auto put = [](std::string& bytes, size_t at, std::initializer_list<int> numbers) {
         for (const int number : numbers) bytes[at++] = char(number);
@@ -150,7 +150,7 @@ TEST(LetterFiles, AreReadAsTheyAreDescribed) {
     std::string file = "FNTF" + std::string(4, '\0') + number(24 + block.size()) + number(4) + number(1) + number(0) +
                        block + "\x0F\x80\xF0\x10";
 
-    const auto letters = ReadLetterFile(support::Bytes(file));
+    const auto letters = ReadBitmapFont(support::Bytes(file));
     ASSERT_TRUE(letters);
     EXPECT_EQ(letters->settings,
               (FontSettings{.face = "Fx", .size = 10, .thickness = 6, .smoothing = Smoothing::Fine}));
@@ -166,9 +166,9 @@ TEST(LetterFiles, AreReadAsTheyAreDescribed) {
     EXPECT_FALSE(letters->face.face->Render('A', 0xE0100, {}, picture));
 
     for (size_t length = 0; length < file.size() - 4; ++length)
-        EXPECT_FALSE(ReadLetterFile(support::Bytes(file.substr(0, length)))) << length;
+        EXPECT_FALSE(ReadBitmapFont(support::Bytes(file.substr(0, length)))) << length;
     file[4] = 2;
-    EXPECT_FALSE(ReadLetterFile(support::Bytes(file)));
+    EXPECT_FALSE(ReadBitmapFont(support::Bytes(file)));
 }
 
 }  // namespace library

@@ -1,4 +1,4 @@
-#include "game/play/scripts/text_room.h"
+#include "game/play/scripts/text_budget.h"
 
 #include <algorithm>
 #include <variant>
@@ -50,9 +50,9 @@ size_t TextBytesOf(const PictureRecord& picture) {
 }
 
 bool CountTexts(Game& game, size_t bytes) {
-    size_t& room = game.now.scripts->textRoom;
+    size_t& room = game.now.scripts->textBudget;
     room = limits::AllTexts - std::min(CountAll(game), limits::AllTexts);
-    if (bytes <= room) return FindRoomForText(game, bytes);
+    if (bytes <= room) return ReserveTextBytes(game, bytes);
     Report(game, "All texts together are longer than %d MB. The text of the following command is not kept.",
            limits::AllTexts >> 20);
     return false;

@@ -6,9 +6,9 @@
 #include "library/graphics/hardware/blend_rows.h"
 #include "library/graphics/hardware/device_images.h"
 #include "library/graphics/hardware/frame.h"
+#include "library/graphics/hardware/mesh_programs.h"
 #include "library/graphics/hardware/operations.h"
 #include "library/graphics/hardware/run.h"
-#include "library/graphics/hardware/space_programs.h"
 #include "library/graphics/hardware/vertex_light.h"
 #include "library/graphics/mesh.h"
 #include "library/graphics/state.h"
@@ -18,7 +18,7 @@ namespace library::hardware {
 using Four = std::array<float, 4>;
 using Rows = std::array<Four, 4>;
 
-// As in shaders/space.glsl.
+// As in shaders/mesh.glsl.
 struct SceneValues {
     Rows toTarget;
     std::array<Rows, 3> toShadow;
@@ -67,9 +67,9 @@ static struct {
 
 // A card that was reset comes back as another device. What the program holds is made anew then.
 static int deviceNumber = 1;
-void ForgetSpace() {
+void Forget3D() {
     state = {};
-    ForgetSpacePrograms();
+    ForgetMeshPrograms();
     ++deviceNumber;
 }
 template <class Made>
@@ -197,14 +197,14 @@ static gpu::Texture* TakeShadowDepth(ShadowMap& map) {
 }
 
 // What a blend does on a screen that holds colours multiplied by their alpha.
-static const BlendRow& FindMultipliedRow(Blend blend) {
+static const BlendRow& FindPremultipliedRow(Blend blend) {
     switch (blend) {
-        case Blend::Mix: return RowOf(Blend::MixMultiplied);
-        case Blend::Add: return RowOf(Blend::AddMultiplied);
-        case Blend::Subtract: return RowOf(Blend::SubtractMultiplied);
-        case Blend::Inverted: return RowOf(Blend::InvertedMultiplied);
-        case Blend::Mix4: return RowOf(Blend::Mix4Multiplied);
-        case Blend::Add4: return RowOf(Blend::Add4Multiplied);
+        case Blend::Mix: return RowOf(Blend::MixPremultiplied);
+        case Blend::Add: return RowOf(Blend::AddPremultiplied);
+        case Blend::Subtract: return RowOf(Blend::SubtractPremultiplied);
+        case Blend::Inverted: return RowOf(Blend::InvertedPremultiplied);
+        case Blend::Mix4: return RowOf(Blend::Mix4Premultiplied);
+        case Blend::Add4: return RowOf(Blend::Add4Premultiplied);
         default: return RowOf(blend);
     }
 }
@@ -369,7 +369,7 @@ static Meeting FindMeeting(const MeshDraw& mesh, const Surface& surface) {
     const BlendRow& row = ink.blend == Blend::Copy ? BlendRows[0] : RowOf(ink.blend);
     const int strength = ink.blend == Blend::Copy ? 255 : int(ink.strength);
     const gpu::Texture* texture = ink.opaque ? nullptr : FindTexture(surface.texture.handle);
-    return {row, surface.multiplied ? FindMultipliedRow(ink.blend) : row, strength,
+    return {row, surface.premultiplied ? FindPremultipliedRow(ink.blend) : row, strength,
             !mesh.opaque || strength != 255 || mesh.opacity != 1 ||
                 (texture && texture->desc.format != gpu::Format::BGRX8)};
 }

@@ -1,4 +1,4 @@
-#include "library/core/sheet_space.h"
+#include "library/core/shelf_packer.h"
 
 #include <algorithm>
 
@@ -30,7 +30,7 @@ void FreeSpans::GiveBack(int start, int size) {
     }
 }
 
-std::optional<Point> SheetSpace::Take(Size wanted) {
+std::optional<Point> ShelfPacker::Take(Size wanted) {
     if (wanted.width > size.width || wanted.height > size.height) return {};
     // A shelf may be a quarter higher than its pictures; so that they fit well, heights come in steps.
     const int step = wanted.height <= 64 ? 8 : wanted.height <= 256 ? 32 : 64;
@@ -49,7 +49,7 @@ std::optional<Point> SheetSpace::Take(Size wanted) {
     return {};
 }
 
-void SheetSpace::GiveBack(Point place, Size size) {
+void ShelfPacker::GiveBack(Point place, Size size) {
     const auto shelf = std::ranges::find(shelves, place.y, &Shelf::top);
     shelf->free.GiveBack(place.x, size.width);
     if (!shelf->free.IsWhole()) return;

@@ -8,9 +8,9 @@
 namespace library {
 
 // One mesh as the shapes bend it at these rates; its normals stay. Rates below 1e-7 count for nothing.
-std::vector<Vertex3D> BendVertices(const ModelBase& base, int mesh, std::span<const float> rates);
+std::vector<Vertex3D> MorphVertices(const ModelBase& base, int mesh, std::span<const float> rates);
 
 // Vertices with the mesh's weights go through these matrices, one for each of its bones.
-void MoveVertices(const ModelMeshBase& mesh, std::span<const Matrix4D> bones, std::span<Vertex3D> vertices);
+void SkinVertices(const ModelMeshBase& mesh, std::span<const Matrix4D> bones, std::span<Vertex3D> vertices);
 
 }  // namespace library
