@@ -38,16 +38,13 @@ std::string FindFaultIn(const std::string& path, const ArchiveKey& key) {
     switch (library::PackArchive::FindFault(path, key.text)) {
         case library::ArchiveFault::None: return {};
         case library::ArchiveFault::NoKey:
-            return Say("The game's data are under a key, and the key file is missing or empty.\r\n\r\n %s\r\n\r\n %s",
-                       path, key.file);
+            return Say("The game data is encrypted, and the key file is missing or empty.\r\n\r\n %s\r\n\r\n %s", path,
+                       key.file);
         case library::ArchiveFault::WrongKey:
-            return Say("The key file does not fit the game's data.\r\n\r\n %s\r\n\r\n %s", path, key.file);
+            return Say("The key file does not match the game data.\r\n\r\n %s\r\n\r\n %s", path, key.file);
         case library::ArchiveFault::NoMemory:
-            return Say("The following game data could not be read. Start-up is cancelled.\r\n\r\n %s", path);
-        default:
-            return Say(
-                "The following game data is damaged, or somebody has changed it. Start-up is cancelled.\r\n\r\n %s",
-                path);
+            return Say("The game cannot start because its data could not be read.\r\n\r\n %s", path);
+        default: return Say("The game cannot start because its data is corrupt or has been modified.\r\n\r\n %s", path);
     }
 }
 
@@ -60,14 +57,13 @@ std::string FindFaultInside(const std::string& folder, const ArchiveKey& key) {
         if (archive.state == Archive::Unknown) return Say(MadeForNewer, path);
         if (archive.state == Archive::TooOld)
             return Say(
-                "The following encrypted data has a format\r\nthat is too old to be read.\r\nStart-up is "
-                "cancelled.\r\n\r\n %s",
+                "The game cannot start because the format\r\nof this encrypted data is too old to read.\r\n\r\n %s",
                 path);
         if (archive.state != Archive::Readable) continue;
         if (!first.empty() && archive.kind != kind)
             return Say(
-                "The following two encrypted data files are of different kinds.\r\nThe data can only be read when all "
-                "files are encrypted with the same version.\r\nStart-up is cancelled.\r\n\r\n %s\r\n\r\n %s",
+                "The game cannot start because these two data files are encrypted differently.\r\nAll data files must "
+                "use the same version of encryption.\r\n\r\n %s\r\n\r\n %s",
                 first, path);
         if (std::string fault = FindFaultIn(path, key); !fault.empty()) return fault;
         first = path;
@@ -94,17 +90,18 @@ ArchiveKey ReadArchiveKey(const std::string& folder, const std::string& keyFile)
 std::string FindDataFault(const std::string& folder, const ArchiveKey& key) {
     const std::string path = folder.substr(0, folder.size() - 1) + std::string(ArchiveExtension);
     if (!AdmitDataFolder(folder, platform::FileExists(path)))
-        return Say("The following link leads to files that are not the game's. Start-up is cancelled.\r\n\r\n %s",
-                   folder);
+        return Say(
+            "The game cannot start because this symbolic link points to files that are not part of it.\r\n\r\n %s",
+            folder);
     switch (Probe(path).state) {
         case Archive::Readable: return FindFaultIn(path, key);
         case Archive::Unknown: return Say(MadeForNewer, path);
         case Archive::Missing:
             if (platform::FolderExists(folder)) return FindFaultInside(folder, key);
-            return Say("The following game data folder was not found. Start-up is cancelled.\r\n\r\n %s", folder);
+            return Say("The game cannot start because its data folder was not found.\r\n\r\n %s", folder);
         default:
             return Say(
-                "The following game data is too old to be read,\r\nor is no game data. Start-up is cancelled.\r\n\r\n "
+                "The game cannot start because this file is too old to read\r\nor does not contain game data.\r\n\r\n "
                 "%s",
                 path);
     }
@@ -131,12 +128,12 @@ bool ReadBasicInfo(GameData& data) {
         for (const std::string& damaged : {path, path + ".broken"})
             if (platform::FileExists(damaged)) {
                 ReportFile(Say("File Read Error"),
-                           Say("The file %s may have been altered or damaged.\nLoading is cancelled.", damaged));
+                           Say("The file %s may have been altered or damaged.\nIt was not loaded.", damaged));
                 return false;
             }
     }
-    ReportFile(Say("Error"), Say("The game's settings, \"Game.dat\", were not found. It starts with those that every "
-                                 "new game has.\r\n\r\nPlaces looked at:\r\n %s\r\n %s",
+    ReportFile(Say("Error"), Say("The game's settings file, \"Game.dat\", was not found. The default settings will be "
+                                 "used.\r\n\r\nLocations searched:\r\n %s\r\n %s",
                                  inData, beside));
     data.basic = {};
     data.rules = DataRules(data.basic);

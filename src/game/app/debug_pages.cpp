@@ -180,7 +180,7 @@ void DrawPictureEntry(Game& game, Sheet& sheet, const PictureRecord& picture) {
                    property(Angle), property(ZoomX), property(ZoomY), std::max(picture.moveLeft, 0),
                    picture.delayed.empty() ? 0 : picture.delayed[0].delay),
                Grey);
-    sheet.Line(Say("  Ev of the last [Show] [%s] /  Ev of the last [Move] [%s]", Describe(picture.shownBy, " Ev"),
+    sheet.Line(Say("  Last shown by [%s] /  Last moved by [%s]", Describe(picture.shownBy, " Ev"),
                    Describe(picture.movedBy, " MapEv")),
                Grey);
     const int y = sheet.pen.y + 4;

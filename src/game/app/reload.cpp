@@ -25,13 +25,12 @@ void DrawReloadNotice(const Game& game) {
         int y;
         Text text;
     } lines[] = {
-        {150,
-         "[Note] In Test Play, hold Shift and press F11 for full-screen. (Outside of Test Play, F11 alone is enough!)"},
+        {150, "[Note] In Test Play, press Shift+F11 for full screen. (Outside Test Play, just press F11.)"},
         {168, "- Map file"},
         {186, "- Tile set settings"},
         {204, "- User Database, System Database"},
         {222, "- Common Events"},
-        {249, "The files above are being updated to their latest version."},
+        {249, "Reloading the latest versions of the files above."},
         {294, "* Please note that the Variant Database is not updated."},
     };
     const library::FontSettings font = library::GetDefaultFont();

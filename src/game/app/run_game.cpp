@@ -46,8 +46,8 @@ void ShowStartError(std::string_view caption, std::string_view text) {
 }
 
 void TellItRuns() {
-    ShowStartError(Say("Error"), Say("This game is running already. Its window is open.\r\n\r\nIf it doesn't answer, "
-                                     "end the program \"varn\"."));
+    ShowStartError(Say("Error"), Say("This game is already running. Look for its open window.\r\n\r\nIf it is not "
+                                     "responding, force the program \"varn\" to quit."));
 }
 
 void LogGame(const BasicInfo& basic) {
@@ -84,9 +84,9 @@ void ApplySettings(Game& game) {
     const bool careful = game.run.settings.starting, windowed = careful || game.run.settings.windowMode != FullScreen;
     if (careful)
         ShowStartError(Say("Starting up. Initializing."),
-                       Say("The last start did not finish. This time the game is drawn\r\nwithout the graphics card, "
-                           "in a window.\r\n\r\nIf it happens again, the line \"SoftModeFlag=1\" in "
-                           "\"Game.ini\"\r\nkeeps it that way."));
+                       Say("The game did not finish starting last time, so it will now run\r\nin a window without "
+                           "using the graphics card.\r\n\r\nIf this keeps happening, set \"SoftModeFlag=1\" in "
+                           "\"Game.ini\"\r\nto always run without the graphics card."));
     const bool wantsDevice = game.run.settings.oldCards;  // whatever there is
     game.run.start.softMode = careful || game.run.settings.softMode || (!wantsDevice && !platform::HasGraphicsCard());
     game.run.start.soundMask = game.run.settings.soundMask;
@@ -188,7 +188,7 @@ bool OpenWindow() {
     if (fault.code == library::AlreadyRunning)
         TellItRuns();
     else
-        ShowStartError(Say("Error"), Say("No window could be opened.\r\n\r\n%s", fault.reason));
+        ShowStartError(Say("Error"), Say("Could not open a window.\r\n\r\n%s", fault.reason));
     return false;
 }
 

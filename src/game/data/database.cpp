@@ -140,13 +140,13 @@ std::array<std::string, 2> DescribeMissingCell(const Database& database, Cell ce
     const DataTable& table = database[cell.table];
     if (!database.Has(cell.table))
         return {Say("[%s] ERROR: Attempted to read type %d, which does not exist", name, cell.table),
-                Say("This DB has no type %d. Please check whether it is the right DB", cell.table)};
+                Say("This DB has no type %d. Please check that you selected the right DB", cell.table)};
     if (!At(table.entries, cell.entry))
         return {
-            Say("[%s] ERROR: Type %d: Attempted to read data %d, which does not exist", name, cell.table, cell.entry)};
+            Say("[%s] ERROR: Type %d: Attempted to read entry %d, which does not exist", name, cell.table, cell.entry)};
     return {
         Say("ERROR: Attempted to read a field number that does not exist"),
-        Say("[%s] Type %d Data %d Field %d(Max %d)", name, cell.table, cell.entry, cell.field, table.fields.size())};
+        Say("[%s] Type %d Entry %d Field %d (max %d)", name, cell.table, cell.entry, cell.field, table.fields.size())};
 }
 
 static void Check(const Database& database, Cell cell) {

@@ -17,7 +17,7 @@ namespace varn {
 // Why a file can't be used; "%s" is its path.
 struct FileTexts {
     Text missing = "Cannot find data file %s";
-    Text damaged = "The file %s may have been altered or damaged.\nLoading is cancelled.";
+    Text damaged = "The file %s may have been altered or damaged.\nIt was not loaded.";
     Text record = damaged;  // a file of this kind, but its content is none
 };
 

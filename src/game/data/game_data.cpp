@@ -68,8 +68,8 @@ platform::Result<> LoadBasicInfo(GameData& data, std::string_view path) {
     const int version = data.basic.dataVersion, known = BasicInfo::RuntimeVersion;
     if (version > known && version != BasicInfo::NoVersion && version != before) {
         const auto name = [](int number) { return library::FormatText("%d.%02d", number / 100, number % 100); };
-        ReportFile(Say("Error"), Say("This game was made for a newer version of this program.\r\nSome of it may not "
-                                     "work.\r\n\r\nVersion of the game: %s\r\nVersion of the program: %s",
+        ReportFile(Say("Error"), Say("This game was made for a newer version of this program\r\nand may not work "
+                                     "correctly.\r\n\r\nGame version: %s\r\nProgram version: %s",
                                      name(version), name(known)));
     }
     return {};
@@ -92,8 +92,8 @@ static platform::Result<Database> LoadDatabase(const GameData& data, Database::K
     static constexpr std::string_view names[] = {"DataBase", "CDataBase", "SysDataBase"};
     const std::string name(names[kind]);
     const bool first = !data.databases[kind];  // the game can't start without it
-    const FileTexts texts = {first ? Text("Failed to read a database file. The game will be "
-                                          "closed.\n\r\n\r%s\r\nPlease check whether this file exists")
+    const FileTexts texts = {first ? Text("The game will close because a database file could not be "
+                                          "read.\n\r\n\r%s\r\nPlease check that this file exists")
                                    : Text("Cannot find database file \n%s"),
                              "The database file\n%s\nis corrupted, or its version may be too old."};
     auto definitions = LoadBasic<std::vector<TableDefinition>>(data, name + ".project", 'P', texts);

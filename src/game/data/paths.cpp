@@ -196,7 +196,7 @@ std::string DescribeFullDisk(size_t bytes) {
     const std::string folder = GamePath();
     if (!platform::FolderExists(folder) || platform::FreeSpace(folder) >= int64_t(bytes)) return {};
     return Say("Save error: Not enough space on HDD") + "\n" +
-           Say("Please delete data you do not need to free up space");
+           Say("Please delete files you no longer need to free up space");
 }
 
 }  // namespace varn

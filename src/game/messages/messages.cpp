@@ -13,7 +13,7 @@ static_assert(
         std::ranges::sort(keys);
         return std::ranges::adjacent_find(keys) == keys.end();
     }(),
-    "one row for each text");
+    "each English text must appear only once in the catalogue");
 
 static std::atomic<Language> displayLanguage = Language::English;
 void ChooseLanguage(Language language) { displayLanguage = language; }

@@ -1,8 +1,9 @@
-// System texts. They stand in English where they are used; the catalogue has their Japanese. A text that it lacks, or
-// whose placeholders take other values than it is given, does not compile.
+// The program's built-in messages. The code refers to each one by its English text, and the catalogue supplies the
+// Japanese. It is a compile error to use a text that is not in the catalogue, or to pass arguments that don't match its
+// placeholders.
 //     Say("Cannot find %s", path);
-//     Say(on ? Text("Start") : Text("End"));  // chosen while the program runs
-// Serves every thread.
+//     Say(on ? Text("Start") : Text("End"));  // chosen at run time
+// All functions are thread-safe.
 #pragma once
 #include <cstdint>
 #include <iterator>
@@ -16,17 +17,18 @@
 namespace varn {
 
 enum class Language : uint8_t { Japanese, English };
-constexpr Language LanguageOf(int number) { return number > 0 ? Language::English : Language::Japanese; }  // of files
+// Converts a language number, as stored in data files, to a Language.
+constexpr Language LanguageOf(int number) { return number > 0 ? Language::English : Language::Japanese; }
 
-void ChooseLanguage(Language language);  // in which all texts read from now on
+void ChooseLanguage(Language language);  // sets the language of all subsequent messages
 Language DisplayLanguage();
 
-// One row of the catalogue.
+// Refers to one row of the catalogue.
 struct Text {
     static constexpr uint16_t None = 0xFFFF;
     uint16_t row = None;
 
-    constexpr Text() = default;  // no text at all, which reads ""
+    constexpr Text() = default;  // no text; displayed as ""
     consteval Text(const char* english) : row(Find(english)) {}
     constexpr explicit operator bool() const { return row != None; }
 
@@ -38,16 +40,16 @@ private:
     }
 };
 
-// A text that takes these values.
+// A Text whose placeholders are checked against `Values` at compile time.
 template <class... Values>
 struct TextWith : Text {
     consteval TextWith(const char* english) : Text(english) {
-        if (!Takes(Catalogue[row].japanese)) throw "the placeholders of this text take other values";
+        if (!Takes(Catalogue[row].japanese)) throw "the arguments don't match the placeholders of this text";
     }
     constexpr TextWith(Text chosen) : Text(chosen) {}
 
 private:
-    // The Japanese form has all placeholders; the English one may leave out the last.
+    // Checks the Japanese form, which has all the placeholders. The English form may omit trailing ones.
     static consteval bool Takes(std::string_view format) {
         const bool isNumber[] = {std::is_arithmetic_v<Values>..., false};
         size_t value = 0;
@@ -60,9 +62,9 @@ private:
     }
 };
 
-std::string_view InDisplayLanguage(Text text);  // with its placeholders as they are
+std::string_view InDisplayLanguage(Text text);  // returns the text without filling in its placeholders
 
-// The text with its values, in the language of display.
+// Formats the text in the display language.
 template <class... Values>
 std::string Say(std::type_identity_t<TextWith<Values...>> text, const Values&... values) {
     return library::FormatText(InDisplayLanguage(text), values...);

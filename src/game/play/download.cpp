@@ -113,7 +113,7 @@ bool Download::Unzip(std::stop_token stop, std::span<const std::byte> file) {
         return false;
     }
     if (entries->size() > limits::UnpackedFiles) {
-        report = {Say("File %s can't be unpacked: it holds more than %d files", fileName, limits::UnpackedFiles),
+        report = {Say("Cannot unpack %s because it contains more than %d files", fileName, limits::UnpackedFiles),
                   http.url};
         return false;
     }
@@ -148,7 +148,7 @@ bool StartDownload(Game& game, DownloadRequest request) {
         if (game.run.start.testPlay)
             ReportLines(
                 game,
-                Say("[Download] Error for Test Play only: An absolute address or an upper folder (..) was specified."),
+                Say("[Download] Error for Test Play only: The path is absolute or refers to a parent folder (..)."),
                 OutsideText());
         return true;
     }

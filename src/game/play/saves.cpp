@@ -29,8 +29,7 @@ constexpr uint8_t Marker = 25;
 constexpr size_t HeaderSize = 20, SumAt = 2, Utf8At = 6, SeedsAt[] = {0, 3, 9};
 constexpr size_t SpareBytes = 200;  // that may follow the body
 
-constexpr Text CannotWrite =
-    "Error: The save data could not be written. Please check the access permissions of the file.";
+constexpr Text CannotWrite = "Error: The save data could not be written. Please check the file's permissions.";
 
 using Bytes = std::span<std::byte>;
 
@@ -149,7 +148,7 @@ void Tell(const ReadSave& read, const std::string& file) {
             return ShowErrorBox(Say("[ERROR] The file [ %s ] could not be read correctly.", path));
         case ReadSave::Damaged:
         case ReadSave::Changed:
-            return ShowErrorBox(Say("The file %s may have been altered or damaged.\nLoading is cancelled.", path));
+            return ShowErrorBox(Say("The file %s may have been altered or damaged.\nIt was not loaded.", path));
         case ReadSave::Foreign:
             return ShowErrorBox(Say("[Save Error]"), Say("This save belongs to another game, [%s]", read.title), path);
         case ReadSave::Newer:
@@ -165,13 +164,13 @@ void Refuse(const ReadSave& read, const std::string& file) {
     const std::string name = SetAside(file, broken ? ".broken" : ".anotherGame"), path = PathOf(file);
     if (name.empty()) return Tell(read, file);
     if (read.fault == ReadSave::Damaged)
-        return ShowErrorBox(Say("The save data is corrupted. It has been replaced by a .broken file"), path);
+        return ShowErrorBox(Say("The save data is corrupted. It has been renamed to a .broken file"), path);
     if (read.fault == ReadSave::Changed)
         return ShowErrorBox(Say("The file %s may have been altered or damaged.\nIt has been renamed.", path));
     const std::string reason = read.fault == ReadSave::Foreign
                                    ? Say("Attempted to load save data from a different game [%s]", read.title)
                                    : Say("This save was made by a newer version of this program");
-    ShowErrorBox(Say("[Save Error]"), reason, Say("The file is kept as [%s]", name));
+    ShowErrorBox(Say("[Save Error]"), reason, Say("The file has been kept as [%s]", name));
 }
 
 // Returns whether a save may be written to this file, and reports the reason if not. A forbidden path fails every time,
@@ -183,8 +182,8 @@ bool MaySave(Game& game, const std::string& file) {
         ShowErrorBox(Say(CannotWrite), PathOf(file));
     else if (game.run.start.testPlay)
         ReportLines(game,
-                    Say("[Save] Error for Test Play only: An absolute address or an upper folder (..) was specified."),
-                    Say("No file output outside the game folder."));
+                    Say("[Save] Error for Test Play only: The path is absolute or refers to a parent folder (..)."),
+                    Say("Files cannot be written outside the game folder."));
     else
         ReportLines(game, Say(CannotWrite), PathOf(file));
     return false;
@@ -239,11 +238,11 @@ bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode) {
         return true;
     }
     if (saved->changeable.tables.empty()) {
-        ShowErrorBox(Say("The save data holds no Variant DB. Loading is cancelled."), GetErrorLocationText());
+        ShowErrorBox(Say("The save data cannot be loaded because it contains no Variant DB."), GetErrorLocationText());
         return false;
     }
     if (saved->map.id < 0) {  // only WriteSave has written there
-        ShowErrorBox(Say("This save holds only variables and no game to go on with"));
+        ShowErrorBox(Say("This save contains only variables, so the game cannot be resumed from it"));
         return false;
     }
     auto map = ReadMapFile(game, saved->map.id);

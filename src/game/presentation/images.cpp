@@ -29,7 +29,7 @@ static TexturePtr ReadTexture(Game& game, std::string_view name) {
     if (library::GetFileSizeByPath(DataPath(folder, name)) < 0)
         ShowErrorBox(Say("LoadGraphic ERROR: Cannot find the following files"),
                      Say("*ERROR: Cannot find [%s]\n", folder + file),
-                     Say("File Read Error  * The game may stop if you continue"));
+                     Say("File Read Error  * The game may crash if you continue"));
     else if (IsMovieFileName(name))
         ShowErrorBox(Say("LoadGraphic ERROR: Video files cannot be read."), name);
     else

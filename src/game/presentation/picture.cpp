@@ -96,7 +96,7 @@ void PictureRecord::StartChange(Game& game, int frames) {
         return ReportLines(game,
                            Say("ERROR [Picture] The pattern number is too high! >ID%d Pattern%d(Max%d)", number,
                                pattern, int(image->cells.size())),
-                           Say("* If a delay was set, the location differs from the one below"));
+                           Say("* If a delay was set, the location below is inaccurate"));
     moveLeft = moveTotal = std::max(frames, -1);
 }
 
@@ -233,7 +233,7 @@ void PictureRecord::ApplyEffect(Game& game, EffectCode effect, std::array<int, 4
 
 void PictureRecord::Delay(Game& game, Delayed command) {
     if (delayed.size() < limits::DelayedCommands) return delayed.push_back(std::move(command));
-    Report(game, "Picture %d has more than %d delayed commands. Further ones are ignored.", number,
+    Report(game, "Picture %d has more than %d delayed commands. Further commands are ignored.", number,
            limits::DelayedCommands);
 }
 

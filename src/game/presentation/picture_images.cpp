@@ -52,8 +52,9 @@ static void TellFault(Game& game, const std::string& name) {
     const std::string path = game.run.start.dataFolder + name;
     const bool missing = library::GetFileSizeByPath(DataPath(game.run.start.dataFolder, name)) < 0;
     ReportLines(game, Say("[Show Picture] File Read Error"),
-                missing ? Say("Cannot find  %s", path)
-                        : Say("%s was read but is not usable as an image. There may not be enough memory.", path));
+                missing
+                    ? Say("Cannot find  %s", path)
+                    : Say("%s was read but could not be loaded as an image. There may not be enough memory.", path));
 }
 
 static TexturePtr ShowCapture(const library::OwnedHandle& capture) {
@@ -82,8 +83,8 @@ std::shared_ptr<const PictureImage> PictureImages::Load(Game& game, const std::s
     }
     auto image = std::make_shared<PictureImage>(std::move(whole), layout);
     if (image->layout.columns != columns || image->layout.rows != rows)
-        Report(game, "There are more divisions than the image has pixels! Horizontal %d Vertical %d  Size X=%d Y=%d",
-               columns, rows, image->size.width, image->size.height);
+        Report(game, "The image has more divisions than pixels! Columns %d Rows %d  Size X=%d Y=%d", columns, rows,
+               image->size.width, image->size.height);
     if (std::ranges::any_of(image->cells, [](const library::OwnedHandle& cell) { return cell < 0; }))
         Report(game, "[ERROR] Number of sprites is greater than 32000!");
     image->isMovie = IsMovie(name, *image->whole);

@@ -63,16 +63,14 @@ bool PictureRecord::LoadSource(Game& game, const PictureShow& show) {
         if ((columns < 1 || rows < 1) && game.run.start.testPlay)
             ReportLines(
                 game,
-                Say("[Error for Test Play only] Picture %d has a division of 0 or lower! > Horizontal %d Vertical %d",
+                Say("[Error for Test Play only] Picture %d has a division count or size of 0 or less! > %d x %d",
                     number, columns, rows),
-                Say("If a delay was used, the location below may differ"));
+                Say("If a delay was used, the location below may be inaccurate"));
         columns = std::max(columns, 1);
         rows = std::max(rows, 1);
         if (int64_t{columns} * rows >= MostCells) {
-            ReportLines(game,
-                        Say("[ERROR] Picture %d has more than 10,000 divisions! > Horizontal %d Vertical %d", number,
-                            columns, rows),
-                        Say("This picture is not shown. Please use 10,000 divisions or fewer!"));
+            ReportLines(game, Say("[ERROR] Picture %d has 10,000 or more divisions! > %d x %d", number, columns, rows),
+                        Say("This picture is not shown. Please use fewer than 10,000 divisions!"));
             return false;
         }
         cut = TakeCut(name);
@@ -87,12 +85,12 @@ bool PictureRecord::LoadSource(Game& game, const PictureShow& show) {
         if (image && image->isMovie) image = nullptr;  // it would be heard below a shape
         if (kind == PictureKind::Shape && shape.kind == PictureShape::None) {
             ReportLines(game, Say("[Show Picture] There is no such shape  >  ") + name,
-                        Say("Possible shapes=>[<SQUARE><LINE><TRI-?\?>(?\?=UP/DOWN/LEFT/RIGHT) "
+                        Say("Available shapes=>[<SQUARE><LINE><TRI-?\?>(?\?=UP/DOWN/LEFT/RIGHT) "
                             "<CIRCLE><GRADX-999-000><GRADY-911-119>]"));
             return false;
         }
         if (shape.kind == PictureShape::Triangle && shape.parameter < 0)
-            ReportLines(game, Say("[Show Picture] <TRI-??\?> takes only DOWN,LEFT,RIGHT,UP for ???"), name);
+            ReportLines(game, Say("[Show Picture] In <TRI-??\?>, ??? must be DOWN, LEFT, RIGHT or UP"), name);
     }
     LoadImage(game);
     return image || !NeedsImage() || name.starts_with('<');

@@ -63,10 +63,10 @@ static std::span<PictureRecord> Need(Game& game, int first, int last) {
     const size_t before = pictures.size();
     const int64_t missing = int64_t{last} - first + 1 - int64_t(list.Range(first, last).size());
     if (missing > 0 && int64_t(before) + missing > int64_t{limits::Pictures}) {
-        ReportLines(
-            game,
-            Say("[Picture] There can be %d pictures at once. The following ones are not shown.", limits::Pictures),
-            library::FormatText("%d - %d", first, last));
+        ReportLines(game,
+                    Say("[Picture] At most %d pictures can be shown at once. The following pictures are not shown.",
+                        limits::Pictures),
+                    library::FormatText("%d - %d", first, last));
         return {};
     }
     size_t next = size_t(LowerBound(pictures, first) - pictures.begin());

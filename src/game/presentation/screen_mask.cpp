@@ -39,7 +39,7 @@ void ScreenMaskLayer::DrawMaskFile(Game& game, library::Point position, int mode
         known = masks.emplace(name, library::LoadMask(DataPath(game.run.start.dataFolder, name)).Or(-1)).first;
         if (known->second < 0)
             ShowErrorBox(Say("LoadGraphic ERROR: Cannot find the following files"), name,
-                         Say("File Read Error  * The game may stop if you continue"));
+                         Say("File Read Error  * The game may crash if you continue"));
     }
     if (known->second < 0 || (mode != 0 && mode != 1)) return;
     position.x = limits::Cut(position.x, limits::Pixels) * game.run.start.screenScale;

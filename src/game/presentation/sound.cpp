@@ -360,7 +360,7 @@ void SoundManager::TellOfSilentMidi() {
     const SoundPtr& music = channels[Music].current;
     if (midiTold || !music || !library::LacksSoundFont(music->handle)) return;
     midiTold = true;
-    ShowErrorBox(Say("No sound font was found, so MIDI music stays silent.\r\nThe package \"%s\" brings one.",
+    ShowErrorBox(Say("No SoundFont was found, so MIDI music will not play.\r\nInstall the package \"%s\" to enable it.",
                      "timgm6mb-soundfont"));
 }
 

@@ -136,7 +136,7 @@ private:
         font = GetFont(game, look.font);
         if (!library::DrawsOnDevice() || library::IsFontTextureCached(font)) return true;
         ShowErrorBox(
-            Say("The following character could not be cached. Please make it smaller =>  Character [%s] Font size %d",
+            Say("The following character could not be cached. Please reduce its size =>  Character [%s] Font size %d",
                 character, size));
         return false;
     }

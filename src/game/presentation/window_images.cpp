@@ -20,9 +20,9 @@ void LoadWindowImages(Game& game) {
     *game.windowImages = {cursor(0), image(1), cursor(2)};
     const auto& [choice, frames] = game.windowImages->choice;
     if (choice && choice->size.height < 3 * frames)
-        ShowErrorBox(Say("System Database type 10 [Window images], data 2:"),
-                     Say("The [vertical division] of the choice cursor is greater than [image size/3]!"),
-                     Say("Please lower the [vertical division]. The game may stop on some systems."));
+        ShowErrorBox(Say("System Database type 10 [Window images], entry 2:"),
+                     Say("The choice cursor's [vertical divisions] value is greater than [image height/3]!"),
+                     Say("Please reduce [vertical divisions], or the game may crash on some systems."));
 }
 
 }  // namespace varn

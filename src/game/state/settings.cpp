@@ -104,8 +104,8 @@ bool SettingsFile::Write(const Settings& ini, bool waits) {
     std::string why = DescribeFullDisk(text.size());
     if (why.empty())
         why =
-            Say("The game's folder can't be written.\r\nSettings and saved games are lost when the game "
-                "ends.\r\nPlease copy the game into a folder of your own.\r\n\r\n %s",
+            Say("The game folder is not writable.\r\nSettings and saved games will be lost when you quit.\r\nPlease "
+                "copy the game to a folder of your own.\r\n\r\n %s",
                 folder.Path());
     ReportFile(Say("Write Error"), why);
     return false;

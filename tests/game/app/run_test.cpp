@@ -82,7 +82,7 @@ TEST_F(Runs, OnlyOnceInAFolder) {
     testing::internal::CaptureStderr();
     EXPECT_EQ(Play(1, [](Game&, InputDevices&) { ADD_FAILURE(); }), 1);
     const std::string told = testing::internal::GetCapturedStderr();
-    EXPECT_TRUE(told.find("すでに起動") != told.npos || told.find("running already") != told.npos) << told;
+    EXPECT_TRUE(told.find("すでに起動") != told.npos || told.find("already running") != told.npos) << told;
     EXPECT_EQ(support::ReadText(log), "of the first copy");
     EXPECT_EQ(support::ReadText(download), "half of it");
     EXPECT_FALSE(fs::exists(reports.home / "Game.ini"));

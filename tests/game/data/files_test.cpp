@@ -186,7 +186,7 @@ TEST_F(DataFiles, OfBasicInfoSetLanguageAndRules) {
     SaveRecord(path, 'G', basic);
     ChooseLanguage(Language::Japanese);
     EXPECT_TRUE(LoadBasicInfo(data, path));
-    EXPECT_TRUE(reports.Take().ends_with("Version of the game: 3.12\r\nVersion of the program: 3.06"));
+    EXPECT_TRUE(reports.Take().ends_with("Game version: 3.12\r\nProgram version: 3.06"));
     EXPECT_TRUE(LoadBasicInfo(data, path));  // as for each title
     EXPECT_EQ(reports.Take(), "");
     support::WriteText(path, "nonsense");

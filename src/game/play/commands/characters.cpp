@@ -169,10 +169,10 @@ static void Party(CommandRun& run) {
     const auto isMember = [&](int place) {
         if (place < 1)
             ReportLines(run.game, Say("Character ERROR: Member 0 or lower was specified"),
-                        Say("It must be member 1 or higher"));
+                        Say("The member number must be 1 or higher"));
         if (place > members)
             ReportLines(run.game, Say("Character ERROR: Member 7 or higher was specified"),
-                        Say("It must be member 6 or lower"));
+                        Say("The member number must be 6 or lower"));
         return place >= 1 && place <= members;
     };
     const auto remove = [&](auto place) {

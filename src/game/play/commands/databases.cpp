@@ -28,7 +28,7 @@ bool IsNegative(Game& game, int number, Text report) {
     return number < 0;
 }
 constexpr Text NegativeType = "DB operation: The type number is negative!",
-               NegativeData = "DB operation: The data number is negative! => Data %d",
+               NegativeData = "DB operation: The entry number is negative! => Entry %d",
                NegativeField = "DB operation: The field number is negative!";
 
 // A type that must be there; -1 and reported when it is not.
@@ -63,12 +63,12 @@ std::optional<FoundCell> FindCell(const CommandRun& run) {
     if (type < 0 && !typeName.empty()) return {};
     if (!dataName.empty()) data = FindEntry(NameDatabases(game), *database, type, dataName);
     if (!dataName.empty() && data < 0) {
-        ReportLines(game, Say("[DB] Type %d does not have the following data name", type), dataName);
+        ReportLines(game, Say("[DB] Type %d has no entry with the following name", type), dataName);
         return {};
     }
     if (!fieldName.empty()) field = (*database)[type].FindField(fieldName);
     if (!fieldName.empty() && field < 0) {
-        ReportLines(game, Say("[DB] Type %d, Data %d does not have the following field name", type, data), fieldName);
+        ReportLines(game, Say("[DB] Type %d, Entry %d has no field with the following name", type, data), fieldName);
         return {};
     }
     if (IsNegative(game, type, NegativeType) || IsNegative(game, data, NegativeData) ||
@@ -105,7 +105,7 @@ int FindChangeableType(const CommandRun& run) {
     Game& game = run.game;
     const auto [number, type] = run.Ints<2>();
     if (number != Database::Changeable) {
-        Report(game, "DB operation: Data can only be inserted or extracted in the Variant DB");
+        Report(game, "DB operation: Only the Variant DB supports inserting and removing entries");
         return -1;
     }
     return FindExistingType(game, game.state.changeable, type, run.Text(0));
@@ -240,11 +240,11 @@ static void DbReset(CommandRun& run) {
     const int type = FindType(game, *database, typeNumber, name);
     if (type < 0 && !name.empty()) return;
     if (type < -1 || type >= int(database->tables.size())) {
-        Report(game, "DB reset: There is no type %d to reset", type);
+        Report(game, "DB reset: Type %d does not exist", type);
         return;
     }
     if (data < -1) {
-        Report(game, "DB reset: The data number %d to reset is negative", data);
+        Report(game, "DB reset: The entry number %d is negative", data);
         return;
     }
     const auto& loaded = game.data.databases[size_t(database->kind)];
@@ -295,7 +295,7 @@ static void DbCsv(CommandRun& run) {
     const std::string file = run.Text(0);
     Database* database = FindDatabase(game, number);
     if (!database) {
-        Report(game, "DB operation: CSV read/write: The specified database is not correct");
+        Report(game, "DB operation: CSV read/write: The specified database is invalid");
         return;
     }
     const int type = FindExistingType(game, *database, typeNumber, run.Text(1));

@@ -85,10 +85,10 @@ bool MayUseFile(Game& game, std::string_view name, bool write) {
         case WriteFault::Outside: {
             constexpr Text reason = "Error: No file output/reading outside the game folder. ([./] also cannot be used)";
             if (game.run.start.testPlay)
-                ReportLines(game,
-                            Say("[String] Error for Test Play only: An absolute address or an upper folder (..) was "
-                                "specified."),
-                            Say(reason));
+                ReportLines(
+                    game,
+                    Say("[String] Error for Test Play only: The path is absolute or refers to a parent folder (..)."),
+                    Say(reason));
             else
                 Report(game, reason);
             return false;
@@ -96,8 +96,8 @@ bool MayUseFile(Game& game, std::string_view name, bool write) {
         default:
             if (!write) return true;
             Report(game, fault == WriteFault::DataFile
-                             ? Text("[String] No .dat or .project file can be written to a folder named Basicdata.")
-                             : Text("[String] No file with a dangerous extension can be written."));
+                             ? Text("[String] Cannot write .dat or .project files to a folder named Basicdata.")
+                             : Text("[String] Cannot write a file with an unsafe extension."));
             return false;
     }
 }
@@ -143,7 +143,7 @@ static void WriteFile(CommandRun& run) {
         if (written) return true;
         ReportLines(run.game,
                     Say(form == Bytes ? Text("[Base64 output] Cannot output file.")
-                                      : Text("[Text output] Cannot output file.")),
+                                      : Text("[Text output] Cannot write the file.")),
                     written.Why().text);
         return false;
     };
@@ -155,8 +155,8 @@ static void ListFiles(CommandRun& run) {
     const std::string path = run.Text(0);
     run.Store(count, 0);  // also when the folder can't be read
     if (path.starts_with('/') && run.game.run.start.testPlay)
-        ReportLines(run.game, Say("[String] Error for Test Play only: When reading the file list of a folder,"),
-                    Say("a \"/\" at the beginning does not work."));
+        ReportLines(run.game, Say("[String] Error for Test Play only: When listing the files in a folder,"),
+                    Say("the path must not start with \"/\"."));
     if (path.starts_with('/') || !MayUseFile(run.game, path, false)) return;
     const size_t end = path.find_last_of("/\\") + 1;  // 0 without one
     const std::string folder = path.substr(0, end);
@@ -192,7 +192,7 @@ static void CopyFile(CommandRun& run) {
     if (!copied)
         ReportLines(
             run.game, Say("Failed to copy file."),
-            outOfReach ? Say("The Data folder, upper folders (../) and (./) cannot be used.") : from + " => " + to);
+            outOfReach ? Say("The Data folder, parent folders (../) and (./) cannot be used.") : from + " => " + to);
     run.Store(run.Int(0), copied);
 }
 
@@ -203,7 +203,7 @@ static void DeleteFile(CommandRun& run) {
     if (!deleted &&
         (fault == WriteFault::Outside || library::FindEntry(GameFolder(), file)))  // else it is gone already
         ReportLines(run.game, Say("Failed to delete file."),
-                    fault == WriteFault::Outside ? Say("Files in upper folders (../) cannot be used.") : file);
+                    fault == WriteFault::Outside ? Say("Files in parent folders (../) cannot be used.") : file);
     run.Store(run.Int(0), deleted);
 }
 

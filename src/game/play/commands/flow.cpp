@@ -112,9 +112,10 @@ static void Reserve(CommandRun& run) {
     if (reserved.size() < limits::Reserved)
         reserved.push_back(std::move(arguments));
     else
-        ReportLines(run.game,
-                    Say("More than %d common events are reserved. The following event is not.", limits::Reserved),
-                    DescribeCommonEvent(run.game, arguments.commonEvent));
+        ReportLines(
+            run.game,
+            Say("At most %d common events can be reserved. The following event was not reserved.", limits::Reserved),
+            DescribeCommonEvent(run.game, arguments.commonEvent));
 }
 
 static void CallFile(CommandRun& run) {
@@ -123,7 +124,7 @@ static void CallFile(CommandRun& run) {
         return;
     }
     if (run.interpreter.calls.size() >= limits::CallLevels) {
-        Report(run.game, "Common insertion: Attempted to call more than 500 levels! Please check the process.");
+        Report(run.game, "Common event call: Calls are nested more than 500 levels deep! Please check the script.");
         return;
     }
     const std::string file = run.Text(0);

@@ -31,7 +31,8 @@ static void Download(CommandRun& run) {
                             .gameCharacters = (flags & GameCharacters) != 0};
     if (flags & Post) request.form = post;
     if (!StartDownload(run.game, std::move(request))) {
-        ReportLines(run.game, Say("The last internet connection is still open. Could not connect to the following URL"),
+        ReportLines(run.game,
+                    Say("The previous internet connection is still open. Could not connect to the following URL"),
                     address);
         return;
     }

@@ -20,22 +20,22 @@ static void Set(CommandRun& run) {
         return variables.Number(value);
     };
     int value =
-        operand(1, AHoldsId, PlainA, "Variable ERROR: Right side 1 attempted to read location 999999 or lower > %d");
+        operand(1, AHoldsId, PlainA, "Variable ERROR: Operand 1 attempted to read from an ID of 999999 or lower > %d");
     if (calculate) {
         const int b = operand(4, BHoldsId, PlainB,
-                              "Variable ERROR: Right side 2 attempted to read location 999999 or lower > %d");
+                              "Variable ERROR: Operand 2 attempted to read from an ID of 999999 or lower > %d");
         value = Assigned(game, calculate, value, b, flags & Wraps);
     }
 
     if (to < FirstId) {
-        Report(game, "Variable ERROR D: Attempted to store in location 999999 or lower > %d", to);
+        Report(game, "Variable ERROR D: Attempted to write to an ID of 999999 or lower > %d", to);
     } else if (!variables.HoldsText(to)) {
         AssignNumber(game, to, assign, value, flags & Wraps);
     } else if (assign == 0 && calculate == 0) {
         variables.Put(to, std::to_string(value));
     } else {
         ReportLines(game, Say("ERROR: [Variable] Attempted to store a number, but the destination holds a string"),
-                    Say("To store it, please set a number only on the left of the right side."));
+                    Say("To store it as a string, use only the first operand of the right-hand side."));
     }
 }
 

@@ -51,7 +51,7 @@ static void ReadSave(CommandRun& run) {
     if (!saved.HoldsText(variable))
         StoreText(game, to, std::to_string(save ? saved.Number(variable) : 0));
     else if (slot < 0)
-        StoreText(game, to, Say("ERROR: Attempted to read data number -1 or lower"));
+        StoreText(game, to, Say("ERROR: Attempted to read a negative save number"));
     else
         StoreText(game, to, save ? saved.Text(variable) : std::string());
 }

@@ -64,12 +64,11 @@ void Backdrop::LoadImage(Game& game) {
     const int width = game.run.start.ViewWidth(), height = game.run.start.ViewHeight();
     const auto [ownWidth, ownHeight] = image->size;
     if (settings.number == -2 && (ownWidth < width || ownHeight < height))
-        ShowErrorBox(
-            Say(fog ? Text("The new fog image is smaller than one screen! > Horizontal %d Vertical %d (at least %dx%d)")
-                    : Text("The new background image is smaller than one screen! > Horizontal %d Vertical %d (at least "
-                           "%dx%d)"),
-                ownWidth, ownHeight, width, height),
-            Say("It cannot be shown correctly. Please make the image at least as large as one screen."), name);
+        ShowErrorBox(Say(fog ? Text("The new fog image is smaller than the screen! > %d x %d (minimum: %dx%d)")
+                             : Text("The new background image is smaller than the screen! > %d x %d (minimum: %dx%d)"),
+                         ownWidth, ownHeight, width, height),
+                     Say("It cannot be displayed correctly. Please make the image at least as large as the screen."),
+                     name);
 }
 
 void Backdrop::Reload(Game& game) {

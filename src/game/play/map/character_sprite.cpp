@@ -77,10 +77,10 @@ void CharacterSprite::LoadImages(Game& game, Character& character) {
         overlays[i].Load(game, character.overlays[i], sheet.layout);
         if (!overlays[i].image || !sheet.image || overlays[i].image->size == sheet.image->size) continue;
         const auto [width, height] = overlays[i].image->size;
-        ShowErrorBox(Say("The overlaid character image differs in size from the base! > Horizontal %d Vertical %d "
-                         "(base %d x %d)",
-                         width, height, sheet.image->size.width, sheet.image->size.height),
-                     overlays[i].name, GetErrorLocationText());
+        ShowErrorBox(
+            Say("The overlaid character image is not the same size as the base image! > %d x %d (base: %d x %d)", width,
+                height, sheet.image->size.width, sheet.image->size.height),
+            overlays[i].name, GetErrorLocationText());
         character.SetOverlayGraphics("", int(i) + 1);
         overlays[i] = {};
         return;  // the list may be shorter now; the others follow in the next frame

@@ -148,8 +148,8 @@ void RestoreMap(Game& game, MapData file) {
     if (missing)
         ShowErrorBox(
             Say(" [Warning] The map event number being viewed by effect of editing is lower than the saved number!"),
-            Say("If events are started now, IDs may not match and the game may stop."),
-            Say("To be safe, please load the map again, for example by leaving and entering it."));
+            Say("If events run before then, their IDs may not match and the game may crash."),
+            Say("To be safe, please reload the map, for example by leaving and re-entering it."));
     for (const auto& [axis, pixels] :
          {std::pair{&map.x, game.run.start.ViewWidth()}, {&map.y, game.run.start.ViewHeight()}})
         axis->display = KeepOnMap(*axis, axis->display, game.run.start.tileSize, pixels);

@@ -20,7 +20,7 @@ void Character::MoveTo(Game& game, int toX, int toY, Unit unit) {
     if (toX / (unit + 1) >= width || toY / (unit + 1) >= height) {
         ReportLines(game,
                     Say("Error: Attempted to move character [%d] out of map[X%d Y%d](Map%d)", id, toX, toY, map.id),
-                    Say("It has been put back inside the map. The last position of this map is [%d,%d]", width - 1,
+                    Say("It has been moved back inside the map. The maximum position on this map is [%d,%d]", width - 1,
                         height - 1));
         toX = std::min(toX, width - 1);
         toY = std::min(toY, height - 1);

@@ -54,7 +54,7 @@ void TileRenderer::LoadImages(Game& game) {
     names = game.state.map.tileImages;
     const auto report = [](const std::string& what) {
         ShowErrorBox(what, Say("Please choose a suitable tile file in the \"Tile Set Settings\""),
-                     Say("The game may stop if this is not corrected."));
+                     Say("The game may crash unless this is fixed."));
     };
     for (size_t i = 0; i < names.size(); ++i) {
         images[i] = LoadTexture(game, names[i]);
@@ -64,9 +64,8 @@ void TileRenderer::LoadImages(Game& game) {
             report(Say("The standard tile set horizontal size is not %d pixels! => Horizontal %d Pixels",
                        BaseColumns * tileSize, width));
         if (i > 0 && (width < tileSize || height < AutoTilePatterns * tileSize))
-            report(Say(
-                "The auto tile [%s] is smaller than required! => Horizontal %d x Vertical %d pixels (required %d x %d)",
-                names[i], width, height, tileSize, AutoTilePatterns * tileSize));
+            report(Say("The auto tile [%s] is too small! => %d x %d pixels (required: %d x %d)", names[i], width,
+                       height, tileSize, AutoTilePatterns * tileSize));
     }
 }
 

@@ -148,7 +148,7 @@ private:
         for (const Block& block : blocks) {
             if (block.end >= 0) continue;
             line = block.opener;
-            Mistake(Say("%s is not closed by an End", FindCommand(commands[size_t(line)].Code())->name));
+            Mistake(Say("%s has no matching End", FindCommand(commands[size_t(line)].Code())->name));
         }
         for (int block = int(blocks.size()) - 1; block >= 0; --block) {
             if (blocks[size_t(block)].end >= 0) continue;

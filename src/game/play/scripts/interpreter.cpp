@@ -72,9 +72,10 @@ void Interpreter::Start(Game& game, const CommandList& commands, int map, int ev
 
 bool Interpreter::CallCommonEvent(Game& game, int commonEvent, VariableId result) {
     if (calls.size() >= limits::CallLevels) {
-        ReportLines(game,
-                    Say("[ERROR] Common event calls have exceeded the 500 level. The following event was not called."),
-                    DescribeCommonEvent(game, commonEvent));
+        ReportLines(
+            game,
+            Say("[ERROR] Common event calls are nested more than 500 levels deep. The following event was not called."),
+            DescribeCommonEvent(game, commonEvent));
         return false;
     }
     const auto& script = (*game.now.scripts->common)[size_t(commonEvent)];

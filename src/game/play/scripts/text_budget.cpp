@@ -53,7 +53,7 @@ bool CountTexts(Game& game, size_t bytes) {
     size_t& room = game.now.scripts->textBudget;
     room = limits::AllTexts - std::min(CountAll(game), limits::AllTexts);
     if (bytes <= room) return ReserveTextBytes(game, bytes);
-    Report(game, "All texts together are longer than %d MB. The text of the following command is not kept.",
+    Report(game, "The total size of all strings would exceed %d MB. The following command's string was not stored.",
            limits::AllTexts >> 20);
     return false;
 }

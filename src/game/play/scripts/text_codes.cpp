@@ -35,7 +35,7 @@ struct TextCode {
 consteval Text Unclosed(std::string_view code) {
     std::array<char, 100> text{};
     auto end = text.begin();
-    for (const std::string_view part : {std::string_view("ERROR: Cannot find ] of "), code})
+    for (const std::string_view part : {std::string_view("ERROR: Missing ] after "), code})
         end = std::ranges::copy(part, end).out;
     return Text(text.data());
 }
@@ -288,7 +288,7 @@ void TakeFaceLine(Game& game, std::string_view& text) {
     if (end <= 10)
         face = ReadNumber(text.substr(1, end - 1));
     else
-        Report(game, "There may be letters besides the number after @");
+        Report(game, "The @ may be followed by characters other than digits");
     Variables(game).Put(system_id::FaceNumber, face);
     text.remove_prefix(end + 1);
 }

@@ -82,7 +82,7 @@ struct Spot {
 // How a kind of place is read and changed. Whoever finds that it can't be done has told why. What a row leaves out is
 // told as a wrong id, or is of the other kind.
 int NoNumber(const Spot& at) {
-    Report(at.game, "A variable was read with an ID that does not fit => ID %d", at.id);
+    Report(at.game, "Attempted to read a variable with an invalid ID => ID %d", at.id);
     return 0;
 }
 std::string NoPlace(const Spot& at) {
@@ -96,7 +96,8 @@ bool Refuse(const Spot& at, int value) {
     return false;
 }
 bool RefuseText(const Spot& at, std::string_view text) {
-    Report(at.game, "Storage loc %d  Substitute [%s]  String Process: Attempted to store a variable in string storage",
+    Report(at.game,
+           "Destination %d  Value [%s]  String operation: Attempted to store a number where a string is expected",
            at.id, text);
     return false;
 }
@@ -135,14 +136,15 @@ bool PutVariable(const Spot& at, int value) {
         return true;
     }
     const int set = at.place.owner, size = at.place.index + 1;
-    ReportLines(at.game,
-                set == 0 ? Say("ERROR: There is no room for the following variable. Please increase the number of "
-                               "Normal Values to %d",
-                               size)
-                         : Say("ERROR: There is no room for the following variable. Please increase the size of Spare "
-                               "Values %d to %d",
-                               set, size),
-                Target(at));
+    ReportLines(
+        at.game,
+        set == 0
+            ? Say("ERROR: The following variable is out of range. Please increase the number of normal variables to %d",
+                  size)
+            : Say("ERROR: The following variable is out of range. Please increase the size of spare variable set %d to "
+                  "%d",
+                  set, size),
+        Target(at));
     return false;
 }
 
@@ -158,7 +160,7 @@ bool PutText(const Spot& at, std::string_view text) {
 }
 
 int NoOldSelf(const Spot& at) {
-    Report(at.game, "The ID to read is between 1500000 and 1600000 [old Common Self variables]. Unable to read.");
+    Report(at.game, "Cannot read from an ID between 1500000 and 1600000 (obsolete Common Self variables).");
     return 0;
 }
 std::string NoOldText(const Spot& at) {
@@ -166,7 +168,7 @@ std::string NoOldText(const Spot& at) {
     return {};
 }
 bool RefuseOldSelf(const Spot& at, int) {
-    Report(at.game, "The storage ID is between 1500000 and 1600000 [old Common Self variables]. Unable to store.");
+    Report(at.game, "Cannot write to an ID between 1500000 and 1600000 (obsolete Common Self variables).");
     return false;
 }
 
@@ -176,7 +178,7 @@ bool PutEventSelf(const Spot& at, int value) {
     return true;
 }
 bool RefuseWithoutEvent(const Spot& at, int) {
-    Report(at.game, "Attempted to use a map event's Self variable, but no map event is the caller => %d", at.id);
+    Report(at.game, "Attempted to use a map event's Self variable, but there is no calling map event => %d", at.id);
     return false;
 }
 
@@ -187,7 +189,7 @@ bool PutCommonNumber(const Spot& at, int value) {
     return true;
 }
 bool RefuseCommonText(const Spot& at, std::string_view) {
-    ReportLines(at.game, Say("Attempted to store a string in the number area of a Common Self variable"), Target(at));
+    ReportLines(at.game, Say("Attempted to store a string in a Common Self variable that holds numbers"), Target(at));
     return false;
 }
 std::string ReadCommonText(const Spot& at) {
@@ -201,7 +203,7 @@ bool PutCommonText(const Spot& at, std::string_view text) {
     return true;
 }
 bool RefuseCommonNumber(const Spot& at, int) {
-    ReportLines(at.game, Say("Attempted to store a number in the string area of a Common Self variable"), Target(at));
+    ReportLines(at.game, Say("Attempted to store a number in a Common Self variable that holds strings"), Target(at));
     return false;
 }
 
@@ -270,13 +272,13 @@ bool PutCell(const Spot& at, int value) {
     if (Put(at.Cells(), at.Address(), value)) return true;
     if (!at.CellExists()) return Refuse(at, value);
     static constexpr Text running[] = {
-        "Attempted to store a string variable in number storage of the User DB",
-        "Attempted to store a string variable in number storage of the Variant DB",
-        "Attempted to store a string variable in number storage of the System DB",
+        "Attempted to store a string variable in a numeric field of the User DB",
+        "Attempted to store a string variable in a numeric field of the Variant DB",
+        "Attempted to store a string variable in a numeric field of the System DB",
     };
     ReportLines(at.game,
                 Say(at.IsLive() ? running[at.place.owner]
-                                : Text("Attempted to store a string variable in number storage of a DB")),
+                                : Text("Attempted to store a string variable in a numeric field of a DB")),
                 Target(at));
     return false;
 }
@@ -284,9 +286,9 @@ bool PutCellText(const Spot& at, std::string_view text) {
     if (Put(at.Cells(), at.Address(), text)) return true;
     if (!at.CellExists()) return Refuse(at, 0);
     static constexpr Text ofDatabase[] = {
-        "Attempted to store a string in number storage of the User DB",
-        "Attempted to store a string in number storage of the Variant DB",
-        "Attempted to store a string in number storage of the System DB",
+        "Attempted to store a string in a numeric field of the User DB",
+        "Attempted to store a string in a numeric field of the Variant DB",
+        "Attempted to store a string in a numeric field of the System DB",
     };
     ReportLines(at.game, Say(ofDatabase[at.place.owner]), Target(at));
     return false;

@@ -242,8 +242,8 @@ TEST_F(Flow, CaseZeroMayHaveItsMarker) {
 TEST_F(Flow, ListsWithoutAnEndCloseAtTheirEnd) {
     EXPECT_EQ(Trace({Line(0, Code::Loop, {2}), Mark(1, "a"), Line(1, Code::If, {0, 1, 0, 2}), Mark(2, "b")}), "aa");
     ASSERT_EQ(reports.size(), 1u);  // of all mistakes in the list
-    EXPECT_THAT(reports[0], HasSubstr("line 0 ]: Loop is not closed"));
-    EXPECT_THAT(reports[0], HasSubstr("line 2 ]: If is not closed"));
+    EXPECT_THAT(reports[0], HasSubstr("line 0 ]: Loop has no matching End"));
+    EXPECT_THAT(reports[0], HasSubstr("line 2 ]: If has no matching End"));
     EXPECT_EQ(Trace({Line(0, Code::Case, {1}), Mark(0, "a"), Line(60, Code::Loop, {3}), Mark(0, "b"),
                      Line(0, Code::Break), Mark(0, "c")}),
               "abc");
