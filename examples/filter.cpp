@@ -1,5 +1,5 @@
-// A tool without a window: reads a picture, blurs and scales it, and writes it.
-//     filter PICTURE RESULT.png [WIDTH]
+// An image tool that opens no window: it reads an image, blurs and scales it, and writes it as a PNG file.
+//     filter IMAGE RESULT.png [WIDTH]
 #include <algorithm>
 #include <cstdint>
 #include <cstdio>
@@ -11,7 +11,7 @@
 
 using namespace library;
 
-// The height follows from the picture's own.
+// Blurs the image and scales it to `width`, keeping its aspect ratio.
 static Result<Image> SoftenAndScale(const Image& picture, int width) {
     Image soft = MakeImage(picture.width, picture.height, ARGB32);
     if (const auto done = FilterImage(picture, soft, Gauss{.pixelWidth = 8, .strength = 100}); !done) return done.Why();
@@ -34,7 +34,7 @@ static Result<void> Run(const char* from, const char* to, int width) {
 int main(int count, char** words) {
     const int width = count == 4 ? std::atoi(words[3]) : 320;
     if (count < 3 || width < 1) {
-        std::fputs("filter PICTURE RESULT.png [WIDTH]\n", stderr);
+        std::fputs("Usage: filter IMAGE RESULT.png [WIDTH]\n", stderr);
         return 2;
     }
     if (const auto done = Run(words[1], words[2], width); !done) {

@@ -1,4 +1,4 @@
-// A small game: light as many lanterns as you can in half a minute. Cursor keys or a pad move the hero.
+// A small game: light as many lanterns as you can in 30 seconds. Move the hero with the arrow keys or a gamepad.
 #include <algorithm>
 #include <cstdlib>
 #include <fstream>
@@ -26,7 +26,7 @@ constexpr Size Screen = {320, 240}, Cell = {32, 40};
 constexpr int GameTime = 30'000;  // milliseconds
 
 struct Files {
-    std::vector<int> hero, things;  // the cells of two sheets, row by row
+    std::vector<int> hero, things;  // the cells of two sprite sheets, row by row
     int bell = -1;
 
     Files() {
@@ -39,7 +39,7 @@ struct Files {
 
 struct Hero {
     Point at = {144, 100};
-    int row = 0, steps = 0;  // rows of the sheet: down, left, right, up
+    int row = 0, steps = 0;  // the sprite sheet's rows face down, left, right and up
 
     void Walk(int pad) {
         const int dx = (pad & PadRight ? 2 : 0) - (pad & PadLeft ? 2 : 0);
@@ -76,7 +76,7 @@ static void Play(const Files& files) {
         DrawTexture(files.things[6], dark);
         for (const Point& lantern : lit) DrawTexture(files.things[7], lantern);
         DrawTexture(files.hero[size_t(hero.Picture())], hero.at);
-        DrawText(FormatText("%d s   %d lit, at best %d", (left + 999) / 1000, lit.size(), best), {8, 6});
+        DrawText(FormatText("%d s   Lit: %d   Best: %d", (left + 999) / 1000, lit.size(), best), {8, 6});
     }
 }
 
@@ -84,7 +84,7 @@ int main() {
     SetFolder(ProgramFolder() + "data");
     SetMainWindowTitle("Lanterns");
     SetWindowScaleRate(3, 3);
-    if (!ChangeScreenMode(Screen) || !StartLibrary()) return 1;  // the error output has told why
+    if (!ChangeScreenMode(Screen) || !StartLibrary()) return 1;  // the reason is printed to standard error
     const Files files;
     for (const int all = CountLoads(); CountLoads() && NextFrame();)
         DrawBox({60, 116, 60 + 200 * (all - CountLoads()) / all, 124}, {255, 200, 80});

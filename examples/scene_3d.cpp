@@ -1,4 +1,4 @@
-// A camera goes round some boxes that stand in the light and throw their shadows. Escape ends it.
+// A 3D scene: the camera orbits a ring of lit boxes that cast shadows. Press Escape to quit.
 #include <cmath>
 #include <vector>
 
@@ -17,9 +17,9 @@ using namespace library;
 
 struct Mesh {
     std::vector<Vertex3D> vertices;
-    std::vector<uint32_t> indices;  // three for each triangle, clockwise from the front
+    std::vector<uint32_t> indices;  // three per triangle, clockwise when seen from the front
 
-    // The sides run from the corner along two edges; `out` is the third one, away from the box.
+    // Adds a rectangular face that extends from `corner` along `right` and `up`. `out` is the direction it faces.
     void AddSide(const Vector& corner, const Vector& right, const Vector& up, const Vector& out) {
         const auto first = uint32_t(vertices.size());
         const Vector normal = Normalize(out);
@@ -81,6 +81,6 @@ int main() {
         BindShadowMap(0, shadows);
         DrawVertices3D({.vertices = ground.vertices, .indices = ground.indices}, grass);
         DrawVertices3D({.vertices = boxes.vertices, .indices = boxes.indices}, bricks);
-        DrawText(DrawsOnDevice() ? "Seven boxes" : "Space needs a graphics device", {20, 20});
+        DrawText(DrawsOnDevice() ? "Seven boxes" : "3D drawing needs OpenGL", {20, 20});
     }
 }

@@ -1,4 +1,4 @@
-// What docs/library.md shows is code that runs: pieces of the examples, or of this file.
+// Checks that the code in docs/library.md works: each snippet must appear in one of the examples or in this file.
 #include <cmath>
 #include <filesystem>
 #include <sstream>
@@ -39,7 +39,7 @@ void Play() {
     DrawText("Lantern Bay", {middle, 20}, {.font = large, .color = {255, 220, 120}, .edge = {60, 30, 0}});
     EXPECT_TRUE(GetFontState(large));
 
-    const int pad = GetPadButtons(1 + AddKeyboard);  // the first one, or cursor keys and Z, X, C
+    const int pad = GetPadButtons(1 + AddKeyboard);  // the first gamepad, or the arrow keys and Z, X, C
     if (pad & PadButton1 || IsKeyDown(Key::Space)) Jump();
     if (GetMouseButtons() & 1) Aim(GetMousePosition());
     static KeyTable keys;
@@ -55,7 +55,7 @@ void Play() {
     while (NextFrame() && GetMovieState(film).value_or(MovieState()).isPlaying) DrawTexture(film, {0, 0});
 }
 
-// The lines without their indentation, "\n" around each.
+// Returns the non-blank lines of `text` without their indentation, each preceded and followed by "\n".
 std::string Lines(const std::string& text) {
     std::istringstream stream(text);
     std::string lines = "\n";
@@ -68,11 +68,11 @@ const std::string Root = ROOT "/";
 
 }  // namespace
 
-TEST(Page, ShowsCodeThatRuns) {
+TEST(Page, SnippetsRun) {
     const std::string before = std::filesystem::current_path();
     platform::UseHiddenDisplay();
     ASSERT_TRUE(SetFolder(Root + "examples/data") && StartLibrary());
-    SetFaultOutput(false);  // there is no such music, and no such film
+    SetFaultOutput(false);  // the music and movie files don't exist
     Play();
     SetFaultOutput(true);
     EndLibrary();
@@ -80,7 +80,7 @@ TEST(Page, ShowsCodeThatRuns) {
     platform::UseHiddenDisplay(false);
 }
 
-TEST(Page, ShowsPiecesOfTheExamplesAndNamesHeadersThatExist) {
+TEST(Page, SnippetsMatchTheSourcesAndHeadersExist) {
     std::string code = Lines(support::ReadText(Root + "tests/library/page_test.cpp"));
     for (const auto& file : std::filesystem::directory_iterator(Root + "examples"))
         if (file.path().extension() == ".cpp") code += Lines(support::ReadText(file.path()));
