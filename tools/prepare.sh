@@ -1,52 +1,53 @@
-# Shared by ./play and ./check: brings the packages and builds a preset. On a terminal one line tells how far it is; what
-# is there already is passed over in silence.
+# Helpers for ./play, ./check and other scripts: install packages, build a preset and run a virtual display. On a
+# terminal, progress is shown on one status line. Steps with nothing to do print nothing.
 
-# tell [TEXT]: the line that moves; without a text it goes away.
-tell() {
+# show_status [TEXT]: replaces the status line with TEXT, or clears it if TEXT is omitted.
+show_status() {
     [ ! -t 2 ] || printf '\r\033[K%.*s' "$((${columns:=$(tput cols 2>/dev/null || echo 80)} - 1))" "${1:-}" >&2
 }
 
 fail() {
-    tell
+    show_status
     echo "$*" >&2
     exit 1
 }
 
-# install_packages FILE: what the file lists, one package a line. To look for them all takes as long as everything else
-# before a game. So build/ keeps a copy of the list for which none was missing, with the time of the system's own record
-# of its packages: they are looked for again when either has changed.
+# install_packages FILE: installs the packages listed in FILE, one per line. Checking them all takes as long as the rest
+# of the game's start-up, so build/ keeps a copy of the last list that was fully installed, with the timestamp of the
+# package database. The check is repeated only when the list or the database changes.
 install_packages() {
-    local mark=build/installed-${1%/*} record=/var/lib/dpkg/status
-    [ -f "$mark" ] && [ ! "$mark" -ot $record ] && [ ! "$mark" -nt $record ] && [ "$(<"$mark")" = "$(<"$1")" ] && return
+    local stamp=build/installed-${1%/*} database=/var/lib/dpkg/status
+    [ -f "$stamp" ] && [ ! "$stamp" -ot $database ] && [ ! "$stamp" -nt $database ] &&
+        [ "$(<"$stamp")" = "$(<"$1")" ] && return
     install_missing_packages "$1"
-    mkdir -p build && cp "$1" "$mark" && touch -r $record "$mark"
+    mkdir -p build && cp "$1" "$stamp" && touch -r $database "$stamp"
 }
 
 install_missing_packages() {
     local missing root=()
     missing=$(comm -23 <(sort "$1") <(dpkg-query -W -f '${db:Status-Abbrev}${Package}\n' | sed -n 's/^ii //p' | sort -u))
     [ -n "$missing" ] || return 0
-    command -v apt-get >/dev/null || fail "These Debian packages are missing, and there is no apt-get: "$missing
+    command -v apt-get >/dev/null || fail "apt-get is not available, and these Debian packages are missing: "$missing
     if [ "$(id -u)" != 0 ]; then
-        command -v sudo >/dev/null || fail "These packages are missing. Install them as root: apt-get install "$missing
+        command -v sudo >/dev/null || fail "Some packages are missing. Install them as root: apt-get install "$missing
         root=(sudo)
     fi
     echo "Installing:" $missing
-    tell "Asking for the newest packages"
+    show_status "Updating the package lists"
     "${root[@]}" apt-get update -qq &&
         "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -qq -y --no-install-recommends \
             -o APT::Status-Fd=1 $missing | show_installation
-    [ "${PIPESTATUS[*]}" = "0 0" ] || fail "The packages could not be installed: "$missing
-    tell
+    [ "${PIPESTATUS[*]}" = "0 0" ] || fail "Failed to install these packages: "$missing
+    show_status
 }
 
-# apt-get's own reports: KIND:PACKAGE:PERCENT:TEXT
+# Shows progress from apt-get's status lines, which have the form KIND:PACKAGE:PERCENT:TEXT.
 show_installation() {
     local kind package percent text
     while IFS=: read -r kind package percent text; do
         case $kind in
-            dlstatus) tell "Downloading, ${percent%.*} %: $text" ;;
-            pmstatus) tell "Installing, ${percent%.*} %: $text" ;;
+            dlstatus) show_status "Downloading, ${percent%.*}%: $text" ;;
+            pmstatus) show_status "Installing, ${percent%.*}%: $text" ;;
         esac
     done
 }
@@ -56,25 +57,26 @@ build() {
     local preset=$1 output
     shift
     if [ ! -f "build/$preset/build.ninja" ]; then
-        tell "Preparing the build"
+        show_status "Preparing the build"
         output=$(cmake --preset "$preset" 2>&1) || fail "$output"
     fi
     output=$(set -o pipefail; NINJA_STATUS='@%f/%t/%e/' ninja -C "build/$preset" "$@" 2>&1 | show_build) || fail "$output"
-    tell
+    show_status
 }
 
-# Takes ninja's status out of its output: @FINISHED/ALL/SECONDS/TEXT. The rest matters only when something fails.
+# Shows progress from ninja's status lines, which have the form @FINISHED/TOTAL/SECONDS/TEXT. Other lines are passed
+# through, to be printed if the build fails.
 show_build() {
     local line finished all seconds left
     while IFS= read -r line; do
         [[ $line == @* ]] || { echo "$line"; continue; }
         IFS=/ read -r finished all seconds _ <<<"${line#@}"
         left=
-        if ((finished >= 20)); then  # before that nobody can tell
+        if ((finished >= 20)); then  # an earlier estimate would be unreliable
             left=$((${seconds%.*} * (all - finished) / finished))
             ((left < 60)) && left=", less than a minute left" || left=", about $(((left + 30) / 60)) min left"
         fi
-        ((all < 5)) || tell "Building: $finished of $all files$left"
+        ((all < 5)) || show_status "Building: $finished of $all files$left"
     done
 }
 

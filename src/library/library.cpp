@@ -27,14 +27,15 @@ namespace {
 
 struct Module {
     const char* name;
-    Result<void> (*start)();  // a fault: the program can't run
+    Result<void> (*start)();  // an error means that the program can't run
     void (*end)();
 };
 template <auto start>
 Result<void> Started() {
     return start(), Result<void>();
 }
-// Graphics come early, since they show the first picture; movies before sound, since they are to pause first.
+// Graphics start early so that the first frame appears quickly. Movies start before sound so that they are paused first
+// when the window becomes inactive.
 constexpr Module Modules[] = {
     {"window", StartWindow, EndWindow},
     {"graphics", StartGraphics, EndGraphics},
@@ -44,19 +45,19 @@ constexpr Module Modules[] = {
     {"fonts", Started<StartFonts>, EndFonts},
     {"text input", Started<StartTextInput>, EndTextInput},
     {"models", Started<StartModels>, EndModels},
-    {"animated models", Started<StartLive2D>, EndLive2D},
+    {"Live2D", Started<StartLive2D>, EndLive2D},
 };
 
 void EndModules(size_t count) {
     while (count) Modules[--count].end();
 }
 
-// What whoever helps a player asks first.
+// Logs the system information that is needed first when helping a player with a problem.
 void LogMachine() {
     constexpr int64_t MiB = 1 << 20;
     LogFormat("System: %s", platform::SystemName());
     LogFormat("Processor: %s", platform::ProcessorName());
-    LogFormat("Memory: %d MB, %d MB of them free", platform::TotalMemory() / MiB, platform::FreeMemory() / MiB);
+    LogFormat("Memory: %d MB, %d MB free", platform::TotalMemory() / MiB, platform::FreeMemory() / MiB);
 }
 
 }  // namespace
@@ -72,14 +73,15 @@ Result<void> StartLibrary() {
         if (const int64_t time = GetMillisecondTime() - before; time > 0)
             times += FormatText("%s%s %d", times.empty() ? ": " : ", ", Modules[i].name, time);
         if (started) continue;
-        LogFormat("The program can't run: no %s", Modules[i].name);
+        LogFormat("The program can't run: the %s module failed to start", Modules[i].name);
         EndModules(i);
         return started.Why();
     }
     LogFormat("Started in %d ms%s", GetMillisecondTime() - begun, times);
     AddPumpStep(FinishLoads);
     SetLibraryStarted(true);
-    // A program may also end by `exit`: the window's device has to go before the system's libraries do.
+    // The program may exit without calling EndLibrary, but the GPU device must be destroyed before the system libraries
+    // shut down.
     [[maybe_unused]] static const int registered = std::atexit(EndLibrary);
     return {};
 }
@@ -87,7 +89,7 @@ Result<void> StartLibrary() {
 void EndLibrary() {
     if (!IsLibraryStarted()) return;
     SetLibraryStarted(false);
-    detail::resting = false;  // nothing waits for the player to come back
+    detail::resting = false;  // don't wait for the window to become active again
     EndLoads();
     EndModules(std::size(Modules));
 }

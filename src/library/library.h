@@ -1,4 +1,4 @@
-// The game library as a whole: the start and the end of its modules, in the one order that works.
+// Start-up and shutdown of the whole game library. The modules are started and ended in dependency order.
 #pragma once
 #include <string_view>
 
@@ -7,13 +7,15 @@
 
 namespace library {
 
-Result<void> StartLibrary();  // the window first; a fault: the program can't run
-void EndLibrary();            // in reverse order; the window goes last
+// Starts all modules, beginning with the window. If this fails, the program can't run. Does nothing if the library is
+// already started.
+Result<void> StartLibrary();
+void EndLibrary();  // ends the modules in reverse order; called automatically at exit
 
-// The last lines of the log over what is drawn on, as many as there is room for.
+// Draws as many of the log's last lines as fit on the current draw screen.
 void DrawLog();
 
-// Logs why, ends the library in order, and the program with 1. It does not come back.
+// Reports `text` as an error, shuts the library down and exits the program with status 1.
 [[noreturn]] void EndWithMessage(std::string_view text);
 [[noreturn]] void AbortWithMessage(std::string_view format, const auto&... values) {
     EndWithMessage(FormatText(format, values...));

@@ -1,4 +1,4 @@
-// The program's icon, as in desktop/varn.svg: a treasure chest.
+// The program's icon: a treasure chest, the same as in desktop/varn.svg.
 #pragma once
 #include <cstdint>
 #include <string_view>
@@ -6,7 +6,7 @@
 
 constexpr int IconSide = 64;
 
-inline std::vector<uint32_t> DrawIcon() {  // 0xAARRGGBB
+inline std::vector<uint32_t> DrawIcon() {  // returns the pixels as 0xAARRGGBB
     constexpr std::string_view Sketch =
         "................"
         "....dddddddd...."

@@ -1,4 +1,4 @@
-// For people who make games: packs the data folder of a game into one file, from which the game is played as it is.
+// A tool for authors: packs a game's data folder into one archive, from which the game runs without unpacking it.
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
@@ -14,9 +14,9 @@
 using library::PackArchive;
 
 static constexpr const char* Usage =
-    "pack [--key-file KEY] FOLDER [FILE]: packs all files of the folder into FOLDER.varn, or into the file.\n"
-    "pack [--key-file KEY] --list FILE: names the files that are packed in it.\n"
-    "With a key nobody reads or changes them who doesn't have the text in the file KEY.\n";
+    "pack [--key-file KEY] FOLDER [FILE]: packs the files in FOLDER into FILE (default: FOLDER.varn).\n"
+    "pack [--key-file KEY] --list FILE: lists the files in the archive FILE.\n"
+    "With --key-file, the archive is encrypted and protected against tampering, using the text in KEY as the key.\n";
 
 static int Fail(const std::string& why) {
     std::fprintf(stderr, "%s.\n", why.c_str());
@@ -31,7 +31,7 @@ static int List(const std::string& file, const std::string& keyText) {
 }
 
 static int Pack(const std::string& asked, std::string file, const std::string& keyText) {
-    std::string folder = std::filesystem::absolute(asked).lexically_normal();  // "." has a name, too
+    std::string folder = std::filesystem::absolute(asked).lexically_normal();  // resolves "." to the folder's name
     while (folder.size() > 1 && folder.ends_with('/')) folder.pop_back();
     if (!platform::FolderExists(folder)) return Fail("There is no folder " + folder);
     if (file.empty()) file = folder + ".varn";

@@ -1,4 +1,4 @@
-# Writes a C++ source that holds the texts of FILES.
+# Generates OUTPUT, a C++ source file that contains the text of each shader in FILES.
 set(table)
 foreach(file IN LISTS FILES)
   cmake_path(GET file STEM name)
