@@ -33,7 +33,7 @@ static int List(const std::string& file, const std::string& keyText) {
 static int Pack(const std::string& asked, std::string file, const std::string& keyText) {
     std::string folder = std::filesystem::absolute(asked).lexically_normal();  // resolves "." to the folder's name
     while (folder.size() > 1 && folder.ends_with('/')) folder.pop_back();
-    if (!platform::FolderExists(folder)) return Fail("There is no folder " + folder);
+    if (!platform::FolderExists(folder)) return Fail("Cannot find the folder " + folder);
     if (file.empty()) file = folder + ".varn";
     const auto packed = PackArchive::Write(folder, file, keyText);
     if (!packed) return Fail(packed.Why().text);

@@ -33,7 +33,7 @@ TEST(Pack, TellsWhatItHasDone) {
         {"--list Sealed.varn", "", "Sealed.varn: it is under a key, and there is none.\n1"},
         {"--key-file Data.key --list Sealed.varn", "", "Game.dat\nMap.varn\nMap/Town.mps\n0"},
         {"--list None.varn", "", "None.varn: there is no such file.\n1"},
-        {"None", "", "There is no folder " + folder.path + "/None.\n1"},
+        {"None", "", "Cannot find the folder " + folder.path + "/None.\n1"},
     };
     for (const auto& c : cases) EXPECT_EQ(Pack(folder.path + c.from, c.words), c.says) << c.words;
 }
