@@ -18,7 +18,7 @@ std::array<int, MaximumPads> deadZones = [] {
     return zones;
 }();
 
-// Keys that stand in for pad 1: each row sets the bit of its place.
+// Keys that emulate pad 1. Row n sets bit n.
 constexpr Key KeysOfBits[][2] = {
     {Key::Down, Key::Num2},
     {Key::Left, Key::Num4},
@@ -35,7 +35,7 @@ constexpr Key KeysOfBits[][2] = {
     {Key::Escape},
     {Key::Space},
 };
-constexpr Key LockingKeys[] = {Key::CapsLock, Key::Kana, Key::Kanji};  // down means nothing
+constexpr Key LockingKeys[] = {Key::CapsLock, Key::Kana, Key::Kanji};  // their down state is meaningless
 
 const platform::Pad* FindPad(int number) {
     const auto pads = platform::Pads();
@@ -44,7 +44,7 @@ const platform::Pad* FindPad(int number) {
     return pad.connected ? &pad : nullptr;
 }
 
-// -1000 to 1000 for a device's whole way; what lies beyond the dead zone begins at 0.
+// Maps the device's full range to -1000 to 1000. The output starts from 0 at the edge of the dead zone.
 int Axis(int value, int deadZone, int full = 32767) {
     const int zone = int(int64_t(deadZone) * full >> 16);
     const int way = std::min(std::abs(value), full);
@@ -62,7 +62,7 @@ void ReadGamepad(const platform::Pad& pad, int deadZone, Pad& state) {
     state.y = Axis(pad.axes[1], deadZone);
     state.rx = Axis(pad.axes[2], deadZone);
     state.ry = Axis(pad.axes[3], deadZone);
-    state.z = Axis(pad.axes[4], deadZone) - Axis(pad.axes[5], deadZone);  // left trigger against right
+    state.z = Axis(pad.axes[4], deadZone) - Axis(pad.axes[5], deadZone);  // left trigger minus right trigger
     constexpr platform::GamepadButton Order[] = {
         platform::GamepadSouth,        platform::GamepadEast,          platform::GamepadWest, platform::GamepadNorth,
         platform::GamepadLeftShoulder, platform::GamepadRightShoulder, platform::GamepadBack, platform::GamepadStart,
@@ -84,7 +84,7 @@ void ReadJoystick(const platform::Pad& pad, int deadZone, Pad& state) {
 
 int ButtonBits(const Pad& state) {
     int bits = (state.y > 0 ? 1 : 0) | (state.x < 0 ? 2 : 0) | (state.x > 0 ? 4 : 0) | (state.y < 0 ? 8 : 0);
-    constexpr int BitsOfAngles[] = {8, 0xC, 4, 5, 1, 3, 2, 0xA};  // from up, clockwise
+    constexpr int BitsOfAngles[] = {8, 0xC, 4, 5, 1, 3, 2, 0xA};  // clockwise from up
     if (const int angle = state.hats[0]; angle >= 0 && angle % 4500 == 0) bits |= BitsOfAngles[angle / 4500 % 8];
     for (int i = 0; i < 24; ++i)
         if (state.buttons[size_t(i)]) bits |= 0x10 << i;

@@ -1,8 +1,8 @@
-// What the player presses: keyboard, pads, mouse and touch as plain state of the last pump.
+// Player input: the state of the keyboard, pads, mouse and touch points as of the last PumpMessages call.
 //
-// - Pads count from 1 to MaximumPads, and keep their numbers while others come and go.
-// - Keys, buttons and pads are read only while the game may run: the calls wait for that, as drawing does.
-// - A short press is down for one pump. Whoever looks less often than the program pumps recalls it first.
+// - Pads are numbered from 1 to MaximumPads and keep their numbers when other pads are connected or disconnected.
+// - Like drawing functions, those that read keys, buttons and pads block while the game is paused (WaitWhileInactive).
+// - A short press is reported as down for one pump. If you poll less often than you pump, call RecallPresses first.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -17,25 +17,26 @@ using platform::Key, platform::KeyTable;
 
 void StartInput();
 
-// Until the next pump all keys and buttons that went down since the last call are down, even if they are up again.
+// Until the next pump, reports keys and buttons pressed since the previous call as down, even if already released.
 void RecallPresses();
 
 bool IsKeyDown(Key key);
-KeyTable ReadKeyboardTable();  // which ones are down
+KeyTable ReadKeyboardTable();  // returns whether each key is down
 
 constexpr int MaximumPads = 16;
 struct Pad {
     int x = 0, y = 0, z = 0, rx = 0, ry = 0, rz = 0;  // -1000 to 1000, right and down positive; 0 in the dead zone
     std::array<int, 2> sliders = {};
-    std::array<int, 4> hats = {-1, -1, -1, -1};  // 1/100 degree clockwise from up; -1 centred
+    std::array<int, 4> hats = {-1, -1, -1, -1};  // hundredths of a degree clockwise from up; -1 means centred
     std::array<bool, 32> buttons = {};
 };
-std::optional<Pad> GetPad(int pad);  // empty when there is none of that number
+std::optional<Pad> GetPad(int pad);  // returns nothing if no such pad is connected
 
-// What a game asks of a pad, as bits. From PadButton1 on each button is twice the last one; on gamepads they are the
-// lower, the right, the left and the upper one, left and right shoulder, back and start.
+// Bits returned by GetPadButtons. From PadButton1 on, each button uses the next higher bit. On a gamepad the order is:
+// bottom, right, left and top face buttons, left and right shoulder, back, start, left and right stick.
 enum PadBits : int { PadDown = 1, PadLeft = 2, PadRight = 4, PadUp = 8, PadButton1 = 0x10, PadButton2 = 0x20 };
-// To a pad's number: cursor keys count, too, and Z, X, C, A, S, D as buttons, whether there is such a pad or not.
+// Add this to pad number 1, or pass it alone, to include the keyboard even if no pad is connected. The arrow keys and
+// numeric keypad act as directions, and Z, X, C, A, S, D, Q, W, Escape and Space as buttons.
 constexpr int AddKeyboard = 0x1000;
 int GetPadButtons(int pad);
 
@@ -45,23 +46,25 @@ struct Gamepad {
     uint8_t leftTrigger = 0, rightTrigger = 0;
     int16_t leftX = 0, leftY = 0, rightX = 0, rightY = 0;  // right and up positive
 };
-std::optional<Gamepad> GetGamepad(int pad);  // empty when the pad is none of that kind
-bool IsGamepad(int pad);                     // its layout is known: the call above has an answer
-void SetPadDeadZone(int pad, double zone);   // fraction of the half range; 0.35 at first
+std::optional<Gamepad> GetGamepad(int pad);  // returns nothing if the pad is not a gamepad
+bool IsGamepad(int pad);                     // true if the pad's layout is known, so GetGamepad works
+void SetPadDeadZone(int pad, double zone);   // as a fraction of half the axis range; the default is 0.35
 
-int GetMouseButtons();                  // 1 left, 2 right, 4 middle, 8 and 0x10 the side ones
-Point GetMousePosition();               // on the draw screen; may lie outside
-int TakeMouseWheelRotation(bool take);  // whole notches, away from the player positive; false only looks
+int GetMouseButtons();     // bit mask: 1 left, 2 right, 4 middle, 8 and 0x10 the side buttons
+Point GetMousePosition();  // in draw screen coordinates; may be outside the screen
+// Returns the wheel rotation in whole notches, positive away from the player. If `take` is false, it is not consumed.
+int TakeMouseWheelRotation(bool take);
 
 struct TouchPoint {
-    int x = 0, y = 0;  // on the draw screen
+    int x = 0, y = 0;  // in draw screen coordinates
     int id = 0, device = 0;
 };
 int GetTouchPointCount();
 std::optional<TouchPoint> GetTouchPoint(int index);
 
-// 1 keys, 2 pads, 4 mouse. The first key that is down; None: a pad or the mouse.
+// Returns the first key that is down, Key::None if only a pad or the mouse is in use, or nothing if there is no input.
+// `devices` is a bit mask: 1 keyboard, 2 pads, 4 mouse.
 std::optional<Key> CheckAnyInputDown(int devices);
-void WaitForAnyKey();  // until all is released, then until something is pressed or the program ends
+void WaitForAnyKey();  // waits until everything is released, then until something is pressed or the program ends
 
 }  // namespace library

@@ -13,20 +13,20 @@
 namespace library {
 namespace {
 
-// Lines in an area: a character that would cross its right edge begins the next one.
+// Wraps text in an area: a character that would cross the right edge starts a new line.
 struct Lines {
     Rect area;
-    int size;  // of the font
+    int size;  // font size
     int Height() const { return size + size / 10 * 3; }
 
-    // The next character's place, and the pen behind it.
+    // Returns the position of the next character and advances the pen past it.
     Point Place(Point& pen, int width, int lineStart) const {
         if (pen.x + width > area.right && pen.x > lineStart) pen = {lineStart, pen.y + Height()};
         const Point place = pen;
         pen.x += width;
         return place;
     }
-    // Where a text may begin: inside the area.
+    // Moves the start position of a text into the area, wrapping it if it is past the right edge.
     Point Start(Point wanted) const {
         Point start = {std::max(wanted.x, area.left), std::max(wanted.y, area.top)};
         if (start.x <= area.right) return start;
@@ -39,7 +39,7 @@ int WidthOf(std::string_view character) { return GetTextWidth(character, Default
 
 void DrawBox(Point place, int width, int height, Color color) { DrawBox(AreaAt(place, {width, height}), color); }
 
-// The text from one character on. The last place is that of the next character.
+// Returns the positions of the characters starting at `from`, followed by the position after the last one.
 std::vector<Point> LayOut(const TextField& field, int from, const std::vector<int>& widths, Point start,
                           const Lines& lines) {
     std::vector<Point> places;
@@ -87,13 +87,13 @@ void DrawTextField(const TextField& field, int& scrollStart, Point place, const 
     const Lines lines = {GetDrawSettings().area, GetDefaultFont().size};
     if (lines.area.IsEmpty()) return;
     const Point start = lines.Start(place);
-    const int bottom = std::max(lines.area.bottom - lines.Height(), start.y);  // the last line that is shown
+    const int bottom = std::max(lines.area.bottom - lines.Height(), start.y);  // y of the last visible line
 
     std::vector<int> widths(size_t(field.Length()));
     for (int i = 0; i < field.Length(); ++i)
         if (field.At(i) != CodeLineBreak) widths[size_t(i)] = WidthOf(field.Part(i, i + 1));
 
-    // The cursor's line is always shown, and all lines where they fit.
+    // Show all lines if they fit. Otherwise scroll so that the cursor's line is visible.
     const auto layOut = [&](int from) { return LayOut(field, from, widths, start, lines); };
     const int cursor = field.Cursor();
     std::vector<Point> places = layOut(0);

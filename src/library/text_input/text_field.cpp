@@ -15,7 +15,7 @@ int ByteCount(std::u32string_view text) {
     return bytes;
 }
 
-// The wide forms of ASCII, which input methods write, as ASCII.
+// Converts the full-width forms that input methods produce to ASCII.
 char32_t Narrow(char32_t code) {
     constexpr char32_t first = 0xFF01, last = 0xFF5E, space = 0x3000;
     return code >= first && code <= last ? code - first + '!' : code == space ? U' ' : code;
@@ -25,7 +25,7 @@ char32_t Narrow(char32_t code) {
 
 void TextField::SetText(std::string_view from) {
     text.clear();
-    int units = 0;  // the limit counts UTF-16 here
+    int units = 0;  // here the limit is applied to UTF-16 code units
     for (size_t position = 0; const char32_t code = ReadCharCode(from, position);) {
         units += code > 0xFFFF ? 2 : 1;
         if (units > options.maxLength) break;
@@ -91,7 +91,7 @@ bool TextField::Accepts(char32_t code) const {
     return ByteCount(code) == 1 ? !options.multiByteOnly : !options.singleByteOnly;
 }
 
-// A full field takes the new character and loses others from its end.
+// If the field is full, characters are dropped from its end to make space for the new one.
 void TextField::Insert(char32_t code) {
     if (options.numericOnly || options.singleByteOnly) code = Narrow(code);
     if (ByteCount(code) > options.maxLength) return;

@@ -1,4 +1,4 @@
-// A text that is being typed: what each key does to it, to its cursor and to its selection.
+// The editing logic of a text field: how each key affects the text, the cursor and the selection.
 #pragma once
 #include <string>
 #include <string_view>
@@ -7,7 +7,7 @@
 
 namespace library {
 
-// Keys among the typed characters. They have the codes that terminals and text boxes have always given them.
+// Editing keys in the stream of typed characters. They use the traditional control codes of terminals and text boxes.
 enum EditCode : char32_t {
     CodeSelectAll = 1,
     CodeCopy = 3,
@@ -34,13 +34,13 @@ public:
     TextInputOptions options;
     TextInputState state = TextInputState::Editing;
 
-    void SetText(std::string_view text);  // the cursor goes to its end
+    void SetText(std::string_view text);  // moves the cursor to the end
     std::string Text() const { return Part(0, Length()); }
 
-    // A character or one of the codes above. Copying and pasting are up to the caller.
+    // Handles a character or an EditCode. The caller is responsible for copying and pasting.
     void Type(char32_t code, bool shift = false, bool control = false);
 
-    // Places count characters.
+    // Lengths and positions are in characters.
     int Length() const { return int(text.size()); }
     int Cursor() const { return cursor; }
     std::string Part(int from, int to) const;
@@ -65,7 +65,7 @@ private:
 
     std::u32string text;
     int cursor = 0;
-    int anchor = -1;  // the selection reaches from here to the cursor; -1: there is none
+    int anchor = -1;  // the selection extends from here to the cursor; -1 means no selection
 };
 
 }  // namespace library

@@ -21,12 +21,12 @@ struct TextInput {
 
 struct InputChar {
     char32_t code = 0;
-    bool shift = false, control = false;  // held with it
+    bool shift = false, control = false;  // modifiers held at the time
 };
 
 constexpr size_t MaximumInputChars = 1024;
 std::deque<InputChar> inputChars;
-bool charInput = false;  // also outside of a field
+bool charInput = false;  // collect typed characters even without an active field
 int active = -1;
 TextInputColors colors;
 
@@ -90,8 +90,8 @@ void CopySelection(const TextField& field) {
     if (from < to) WriteClipboardText(field.Part(from, to));
 }
 
-// Only text: what stands for keys among the typed characters has no such meaning here. Line breaks are for fields with
-// several lines.
+// Pastes only text. Control characters are dropped so that they don't act as editing keys, except for line breaks in a
+// multi-line field.
 void Paste(const TextField& field) {
     const std::string text = ReadClipboardText();
     for (size_t position = 0; const char32_t code = ReadCharCode(text, position);) {
@@ -121,7 +121,7 @@ char32_t TakeInputChar() { return Take().code; }
 
 void SetCharInput(bool on) {
     if (std::exchange(charInput, on) == on || active != -1) return;
-    platform::TakeTyped();  // what was typed before is not meant
+    platform::TakeTyped();  // discard earlier input
     on ? platform::StartTextInput() : platform::StopTextInput();
 }
 
@@ -145,7 +145,7 @@ void ActivateTextInput(int handle) {
     if (TextField* before = FindField(active)) before->DropSelection();
     Deactivate();
     if (!field) return;
-    // Keys that were pressed before are not meant for it.
+    // Discard keys pressed before the field was activated.
     platform::TakeTyped();
     inputChars.clear();
     active = handle;

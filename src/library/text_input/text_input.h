@@ -1,9 +1,9 @@
-// Fields that the player types a text into, drawn on the draw screen with the default font. The program makes one,
-// activates it, draws it each frame as long as the player edits it, reads the text and deletes it.
+// Text input fields, drawn on the draw screen in the default font. Create a field, activate it and draw it every frame
+// while the player edits it, then read the text and delete the field.
 //
-// - The keys that everybody knows work: cursor keys, Home and End, with Shift they select, Ctrl+A, C, X and V.
-// - An input method is on only while a field is active. What it composes is drawn at the cursor; its choices stand in a
-//   window of its own.
+// - The standard editing keys work: arrow keys, Home and End (with Shift to select), and Ctrl+A, C, X and V.
+// - The input method (IME) is enabled only while a field is active or SetCharInput is on. Its composition is drawn at
+//   the cursor, and it shows its candidates in its own window.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -13,28 +13,30 @@
 
 namespace library {
 
-enum class TextInputState : uint8_t { None, Editing, Entered, Cancelled };  // None: there is no such field
+enum class TextInputState : uint8_t { None, Editing, Entered, Cancelled };  // None means no such field
 
 struct TextInputOptions {
-    int maxLength = 0;  // bytes of UTF-8; no field is without one
+    int maxLength = 0;  // in bytes of UTF-8; must be greater than 0
     bool cancelAllowed = false;
     bool singleByteOnly = false;
-    bool numericOnly = false;  // digits, a minus in front, one point. In both, wide forms count as the narrow ones
+    // Accepts only digits, a leading minus sign and one decimal point. With this option or `singleByteOnly`, full-width
+    // characters are converted to ASCII.
+    bool numericOnly = false;
     bool multiByteOnly = false;
-    bool multiLine = false;  // Enter starts a new line: the program decides when the text is done
+    bool multiLine = false;  // Enter starts a new line, so the program must decide when editing is finished
 };
 
 void StartTextInput();
 void EndTextInput();
 
-int MakeTextInput(const TextInputOptions& options);  // -1 without a length, or when 256 fields exist
+int MakeTextInput(const TextInputOptions& options);  // returns -1 if `maxLength` is unset or 256 fields exist
 void DeleteTextInput(int handle);
-void ActivateTextInput(int handle);  // which field types go to; negative: none
+void ActivateTextInput(int handle);  // sends typed input to this field; a negative handle means none
 TextInputState GetTextInputState(int handle);
 std::string GetTextInputText(int handle);
 void SetTextInputText(std::string_view text, int handle);
 
-// Text, selection, cursor and what the input method composes, as long as the player types.
+// Draws the text, selection, cursor and IME composition. Draws nothing once editing has finished.
 void DrawTextInput(int x, int y, int handle);
 
 struct TextInputColors {
@@ -42,18 +44,18 @@ struct TextInputColors {
     Color cursor = {255, 255, 255};
     Color selectedText = {}, selectedTextEdge = {128, 128, 128}, selection = {255, 255, 255};
     Color composition = {}, compositionEdge = {255, 255, 0}, compositionBack = {255, 255, 0};
-    Color compositionLine = {255, 255, 255};  // below it
-    Color targetBack = {255, 0, 0};           // behind the part that is being converted
+    Color compositionLine = {255, 255, 255};  // underline
+    Color targetBack = {255, 0, 0};           // background of the part being converted
 };
 void SetTextInputColors(const TextInputColors& colors);
 
-void UpdateTextInput();  // pump step: hands typed characters to the active field
+void UpdateTextInput();  // pump step that passes typed characters to the active field
 
-// Without a field TakeInputChar gets what is typed, too: text, and keys by the codes of text_field.h.
+// Enables typing without an active field. TakeInputChar then returns the text and the EditCode keys (text_field.h).
 void SetCharInput(bool on);
 
-// Characters on their way to the active field.
-bool PushInputChar(char32_t code);  // false when there is no room for another
-char32_t TakeInputChar();           // 0 when there is none
+// The queue of characters waiting for the active field.
+bool PushInputChar(char32_t code);  // returns false if the queue is full
+char32_t TakeInputChar();           // returns 0 if the queue is empty
 
 }  // namespace library

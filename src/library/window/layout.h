@@ -1,4 +1,4 @@
-// Where the game's picture lies in the window, and where the window lies on the desktop. Plain arithmetic.
+// Computes where the game's image goes in the window and where the window goes on the desktop. Has no side effects.
 #pragma once
 #include <optional>
 
@@ -6,29 +6,29 @@
 
 namespace library {
 
-struct Desktop {          // in real pixels
-    Rect area, workArea;  // of the display; the work area is what panels leave free
-    Rect frame;           // widths on each side, 0 until the desktop has made them
+struct Desktop {          // in physical pixels
+    Rect area, workArea;  // the display's bounds, and the part not covered by panels
+    Rect frame;           // window frame width on each side; 0 until the desktop has created the frame
 };
 struct WindowWish {
     Size screen;
     double scaleX = 1, scaleY = 1;
-    std::optional<Point> place;  // of the frame's corner; none: the middle of the work area
+    std::optional<Point> place;  // the frame's top left corner; if empty, the window is centred in the work area
     bool framed = true;
 };
-// The window's inside. With its frame it lies on the work area: a picture that is too large for that gets smaller and
-// keeps its shape.
+// Returns the window's client area, chosen so that the window and its frame fit in the work area. An image that is too
+// large is scaled down, keeping its aspect ratio.
 Rect PlanWindow(const WindowWish& wish, const Desktop& desktop);
 
-// The largest place for a picture of this shape in the middle of an area that begins at 0, 0.
+// Returns the largest rectangle with the aspect ratio of `picture`, centred in an area whose origin is 0, 0.
 Rect FitPicture(Size picture, Size area);
-Rect CentrePicture(Size picture, Size area);  // at its own size; it may reach beyond the area
+Rect CentrePicture(Size picture, Size area);  // doesn't scale, so the result may extend beyond the area
 
-// The player has drawn the frame to a new size: the picture keeps its shape. A side that did not move follows the one
-// that did; from a corner, the longer way counts. Whether there is room for it is PlanWindow's.
+// Restores the image's aspect ratio after the player has resized the window. If only one dimension changed, the other
+// is adjusted to match; if both did, the larger result is used. PlanWindow then makes sure that the size fits.
 Size KeepShape(Size picture, Size before, Size dragged);
 
 Point ToPicture(Point inWindow, const Rect& place, Size picture);
-Point FromPicture(Point inPicture, const Rect& place, Size picture);  // clamped to the picture
+Point FromPicture(Point inPicture, const Rect& place, Size picture);  // the result is clamped to `place`
 
 }  // namespace library

@@ -20,49 +20,50 @@ bool detail::resting = false;
 namespace {
 
 constexpr int64_t Millisecond = 1'000'000;
-constexpr int RestPause = 100;   // milliseconds between two pumps of a game that rests, unless something happens
-constexpr int ResizeEnds = 250;  // milliseconds without a change; a frame in the player's hand may rest for longer
+constexpr int RestPause = 100;   // milliseconds between pumps while the game is paused, unless an event arrives
+constexpr int ResizeEnds = 250;  // milliseconds without a change that end a resize, unless the mouse is still held
 
 struct MainWindow {
-    // What was asked for; it outlives the window.
+    // Requested settings, which outlive the window.
     std::string title = "DoRir";
     std::vector<uint32_t> icon;
     Size iconSize;
     WindowWish wish = {.screen = {640, 480}};
-    bool scaleChosen = false;  // else the desktop's own counts
+    bool scaleChosen = false;  // if false, the desktop's scale factor is used
     bool windowed = true, fullScreenScaled = true;
     WindowFrame windowFrame = {};
     bool resizable = false, fitToScreen = true;
-    std::optional<Size> dragged;  // the player's own size; only where it needn't fit to the screen
+    std::optional<Size> dragged;  // the size chosen by the player; only used without `fitToScreen`
     int display = -1;
     bool singleCopy = false;
     bool runsInBackground = false;
     std::vector<void (*)()> pumpSteps;
     std::vector<void (*)(bool)> activationHooks;
 
-    // What is.
+    // Current state.
     std::shared_ptr<const void> name;
     std::unique_ptr<platform::Window> window;
     bool maximized = false;       // by the game or the player
-    bool shownMaximized = false;  // as the window said last
-    bool layoutWaits = false;     // for the player to restore it
-    Rect frame;                   // as far as the window's place takes it into account
-    Size size;                    // that the window was given in window mode
-    Size inside;                  // that it had last
+    bool shownMaximized = false;  // as last reported by the window
+    bool layoutWaits = false;     // the layout is deferred until the player restores the window
+    Rect frame;                   // the frame widths that the window's position allows for
+    Size size;                    // size given to the window in windowed mode
+    Size inside;                  // most recent size of the client area
     int64_t resizedAt = 0;
     bool resizing = false;
     bool cursor = true;
     bool pumping = false, endRequested = false;
-    bool paused = false;                      // the activation hooks know the window as inactive
-    std::vector<platform::Display> displays;  // empty: they are to be read anew
-    unsigned displayChanges = 0;              // of the window, when they were read
+    bool paused = false;                      // the activation hooks were last called with false
+    std::vector<platform::Display> displays;  // empty if the list must be read again
+    unsigned displayChanges = 0;              // the window's display change count when the list was read
 };
 MainWindow own;
 
 bool HasFrame() { return own.windowFrame != WindowFrame::Frameless; }
 bool CoversDisplay() { return !own.windowed || (own.maximized && !HasFrame()); }
 bool HasOwnSize() { return own.windowed && !own.maximized; }
-bool StretchesPicture() { return HasOwnSize() && !own.dragged; }  // over the whole inside, by two rates
+// Returns true if the image fills the client area, using separate horizontal and vertical scales.
+bool StretchesPicture() { return HasOwnSize() && !own.dragged; }
 
 platform::Display CurrentDisplay(int index) {
     const auto displays = platform::ListDisplays();
@@ -70,7 +71,7 @@ platform::Display CurrentDisplay(int index) {
     return displays[size_t(index) < displays.size() ? size_t(index) : 0];
 }
 
-// Where the window's inside goes, on the display that the wanted place lies on, or else on this one.
+// Computes the client area on the display that contains the requested position, or otherwise on `display`.
 Rect PlanOn(platform::Display display) {
     WindowWish wish = own.wish;
     wish.framed = HasFrame();
@@ -80,11 +81,11 @@ Rect PlanOn(platform::Display display) {
             if (other.area.Contains(*wish.place)) display = other;
     const Rect inside = PlanWindow(wish, {display.area, display.workArea, own.frame});
     own.size = {inside.Width(), inside.Height()};
-    if (own.frame != Rect{} || !wish.framed) own.wish.place.reset();  // taken up
+    if (own.frame != Rect{} || !wish.framed) own.wish.place.reset();  // the request has been applied
     return inside;
 }
 
-// Gives the window the mode, frame, size and place that the settings ask for.
+// Applies the mode, frame, size and position from the settings to the window.
 void ApplyLayout() {
     if (!own.window) return;
     platform::Window& window = *own.window;
@@ -98,7 +99,7 @@ void ApplyLayout() {
         window.Maximize();
         return;
     }
-    // It may have been maximised since the last pump. A window that is only minimised stays so.
+    // The window may have been maximised since the last pump. If it is only minimised, it stays minimised.
     if (window.State().maximized || !window.State().minimized) window.Restore();
     own.frame = window.FrameWidths();
     const Rect inside = PlanOn(CurrentDisplay(window.State().display));
@@ -106,14 +107,14 @@ void ApplyLayout() {
     window.SetPlace(inside.left, inside.top);
 }
 
-// The desktop makes a frame. The player maximises, restores and draws the frame to other sizes.
+// Reacts to the desktop adding the frame, and to the player maximising, restoring or resizing the window.
 void FollowFrame() {
     const platform::WindowState& state = own.window->State();
     const bool framed = HasFrame() && HasOwnSize() && !state.fullScreen && !state.maximized;
     if (framed && own.frame == Rect{} && own.window->FrameWidths() != own.frame) ApplyLayout();
     if (std::exchange(own.shownMaximized, state.maximized) != state.maximized && !state.fullScreen)
         own.maximized = state.maximized;
-    const bool restored = own.layoutWaits && !own.maximized;  // not every desktop changes the size with that
+    const bool restored = own.layoutWaits && !own.maximized;  // on some desktops, restoring doesn't change the size
     const Size inside = SizeOf(state.inside);
     if (std::exchange(own.inside, inside) != inside || (restored && !own.resizing)) {
         own.resizedAt = GetMillisecondTime();
@@ -122,7 +123,7 @@ void FollowFrame() {
     if (!own.resizing || GetMillisecondTime() - own.resizedAt < ResizeEnds || platform::IsMouseHeldAnywhere()) return;
     own.resizing = false;
     if (!HasOwnSize() || state.fullScreen) return;
-    if (restored) {  // it stays where the desktop has put it
+    if (restored) {  // keep the position that the desktop chose
         if (!own.wish.place) own.wish.place = GetMainWindowPosition();
         return ApplyLayout();
     }
@@ -131,7 +132,7 @@ void FollowFrame() {
         own.dragged = own.size = own.inside;
         return;
     }
-    // From where it stands, as far as there is room.
+    // Resize from the current position, as far as the work area allows.
     const Size wanted = KeepShape(own.wish.screen, own.size, own.inside);
     own.wish.scaleX = own.wish.scaleY = double(wanted.width) / own.wish.screen.width;
     own.wish.place = GetMainWindowPosition();
@@ -152,7 +153,7 @@ Result<void> StartWindow() {
     if (own.singleCopy) own.name = platform::ClaimName(own.title);
     if (own.singleCopy && !own.name) {
         own.endRequested = true;
-        return Report({AlreadyRunning, "Another copy of the program runs already"});
+        return Report({AlreadyRunning, "Another copy of the program is already running"});
     }
     const int number = own.display >= 0 ? own.display : platform::DisplayUnderMouse();
     const platform::Display display = CurrentDisplay(number);
@@ -174,7 +175,7 @@ Result<void> StartWindow() {
     if (!own.window) {
         own.name.reset();
         own.endRequested = true;
-        return Report({0x01010003, "The window can't be made: " + reason, reason});
+        return Report({0x01010003, "Cannot create the window: " + reason, reason});
     }
     own.shownMaximized = own.layoutWaits = own.paused = own.resizing = false;
     if (own.maximized) ApplyLayout();
@@ -197,7 +198,7 @@ platform::Window* GetMainWindow() { return own.window.get(); }
 bool PumpMessages() {
     if (own.window && !own.pumping) {
         own.pumping = true;
-        detail::resting = false;  // what the steps draw and sound is not to wait
+        detail::resting = false;  // draw and sound calls in the pump steps must not block
         own.window->PumpEvents();
         if (own.window->State().closeRequested) RequestLibraryEnd();
         FollowFrame();
@@ -320,7 +321,7 @@ void RaiseMainWindow() {
 }
 
 void SetMainWindowTitle(std::string_view title) {
-    constexpr int Longest = 255;  // a desktop may hang up on a program that sends it thousands of bytes
+    constexpr int Longest = 255;  // a desktop may disconnect a program that sends it thousands of bytes
     size_t end = 0;
     for (int i = 0; i < Longest; ++i) platform::ReadCharCode(title, end);
     own.title = title.substr(0, end);

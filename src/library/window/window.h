@@ -1,11 +1,11 @@
-// The game's window: one draw screen of fixed size, shown in a window of any size, and the pump that keeps everything
-// alive.
+// The game's window, which shows a fixed-size draw screen at any window size, and the message pump that drives the
+// library.
 //
-// - The settings can be made before the start; the window then opens with them.
-// - While the window is inactive the game rests: calls that draw, sound or read input first wait until it is active
-//   again, unless the program may run in the background.
-// - A window without a frame that is maximised covers the whole display.
-// - All of it belongs to the game's thread.
+// - You can change the settings before StartWindow, and the window then opens with them.
+// - While the window is inactive the game is paused: functions that draw, play sound or read input block until it is
+//   active again, unless the program is allowed to run in the background.
+// - A maximised frameless window covers the whole display.
+// - Call these functions only from the game's thread.
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -23,69 +23,71 @@ struct Display;
 
 namespace library {
 
-// Fails when there is no display, or a second copy that isn't wanted: the last error has the code AlreadyRunning then.
+// Fails if there is no display. Also fails if SetSingleCopy rules out this instance, in which case the last error has
+// the code AlreadyRunning.
 Result<void> StartWindow();
 constexpr int AlreadyRunning = 0x01010002;
-void SetSingleCopy(bool single);  // for the start: refused while another program of this window's title runs
+void SetSingleCopy(bool single);  // makes StartWindow fail while a program with the same window title is running
 void EndWindow();
-platform::Window* GetMainWindow();  // for what draws into it; null before the start
+platform::Window* GetMainWindow();  // for renderers; returns null before StartWindow
 
-bool PumpMessages();               // one pass: window events, then every pump step; false once the program ends
-void AddPumpStep(void (*step)());  // for modules above; adding one again changes nothing
-void AddActivationHook(void (*changed)(bool active));  // called unless the program runs in the background
-void RequestLibraryEnd();                              // the pump then answers false and batches draw nothing
+bool PumpMessages();               // handles window events, then runs each pump step; returns false once quitting
+void AddPumpStep(void (*step)());  // for higher-level modules; adding the same step again has no effect
+void AddActivationHook(void (*changed)(bool active));  // not called while the program may run in the background
+void RequestLibraryEnd();                              // afterwards PumpMessages returns false and batches draw nothing
 bool GetLibraryEndRequest();
-void WaitMilliseconds(int milliseconds);  // keeps pumping; ends early with the program
+void WaitMilliseconds(int milliseconds);  // keeps pumping; returns early if the program is quitting
 
 namespace detail {
-extern bool resting;  // inactive, and not to run in the background
+extern bool resting;  // the window is inactive and the program may not run in the background
 bool RestUntilActive();
 }  // namespace detail
 
-// First line of every draw, sound and input call. False when the program ends meanwhile.
+// Blocks while the game is paused. Draw, sound and input functions call it first. Returns false if the program quits.
 inline bool WaitWhileInactive() { return !detail::resting || detail::RestUntilActive(); }
 
-bool IsMainWindowActive();  // has the focus and is not minimised
+bool IsMainWindowActive();  // true if the window has the focus and is not minimised
 void SetRunsInBackground(bool runs);
 bool RunsInBackground();
 
-void ChangeWindowMode(bool windowed);  // a window or the full screen
+void ChangeWindowMode(bool windowed);  // switches between windowed mode and full screen
 bool IsWindowedMode();
-enum class WindowFrame : uint8_t { Framed, Frameless, Maximized };  // Maximized: it opens so, with its frame
+enum class WindowFrame : uint8_t { Framed, Frameless, Maximized };  // Maximized: opens maximised, with a frame
 void SetWindowFrame(WindowFrame frame);
-// fitToScreen: the window takes the shape of the draw screen. Else it keeps the size that the player gives it.
+// With `fitToScreen`, the window keeps the draw screen's aspect ratio. Otherwise it keeps any size the player gives it.
 void SetWindowResizable(bool resizable, bool fitToScreen);
-// Window pixels for one screen pixel; y of 0 or less takes x. Until it is set, the window is enlarged as the desktop
-// enlarges everything. With its frame the window is never larger than what panels leave free of the display.
+// Sets the number of window pixels per screen pixel. If `y` is 0 or less, `x` is used for both. The default is the
+// desktop's scale factor. The window, including its frame, never exceeds the display's work area.
 void SetWindowScaleRate(double x, double y);
-double GetWindowScaleRate();          // of x, as the window really is; 1 in full screen
-void SetWindowScreenSize(Size size);  // the draw screen's; 640 x 480 before
-void MoveMainWindow(int x, int y);    // the frame's corner, on the desktop
+double GetWindowScaleRate();          // returns the actual horizontal scale; 1 in full screen
+void SetWindowScreenSize(Size size);  // sets the size of the draw screen; the default is 640 x 480
+void MoveMainWindow(int x, int y);    // desktop coordinates of the frame's top left corner
 Point GetMainWindowPosition();
 void MaximizeMainWindow(bool maximized);
 bool IsWindowMaximized();
-Size GetLargestWindowSize();      // of a picture in a window with a frame, on this display
-void SelectDisplay(int display);  // for the start; -1: where the mouse is
-void RaiseMainWindow();           // above others, with the keyboard
+Size GetLargestWindowSize();      // returns the largest client area of a framed window on the current display
+void SelectDisplay(int display);  // selects the display for StartWindow; -1 means the one under the mouse
+void RaiseMainWindow();           // brings the window to the front and gives it the keyboard focus
 
-// The first is the main one; empty without a display. The table (platform/window.h) is read when it is first asked for
-// and when displays come or go: it serves until the next pump.
+// Returns the displays (platform/window.h), primary first, or an empty span if there are none. The list is read on
+// first use and again whenever the displays change, so the span is valid until the next pump.
 std::span<const platform::Display> GetDisplays();
-std::optional<double> GetRefreshRate();  // of the display with the window; empty when it isn't told, or below 20
+std::optional<double> GetRefreshRate();  // for the window's display; returns nothing if unknown or below 20 Hz
 
-void SetMainWindowTitle(std::string_view title);                  // its first 255 characters
+void SetMainWindowTitle(std::string_view title);                  // truncated to 255 characters
 void SetWindowIcon(Size size, std::span<const uint32_t> pixels);  // 0xAARRGGBB
 
-void SetMouseCursorVisible(bool visible);  // over the window; a change of mode shows it, or hides it for full screen
+// Shows or hides the cursor over the window. Switching to windowed mode shows it and switching to full screen hides it.
+void SetMouseCursorVisible(bool visible);
 bool GetMouseCursorChoice();
-void SetMousePosition(int x, int y);          // in screen pixels
-void SetMouseClip(std::optional<Rect> area);  // of the window; may be said in each frame
+void SetMousePosition(int x, int y);          // in draw screen coordinates
+void SetMouseClip(std::optional<Rect> area);  // confines the mouse to an area of the window; safe to call every frame
 
-// In full screen the draw screen is scaled to the display, or shown pixel for pixel in its middle.
+// Chooses whether full screen scales the draw screen to the display or centres it unscaled.
 void SetFullScreenScaled(bool scaled);
-Rect GetLetterboxRect();                    // where the draw screen appears in the window
-Point WindowToDrawScreenPos(Point inside);  // the pixel of the draw screen that is seen there; may lie outside
-Point DrawScreenToWindowPos(Point pixel);   // back again, clamped to the picture
+Rect GetLetterboxRect();                    // returns the area of the window that shows the draw screen
+Point WindowToDrawScreenPos(Point inside);  // the result may be outside the draw screen
+Point DrawScreenToWindowPos(Point pixel);   // the inverse; the result is clamped to the letterbox rectangle
 Point ScreenToDrawScreenPos(Point desktop);
 
 std::string ReadClipboardText();
