@@ -23,7 +23,7 @@ using namespace std::chrono_literals;
 
 constexpr int BlockFrames = 512;
 
-std::mutex fillsMutex;  // held for each block, and for a moment when an output begins or ends
+std::mutex fillsMutex;  // held for each block, and briefly when an output is created or destroyed
 std::vector<const AudioOutput::Fill*> fills;
 
 void FillBlock(std::span<float> block) {
@@ -46,7 +46,7 @@ void SDLCALL FillDevice(void*, Uint8* bytes, int size) {
         FillBlock(stereo.first(std::min<size_t>(stereo.size(), BlockFrames * 2)));
 }
 
-// The driver is started anew for each device: one that lost its server doesn't find the next one. 0: there is none.
+// Returns 0 on failure. Restarts the driver each time, because one that has lost its server can't find a new one.
 SDL_AudioDeviceID OpenDevice(const char* driver) {
     if (SDL_AudioInit(driver) != 0) return 0;
     const SDL_AudioSpec wanted = {.freq = AudioOutput::Rate,
@@ -59,42 +59,42 @@ SDL_AudioDeviceID OpenDevice(const char* driver) {
     return device;
 }
 
-// Once for each device, however often it is opened; `why` there is none.
-std::string told;  // stays until the device's thread is gone
+std::string told;  // the last line reported; must outlive the device's thread
+// Reports each device once, however often it is reopened. If `silent`, there is no device and `why` is the reason.
 void ReportDevice(bool silent, const std::string& why) {
-    std::string line = "Sound: there is no sound card that works: " + why;
+    std::string line = "Sound: no working sound card was found: " + why;
     if (!silent) {
         char* name = nullptr;
         SDL_AudioSpec own;
         const bool known = SDL_GetDefaultAudioInfo(&name, &own, 0) == 0;
         const std::string driver = SDL_GetCurrentAudioDriver();
-        const std::string card = driver == "dummy" ? "none, as SDL_AUDIODRIVER asks" : name ? name : "a sound card";
+        const std::string card = driver == "dummy" ? "disabled by SDL_AUDIODRIVER" : name ? name : "unnamed device";
         line = "Sound: " + card + " (" + driver + ")";
         if (known) line += ", " + std::to_string(own.freq) + " Hz, " + std::to_string(own.channels) + " channels";
-        line += "; played at " + std::to_string(AudioOutput::Rate) + " Hz in floats";
+        line += "; playing float samples at " + std::to_string(AudioOutput::Rate) + " Hz";
         SDL_free(name);
     }
     if (std::exchange(told, line) != line) ReportLine(line);
 }
 
-// ALSA tells the terminal at length that there is no sound card.
+// ALSA floods the terminal with errors when there is no sound card.
 void IgnoreAlsaError(const char*, int, const char*, int, const char*, ...) {}
-std::unique_ptr<Module> alsa;  // stays until the device's thread is gone
+std::unique_ptr<Module> alsa;  // must outlive the device's thread
 void SilenceAlsa() {
     if (!alsa) alsa = Module::Open("libasound.so.2").Or(nullptr);
     void* set = alsa ? alsa->Find("snd_lib_error_set_handler") : nullptr;
     if (set) reinterpret_cast<int (*)(decltype(&IgnoreAlsaError))>(set)(IgnoreAlsaError);
 }
 
-constexpr auto RestDelay = 1s;  // what still sounds may fade out
+constexpr auto RestDelay = 1s;  // lets sounds that are still playing fade out
 std::mutex restMutex;
 std::condition_variable_any restChanged;
 std::optional<std::chrono::steady_clock::time_point> restsFrom;
 
 bool Rests() { return restsFrom && std::chrono::steady_clock::now() >= *restsFrom; }
 
-// Opens the device and opens it again whenever it is lost. SDL's silent driver stands in while there is none, and the
-// search for a real one goes on, ever more rarely.
+// Opens the device and reopens it whenever it is lost. While there is no device, uses SDL's dummy driver and retries at
+// increasing intervals.
 void KeepDevice(std::stop_token stop) {
     SilenceAlsa();
     std::unique_lock lock(restMutex);
@@ -120,7 +120,7 @@ void KeepDevice(std::stop_token stop) {
     }
 }
 
-std::jthread keeper;  // runs while there is an output
+std::jthread keeper;  // runs while any output exists
 
 }  // namespace
 

@@ -1,6 +1,6 @@
-// Sound output: pulls stereo from callbacks, 48000 frames a second, and goes on when the device changes or the sound
-// server restarts. Without a sound card nothing is heard, yet time passes as if it were.
-// The device is opened, watched and opened again on a thread of its own, so that nobody waits for it.
+// Audio output. Pulls 48 kHz stereo from callbacks and keeps playing when the device changes or the sound server
+// restarts. Without a sound card the output is silent, but the callbacks are still called in real time.
+// The device is opened, monitored and reopened on a separate thread, so callers never wait for it to open.
 #pragma once
 #include <functional>
 #include <span>
@@ -9,22 +9,22 @@ namespace platform {
 
 class AudioOutput {
 public:
-    static constexpr int Rate = 48000;  // frames a second
+    static constexpr int Rate = 48000;  // frames per second
 
-    // Writes interleaved stereo, full scale -1 to 1, over the whole span. Runs on the device's thread: it must neither
-    // allocate nor wait.
+    // Fills the whole span with interleaved stereo samples; full scale is -1 to 1. Runs on the device's thread, so it
+    // must not allocate or block.
     using Fill = std::function<void(std::span<float> stereo)>;
 
-    // Any number of outputs play together, on one device. They begin and end on one thread.
+    // Any number of outputs are mixed on one device. Create and destroy them all on the same thread.
     explicit AudioOutput(Fill fill);
-    ~AudioOutput();  // the callback doesn't run any more when this returns
+    ~AudioOutput();  // once this returns, the callback is no longer running
     AudioOutput(const AudioOutput&) = delete;
 
 private:
     const Fill fill;
 };
 
-// While nothing is to be heard for long the device is given back; it takes a moment to come again.
+// Releases the device during a long silence, or reopens it if `rests` is false. Reopening takes a moment.
 void RestAudio(bool rests);
 
 }  // namespace platform

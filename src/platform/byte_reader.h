@@ -1,5 +1,5 @@
-// Numbers and blocks from bytes, in order. The first read beyond the end makes all later reads fail, and nothing is
-// left: parse on, then ask `Ok`.
+// Reads numbers and blocks sequentially from a byte buffer. After a read past the end, no bytes are left and all later
+// reads fail, so you can finish parsing and then check `Ok` once.
 #pragma once
 #include <algorithm>
 #include <bit>
@@ -11,7 +11,7 @@
 
 namespace platform {
 
-static_assert(std::endian::native == std::endian::little, "numbers are copied as they lie in memory");
+static_assert(std::endian::native == std::endian::little, "numbers are copied without swapping bytes");
 
 template <class Number = uint32_t>
 Number ReadLittleEndian(const void* bytes, size_t count = sizeof(Number)) {
@@ -34,13 +34,13 @@ public:
         next = ok ? first + to : end;
     }
 
-    // The next bytes, none when there are too few. They stay in the file's memory.
+    // Returns the next `count` bytes without copying them, or an empty span if too few are left.
     std::span<const uint8_t> Take(size_t count) {
         if (count > Left()) return Fail(), std::span<const uint8_t>();
         next += count;
         return {next - count, count};
     }
-    void Copy(void* to, size_t count) {  // the same into other memory, which stays as it is when there are too few
+    void Copy(void* to, size_t count) {  // like Take, but copies; `to` is unchanged if too few bytes are left
         if (count > Left()) return Fail();
         if (count) std::memcpy(to, next, count);
         next += count;
@@ -49,7 +49,7 @@ public:
     void Skip(size_t count) { Take(count); }
     void Fail() { ok = false, next = end; }
 
-    // Little-endian; 0 after the end.
+    // Reads a little-endian number. Returns 0 past the end.
     template <class Number>
     Number Read() {
         const auto taken = Take(sizeof(Number));

@@ -9,11 +9,11 @@
 namespace platform {
 namespace {
 
-constexpr int64_t Billion = 1'000'000'000, SpinTime = 60'000;  // a sleep may end later than asked by about that much
+constexpr int64_t Billion = 1'000'000'000, SpinTime = 60'000;  // a sleep can overshoot by about SpinTime
 
-std::atomic<int64_t> standing = -1;  // where a stepped clock stands, -1 while time runs
-std::atomic<int64_t> skipped = 0;    // so much time runs ahead
-thread_local bool steps = false;     // this thread's waits move it on
+std::atomic<int64_t> standing = -1;  // the current time of a stepped clock; -1 while the clock runs
+std::atomic<int64_t> skipped = 0;    // how far the clock is ahead of real time
+thread_local bool steps = false;     // this thread's waits advance the clock
 
 int64_t ReadClock() {
     timespec t;
@@ -36,9 +36,9 @@ void SleepUntil(int64_t nanoseconds) {
             skipped += std::max<int64_t>(nanoseconds - NowNanoseconds(), 0);
         return;
     }
-    nanoseconds -= standing >= 0 ? standing - ReadClock() : skipped.load();  // other threads wait as long as ever
+    nanoseconds -= standing >= 0 ? standing - ReadClock() : skipped.load();  // other threads still wait in real time
     const int64_t until = nanoseconds - SpinTime;
-    // Without this the system joins sleeps that end close together: up to 50 microseconds later.
+    // By default the kernel coalesces timers, which delays a wake-up by up to 50 microseconds.
     thread_local const int exact [[maybe_unused]] = prctl(PR_SET_TIMERSLACK, 1);
     if (ReadClock() < until) {
         const timespec t{until / Billion, until % Billion};

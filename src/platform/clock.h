@@ -1,25 +1,25 @@
-// Time: a steady clock that never goes back, exact waits, and the wall clock for file names and logs.
+// Time: a monotonic clock, precise sleeps, and wall-clock time for file names and logs.
 #pragma once
 #include <cstdint>
 
 namespace platform {
 
-int64_t NowNanoseconds();  // steady, since some fixed moment before the program started
+int64_t NowNanoseconds();  // monotonic; measured from a fixed point before the program started
 
-// Sleeps, and spins through the last part of a millisecond, so that it returns on time.
+// These sleep, then spin for the last fraction of a millisecond so that they return on time.
 void SleepUntil(int64_t nanoseconds);
 void SleepFor(int64_t nanoseconds);
 
-// For tests that play whole games: from now on time stands still, and only the waits of the thread that asked for this
-// move it on, without sleeping.
+// Freezes the clock, for tests that play whole games. From then on only the calling thread's waits advance it, and they
+// return immediately.
 void StepClock();
-// The same, but time also passes while the program works: whatever has patience for so long loses it.
+// Like StepClock, but the clock also keeps running while the program works, so timeouts still expire.
 void SkipWaits();
 
 struct LocalTime {
-    int year, month, day, hour, minute, second;  // month and day from 1
+    int year, month, day, hour, minute, second;  // month and day start at 1
 };
-LocalTime ToLocalTime(int64_t seconds);  // since 1970
+LocalTime ToLocalTime(int64_t seconds);  // seconds since 1970
 LocalTime GetLocalTime();
 
 }  // namespace platform

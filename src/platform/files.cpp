@@ -25,7 +25,7 @@
 namespace platform {
 namespace {
 
-// Kana with its voice mark (U+3099) or half voice mark (U+309A) as one character, 0 when they don't join.
+// Composes a kana with a voiced (U+3099) or semi-voiced (U+309A) sound mark. Returns 0 if they don't combine.
 char32_t JoinKana(char32_t kana, char32_t mark) {
     const char32_t katakana = kana >= 0x30A0 ? 0x60 : 0, k = kana - katakana;
     const bool half = mark == 0x309A, h = k >= 0x306F && k <= 0x307B && k % 3 == 0;
@@ -39,7 +39,7 @@ char32_t JoinKana(char32_t kana, char32_t mark) {
     return 0;
 }
 
-// An open file or folder of the system.
+// Owns the descriptor of a file or folder.
 class Handle {
 public:
     explicit Handle(int descriptor) : descriptor(descriptor) {}
@@ -58,12 +58,12 @@ private:
     int descriptor;
 };
 
-constexpr int ReadFlags = O_RDONLY | O_CLOEXEC | O_NONBLOCK;  // nobody waits for the other end of a pipe
+constexpr int ReadFlags = O_RDONLY | O_CLOEXEC | O_NONBLOCK;  // O_NONBLOCK: don't wait for a pipe's writer
 constexpr int FolderFlags = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
 
-// Calls `take` with each entry of a folder but "." and "..".
+// Calls `take` for each entry of a folder except "." and "..".
 void Walk(int folder, auto take) {
-    const int again = openat(folder, ".", FolderFlags);  // with a position of its own
+    const int again = openat(folder, ".", FolderFlags);  // reopened to get a separate read position
     DIR* files = again < 0 ? nullptr : fdopendir(again);
     if (!files) return;
     while (const dirent* entry = readdir(files))
@@ -71,7 +71,7 @@ void Walk(int folder, auto take) {
     closedir(files);
 }
 
-// The names of the folders by their folded form. A listing is kept until the folder's date changes.
+// Caches the entry names of folders by their folded form. A listing is valid until the folder's timestamp changes.
 class FolderNames {
 public:
     std::string Find(int folder, std::string_view name) {
@@ -84,7 +84,7 @@ public:
             timespec now;
             clock_gettime(CLOCK_REALTIME, &now);
             listing.date = date;
-            // The system's dates are coarse: what comes within the same tick would go unseen.
+            // Timestamps are coarse, so a second change within the same tick would go unnoticed.
             listing.settled = now.tv_sec * 1'000'000'000 + now.tv_nsec - date > 50'000'000;
             listing.names.clear();
             Walk(folder, [&](const dirent& entry) { listing.names.emplace(FoldName(entry.d_name), entry.d_name); });
@@ -103,7 +103,7 @@ private:
     std::map<std::pair<dev_t, ino_t>, Listing> listings;
 };
 
-// Made before any thread that asks it and before the program's globals, and so gone after them.
+// Constructed before the program's globals and any thread that uses it, and therefore destroyed after them.
 FolderNames folderNames [[gnu::init_priority(101)]];
 
 bool Exists(const std::string& path) { return access(path.c_str(), F_OK) == 0; }
@@ -118,14 +118,14 @@ bool WriteAll(int file, std::span<const std::byte> bytes) {
     return true;
 }
 
-// Some disks take bytes for which they have no room, and tell it only when they are asked to keep them.
+// Reserves disk space up front. Some file systems accept writes when they are full and only report it on fsync.
 bool MakeRoom(int file, size_t size) {
     const int fault = size ? posix_fallocate(file, 0, off_t(size)) : 0;
     errno = fault;
-    return fault != ENOSPC && fault != EDQUOT;  // with any other the disk can't say: writing will show
+    return fault != ENOSPC && fault != EDQUOT;  // other errors are inconclusive and left to the write
 }
 
-// A link keeps pointing to the file that it names.
+// Resolves symbolic links, so that a write replaces the target instead of the link.
 std::string FollowLinks(const std::string& path) {
     char* real = realpath(path.c_str(), nullptr);
     const std::string result = real ? real : path;
@@ -139,7 +139,7 @@ std::string ResolveToRead(std::string_view path) {
     return cut.size() == path.size() || Exists(found) ? found : ResolvePath(cut);
 }
 
-// Files that are being written. Their names can't be foreseen, so nobody can have laid a link there.
+// Prefix of temporary files. Their names are unpredictable, so an attacker can't plant a symbolic link in advance.
 constexpr std::string_view Unfinished = ".unfinished-";
 
 std::string NameUnfinished() {
@@ -171,13 +171,13 @@ std::vector<FolderEntry> ListEntries(int folder, int flags) {
 
 Fault SystemFault(std::string_view path) { return {std::string(path) + ": " + std::system_category().message(errno)}; }
 
-// Where a path ends: an open folder and a name in it, as it is stored there.
+// A resolved path: the open parent folder and the last component as it is spelled on disk.
 struct Place {
     Handle folder;
     std::string name;
 };
 
-// The name as it was asked for when there is none like it.
+// Returns the name as it is spelled on disk, or `asked` if nothing matches.
 std::string FindStoredName(int folder, const std::string& asked) {
     struct stat status;
     if (fstatat(folder, asked.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0) return asked;
@@ -187,7 +187,7 @@ std::string FindStoredName(int folder, const std::string& asked) {
 
 Result<Place> Reach(int start, std::string_view path, bool makesFolders) {
     if (path.starts_with('/') || path.starts_with('\\') || path.find('\0') != path.npos)
-        return Fault{std::string(path) + " is no path within the folder"};
+        return Fault{std::string(path) + " is not a valid path inside the folder"};
     Place place{Handle(openat(start, ".", FolderFlags)), "."};
     if (!place.folder) return SystemFault(path);
     while (!path.empty()) {
@@ -195,7 +195,7 @@ Result<Place> Reach(int start, std::string_view path, bool makesFolders) {
         const std::string asked(path.substr(0, end));
         path.remove_prefix(std::min(end + 1, path.size()));
         if (asked.empty() || asked == ".") continue;
-        if (asked == "..") return Fault{"\"..\" leads out of the folder"};
+        if (asked == "..") return Fault{"The path must not contain \"..\""};
         if (place.name != ".") {
             const char* name = place.name.c_str();
             if (makesFolders && mkdirat(place.folder.Get(), name, 0777) != 0 && errno != EEXIST)
@@ -209,7 +209,7 @@ Result<Place> Reach(int start, std::string_view path, bool makesFolders) {
     return place;
 }
 
-// What exists only without spaces and dots at its end is found all the same.
+// Looks up a path for reading. If it isn't found, retries without trailing spaces and dots.
 template <class Found>
 Found ReachToRead(int start, std::string_view path, Found (*look)(const Place&)) {
     const auto place = Reach(start, path, false);
@@ -220,13 +220,13 @@ Found ReachToRead(int start, std::string_view path, Found (*look)(const Place&))
 
 bool RenameInto(int fromFolder, const std::string& from, int toFolder, const std::string& to) {
     if (renameat2(fromFolder, from.c_str(), toFolder, to.c_str(), RENAME_NOREPLACE) == 0) return true;
-    // Network drives and some others can't look and rename in one step.
+    // Some file systems, such as network drives, can't check and rename atomically.
     struct stat status;
     return errno == EINVAL && fstatat(toFolder, to.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0 &&
            renameat(fromFolder, from.c_str(), toFolder, to.c_str()) == 0;
 }
 
-// Deletes everything in a folder, or only what is unfinished there and below. Links go, not what they lead to.
+// Recursively deletes everything in a folder, or only the unfinished files. Symbolic links are never followed.
 void DeleteInside(int folder, bool everything) {
     Walk(folder, [&](const dirent& entry) {
         const char* name = entry.d_name;
@@ -266,7 +266,7 @@ std::string ResolvePath(std::string_view asked) {
     for (size_t at = found.size(); at < path.size();) {
         const size_t end = std::min(path.find('/', at), path.size());
         const std::string name = path.substr(at, end - at);
-        if (missing && name == "..") {  // leaves a folder that isn't there, such as the data folder of a packed game
+        if (missing && name == "..") {  // step out of a missing folder, such as the data folder of a packed game
             found.resize(found.rfind('/', found.size() - 2) + 1);
             if (found.empty()) found = "./";
             missing = !Exists(found);
@@ -347,9 +347,9 @@ size_t File::ReadAt(int64_t position, std::span<std::byte> bytes) const {
 }
 
 Result<std::vector<std::byte>> File::ReadWhole() const {
-    if (size > LargestWhole) return Fault{"It has more than 1 GiB"};
+    if (size > LargestWhole) return Fault{"The file is larger than 1 GiB"};
     std::vector<std::byte> bytes(static_cast<size_t>(size));
-    if (ReadAt(0, bytes) < bytes.size()) return Fault{"It can't be read to its end"};  // half a file is none
+    if (ReadAt(0, bytes) < bytes.size()) return Fault{"Cannot read the whole file"};
     return bytes;
 }
 
@@ -391,9 +391,9 @@ std::vector<FolderEntry> Folder::List(std::string_view path) const {
 }
 
 struct UnfinishedFile::Parts {
-    std::string path;  // as it was asked for
+    std::string path;  // as passed by the caller
     Place place;
-    std::string unfinished;  // its name until then
+    std::string unfinished;  // the temporary name
     Handle file;
 };
 
@@ -406,7 +406,7 @@ UnfinishedFile::~UnfinishedFile() {
 Result<void> UnfinishedFile::Finish() {
     if (fsync(parts->file.Get()) != 0 || !parts->file.Close()) return SystemFault(parts->path);
     const int folder = parts->place.folder.Get();
-    const std::string name = FindStoredName(folder, parts->place.name);  // a first file may have come meanwhile
+    const std::string name = FindStoredName(folder, parts->place.name);  // the file may have been created since
     if (renameat(folder, parts->unfinished.c_str(), folder, name.c_str()) != 0) return SystemFault(parts->path);
     fsync(folder);
     parts = nullptr;
@@ -419,7 +419,7 @@ Result<UnfinishedFile> Folder::BeginWrite(std::string_view path, std::span<const
     const int folder = place->folder.Get();
     struct stat old;
     if (fstatat(folder, place->name.c_str(), &old, AT_SYMLINK_NOFOLLOW) == 0 && !S_ISREG(old.st_mode))
-        return Fault{std::string(path) + " is a folder or a link"};
+        return Fault{std::string(path) + " is not a regular file"};
     const std::string unfinished = NameUnfinished();
     Handle file(openat(folder, unfinished.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
     if (!file) return SystemFault(path);
@@ -443,17 +443,17 @@ Result<void> Folder::Append(std::string_view path, std::span<const std::byte> by
     if (!file && errno == ENOENT) return Write(path, bytes);
     struct stat status;
     if (!file || fstat(file.Get(), &status) != 0) return SystemFault(path);
-    if (!S_ISREG(status.st_mode)) return Fault{std::string(path) + " is no file"};
-    if (status.st_nlink > 1) {  // it has another name, maybe outside: what stands there stays as it is
+    if (!S_ISREG(status.st_mode)) return Fault{std::string(path) + " is not a regular file"};
+    if (status.st_nlink > 1) {  // don't modify the file's other hard links, which may be outside the folder
         auto whole = File::Take(file.Release())->ReadWhole();
         if (!whole) return Fault{std::string(path) + ": " + whole.Why().text};
         whole->insert(whole->end(), bytes.begin(), bytes.end());
         return Write(path, *whole);
     }
-    if (status.st_mode & 0111) fchmod(file.Get(), status.st_mode & 0666);  // as after Write, nobody may run it
+    if (status.st_mode & 0111) fchmod(file.Get(), status.st_mode & 0666);  // not executable, as after Write
     if (WriteAll(file.Get(), bytes) && file.Close()) return {};
     const Fault fault = SystemFault(path);
-    // What was written of it would be half a line, and keep the last bytes of a full disk.
+    // Undo the partial write, which would leave half a line and use up the last bytes of a full disk.
     [[maybe_unused]] const bool isUndone = file && ftruncate(file.Get(), status.st_size) == 0;
     return fault;
 }
@@ -489,7 +489,7 @@ void Folder::SweepUnfinished() const { DeleteInside(descriptor, false); }
 
 Result<void> WriteFile(std::string_view path, std::span<const std::byte> bytes) {
     const std::string target = FollowLinks(ResolvePath(path));
-    const size_t name = target.rfind('/') + 1;  // 0 without one
+    const size_t name = target.rfind('/') + 1;  // 0 if there is no slash
     if (name && !MakeFolders(target.substr(0, name))) return SystemFault(path);
     return Folder(name ? target.substr(0, name) : "./").Write(target.substr(name), bytes);
 }
@@ -498,7 +498,7 @@ std::FILE* OpenToAppend(std::string_view path, bool anew) {
     const std::string found = ResolvePath(path);
     if (struct stat old; lstat(found.c_str(), &old) == 0) {
         if (!S_ISREG(old.st_mode)) return nullptr;
-        // What stands under its other names stays as it is.
+        // Don't truncate the file's other hard links.
         if (anew && old.st_nlink > 1 && unlink(found.c_str()) != 0) return nullptr;
     }
     Handle file(

@@ -1,7 +1,7 @@
-// Files and folders, by UTF-8 names, as games name them: "\\" is "/", letter case counts for nothing, and a name may be
-// stored in CP932 or with decomposed kana. An exact match always wins; a folder is listed only when the exact name
-// fails. Every function here resolves its paths itself. Relative paths start at the current folder.
-// Serves every thread.
+// Files and folders, addressed by UTF-8 paths as games write them: "\\" is treated as "/", names are case-insensitive,
+// and a name may be stored on disk in CP932 or with decomposed kana. An exact match always takes precedence, and a
+// folder is scanned only if there is none. Every function here resolves its own paths. Relative paths start at the
+// current folder. Thread-safe.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -18,17 +18,17 @@
 
 namespace platform {
 
-// The path under which the system knows the file. Parts that don't exist come back as they were asked for; ".." leaves
-// them as it leaves others.
+// Returns the path as it is spelled on disk. Components that don't exist are returned unchanged, and ".." steps out of
+// them as if they existed.
 std::string ResolvePath(std::string_view path);
 
-bool EnterFolder(std::string_view path);  // the process's current folder; false when there is none
+bool EnterFolder(std::string_view path);  // changes the process's current folder; returns false on failure
 
-// What all spellings of a name or path have in common. "\\" is left as it is.
+// Returns a normalised form that is the same for all spellings of a name or path. "\\" is not converted.
 std::u32string FoldName(std::string_view name);
 
-// A path without spaces and dots at its end. Games may name files with them, since Windows leaves them out: what exists
-// only without them is found and opened all the same, but never written.
+// Removes trailing spaces and dots, which games may include in file names because Windows ignores them. If a file only
+// exists without them, it can still be found and opened for reading, but writes never go to it.
 std::string_view CutPathEnd(std::string_view path);
 
 struct FolderEntry {
@@ -38,8 +38,8 @@ struct FolderEntry {
     int64_t modified = 0;  // seconds since 1970
 };
 std::optional<FolderEntry> FindEntry(std::string_view path);
-std::vector<FolderEntry> ListFolder(std::string_view path);  // by name, letter case aside; without "." and ".."
-std::vector<FolderEntry> ListFiles(std::string_view path, std::string_view ending);  // such as ".ttf", in any case
+std::vector<FolderEntry> ListFolder(std::string_view path);  // sorted by name, ignoring case; omits "." and ".."
+std::vector<FolderEntry> ListFiles(std::string_view path, std::string_view ending);  // e.g. ".ttf"; case-insensitive
 inline bool FileExists(std::string_view path) {
     auto entry = FindEntry(path);
     return entry && !entry->isFolder;
@@ -49,18 +49,19 @@ inline bool FolderExists(std::string_view path) {
     return entry && entry->isFolder;
 }
 
-// An open file. Reads need no position of their own, so threads can share it.
+// A file opened for reading. It has no current position, so threads can share it.
 class File {
 public:
-    static std::shared_ptr<File> Open(std::string_view path);  // null when it can't be read
+    static std::shared_ptr<File> Open(std::string_view path);  // returns null if the file can't be read
     ~File();
     int64_t Size() const { return size; }
-    size_t ReadAt(int64_t position, std::span<std::byte> bytes) const;  // less than asked at the end or after an error
-    // All of it; a fault when the disk fails, and for a larger one: a hole makes a file of any size out of a few bytes.
+    // Returns the number of bytes read, which is less than requested at the end of the file or after an error.
+    size_t ReadAt(int64_t position, std::span<std::byte> bytes) const;
+    // The size limit of ReadWhole. It is needed because a sparse file can be any size while using almost no disk space.
     static constexpr int64_t LargestWhole = int64_t{1} << 30;
-    Result<std::vector<std::byte>> ReadWhole() const;
-    bool HasChanged() const;                 // its size is another one by now
-    bool IsSameAs(const File& other) const;  // one file on the disk, whatever its names
+    Result<std::vector<std::byte>> ReadWhole() const;  // fails on a read error or if the file exceeds the limit
+    bool HasChanged() const;                           // true if the size has changed since the file was opened
+    bool IsSameAs(const File& other) const;            // true if both are the same file on disk, under any name
 
 private:
     friend class Folder;
@@ -70,51 +71,52 @@ private:
     int64_t size;
 };
 
-// A new file in two halves: its bytes are written, and the old file stands until `Finish`, which any thread may call.
-// Without it nothing is left of the new one.
+// A pending atomic write. The data has been written, but the old file remains in place until `Finish`, which any thread
+// may call. If `Finish` is never called, the new data is deleted.
 class UnfinishedFile {
 public:
     UnfinishedFile(UnfinishedFile&&) noexcept;
     ~UnfinishedFile();
-    Result<void> Finish();  // waits for the disk; once
+    Result<void> Finish();  // blocks until the data is on disk; call only once
 
 private:
     friend class Folder;
     struct Parts;
     explicit UnfinishedFile(std::unique_ptr<Parts> parts);
-    std::unique_ptr<Parts> parts;  // null once nothing is to be cleared away
+    std::unique_ptr<Parts> parts;  // null once there is nothing to clean up
 };
 
-// A folder that nothing leads out of: each step of a path is opened in the one before, links are not followed and count
-// as nothing, and ".." is refused. The folder itself may be reached through links. Names are found as everywhere here,
-// whatever their letter case. One that can't be opened holds nothing, and each write to it fails.
+// A folder that paths can't escape from. Each path component is opened relative to the previous one, symbolic links are
+// treated as missing instead of followed, and ".." is rejected. The path of the folder itself may contain symbolic
+// links. Names are case-insensitive, as elsewhere in this file. If the folder can't be opened, it appears empty and all
+// writes fail.
 class Folder {
 public:
     explicit Folder(std::string_view path);
     Folder(Folder&& other) noexcept : path(std::move(other.path)), descriptor(std::exchange(other.descriptor, -1)) {}
     Folder& operator=(Folder&& other) noexcept;
     ~Folder();
-    const std::string& Path() const { return path; }  // as it was opened, with "/" at its end
+    const std::string& Path() const { return path; }  // as passed to the constructor, with a trailing "/"
 
-    std::shared_ptr<File> OpenFile(std::string_view path) const;  // null when it can't be read
+    std::shared_ptr<File> OpenFile(std::string_view path) const;  // returns null if the file can't be read
     std::optional<FolderEntry> Find(std::string_view path) const;
-    std::vector<FolderEntry> List(std::string_view path = {}) const;  // as ListFolder
+    std::vector<FolderEntry> List(std::string_view path = {}) const;  // like ListFolder
 
-    // Writing makes the folders on its way. A file is written whole or not at all: a reader finds the old one or the
-    // new one, whoever else writes it at that moment, and whenever the program or the machine ends.
+    // Writes a file atomically, creating any missing parent folders. A reader sees either the old file or the new one,
+    // even with concurrent writers or if the program or the machine crashes.
     Result<void> Write(std::string_view path, std::span<const std::byte> bytes) const;
-    // Only the first half of it, which doesn't wait for the disk; but what finds no room there fails here.
+    // Performs the first half of Write, which doesn't wait for the disk. A full disk is already detected at this stage.
     Result<UnfinishedFile> BeginWrite(std::string_view path, std::span<const std::byte> bytes) const;
     Result<void> Append(std::string_view path, std::span<const std::byte> bytes) const;
-    Result<void> Rename(std::string_view from, std::string_view to) const;  // fails when the new name exists
-    Result<void> Delete(std::string_view path) const;                       // a file, or a link itself
-    Result<void> MakeFolder(std::string_view path) const;                   // with all above it; it may exist already
-    void Clear(std::string_view path) const;                                // deletes all that lies in a folder below
+    Result<void> Rename(std::string_view from, std::string_view to) const;  // fails if the new name exists
+    Result<void> Delete(std::string_view path) const;                       // deletes a file or symbolic link
+    Result<void> MakeFolder(std::string_view path) const;                   // creates parents too; may already exist
+    void Clear(std::string_view path) const;                                // deletes the contents of a subfolder
 
-    // Claims the folder for this value: false while another one, of whatever program, has it. It changes no file.
+    // Locks the folder without changing any file. Returns false if another Folder, in any process, holds the lock.
     bool Claim() const;
-    // Deletes the files that some end of the program left unfinished, here and in all folders below. Nobody may be
-    // writing meanwhile: that write would fail.
+    // Recursively deletes the temporary files left by writes that were interrupted when the program ended. Any write in
+    // progress during this call will fail.
     void SweepUnfinished() const;
 
 private:
@@ -122,12 +124,13 @@ private:
     int descriptor;
 };
 
-// Whole or not at all, as Folder::Write; but a link keeps pointing to the file that it names.
+// Writes atomically, like Folder::Write. If `path` is a symbolic link, its target is replaced and the link is kept.
 Result<void> WriteFile(std::string_view path, std::span<const std::byte> bytes);
-// For a file that grows while it is open, as a log does. Null when a link or a pipe has its name.
+// Opens a file that grows while it is open, such as a log; `anew` empties it first. Returns null on failure, including
+// when the path is a symbolic link or a pipe.
 std::FILE* OpenToAppend(std::string_view path, bool anew);
-bool RenameNoReplace(std::string_view from, std::string_view to);  // fails when the new name exists
-bool MakeFolders(std::string_view path);                           // with all above it; true when it exists already
-int64_t FreeSpace(std::string_view folder);  // bytes; INT64_MAX when nobody knows, as of a folder that is gone
+bool RenameNoReplace(std::string_view from, std::string_view to);  // fails if the new name exists
+bool MakeFolders(std::string_view path);                           // also creates parents; true if it already exists
+int64_t FreeSpace(std::string_view folder);  // in bytes; INT64_MAX if unknown, e.g. for a missing folder
 
 }  // namespace platform

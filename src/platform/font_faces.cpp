@@ -25,8 +25,8 @@
 namespace platform {
 namespace {
 
-// Faces that games name, and what looks like them here; the first one that is installed serves. Both lists are
-// separated by "|". The language decides which face gives the characters that a face lacks.
+// Faces that games ask for and their substitutes, of which the first installed one is used. Both lists are separated by
+// "|". The language determines the fallback faces for missing characters.
 struct StandIn {
     std::string_view names, faces;
     const char* language;
@@ -68,8 +68,8 @@ const StandIn* FindStandIn(const std::string& name) {
 }
 
 struct AddedFont {
-    std::string path;  // under which the system opens it
-    std::string name;  // for the report
+    std::string path;  // the path that fontconfig and FreeType open
+    std::string name;  // for error reports
 };
 
 struct Release {
@@ -86,16 +86,16 @@ std::string Text(const FcPattern* font, const char* property, int index = 0) {
     return FcPatternGetString(font, property, index, &text) == FcResultMatch ? reinterpret_cast<char*>(text) : "";
 }
 
-// A face of a font file. Fonts of all sizes share it.
+// One face in a font file, shared by fonts of all sizes.
 struct Outlines {
     std::shared_ptr<FT_LibraryRec_> library;
     FT_Face face = nullptr;
-    int size = 0;                                // side of the square, in 1/64 pixel
-    std::unique_ptr<hb_font_t, Release> shapes;  // made when vertical text needs it
+    int size = 0;                                // em size, in 1/64 pixel
+    std::unique_ptr<hb_font_t, Release> shapes;  // created on demand for vertical text
     ~Outlines() { FT_Done_Face(face); }
 };
 
-// The form that the face has for a character in vertical text; 0: it has no such character.
+// Returns the glyph that the face uses for a character in vertical text, or 0 if it lacks the character.
 FT_UInt FindVerticalGlyph(Outlines& outlines, char32_t code, char32_t selector) {
     if (!outlines.shapes) {
         hb_face_t* face = hb_ft_face_create_referenced(outlines.face);
@@ -113,7 +113,7 @@ FT_UInt FindVerticalGlyph(Outlines& outlines, char32_t code, char32_t selector) 
     return count ? glyphs[0].codepoint : 0;
 }
 
-// What is installed: fontconfig's lists and the faces that are open.
+// The installed fonts: fontconfig's lists and the faces that are currently open.
 class Installed {
 public:
     Installed() : config(FcInitLoadConfigAndFonts()) {
@@ -124,10 +124,10 @@ public:
 
     void Add(const AddedFont& font) {
         if (!FcConfigAppFontAddFile(config.get(), reinterpret_cast<const FcChar8*>(font.path.c_str())))
-            ReportLine(font.name + ": It is no font, or it is damaged");
+            ReportLine(font.name + ": The file is not a font or is corrupt");
     }
 
-    // The font of that name which comes closest in weight and slant.
+    // Returns the font with this name that is closest in weight, slant and width, or null if there is none.
     FcPattern* Find(const std::string& name, bool bold, bool italic) const {
         for (FcSetName set : {FcSetApplication, FcSetSystem}) {
             FcPattern* best = nullptr;
@@ -167,7 +167,7 @@ public:
         return {names.begin(), names.end()};
     }
 
-    // All that is installed, what suits the language first, without those that add no character.
+    // Returns the installed fonts, best match for the language first, omitting those that add no new characters.
     Fonts Sorted(const std::string& language) const {
         std::unique_ptr<FcPattern, Release> wanted(FcPatternCreate());
         FcPatternAddString(wanted.get(), FC_FAMILY, reinterpret_cast<const FcChar8*>("sans-serif"));
@@ -197,7 +197,7 @@ public:
     }
 
 private:
-    static bool IsVariable(const FcPattern* font) {  // their named members are listed as fonts of their own
+    static bool IsVariable(const FcPattern* font) {  // a variable font's named instances are listed separately
         FcBool variable = FcFalse;
         return FcPatternGetBool(font, FC_VARIABLE, 0, &variable) == FcResultMatch && variable;
     }
@@ -236,7 +236,7 @@ private:
     std::map<std::pair<std::string, int>, std::weak_ptr<Outlines>> open;
 };
 
-std::vector<AddedFont> addedFonts;  // until the lists are read
+std::vector<AddedFont> addedFonts;  // queued until the font lists are read
 std::unique_ptr<Installed> installed;
 
 Installed& System() {
@@ -250,7 +250,7 @@ Installed& System() {
 FaceMetrics ReadMetrics(FT_Face face) {
     FaceMetrics metrics{face->units_per_EM, face->ascender, -face->descender,
                         face->height - (face->ascender - face->descender)};
-    // Line heights that games expect come from the "win" values of the face.
+    // Games expect line heights based on the "win" metrics in the OS/2 table.
     const auto* os2 = static_cast<const TT_OS2*>(FT_Get_Sfnt_Table(face, FT_SFNT_OS2));
     if (os2 && os2->usWinAscent + os2->usWinDescent > 0) {
         const int height = metrics.ascent + metrics.descent + metrics.lineGap;
@@ -277,7 +277,7 @@ public:
         Outlines& outlines = Holder(code);
         FT_Face face = outlines.face;
         FT_UInt glyph = selector ? FT_Face_GetCharVariantIndex(face, code, selector) : 0;
-        if (!glyph) glyph = FT_Get_Char_Index(face, code);  // a character that no face has shows the face's sign for it
+        if (!glyph) glyph = FT_Get_Char_Index(face, code);  // if no face has the character, this is the .notdef glyph
         if (size.vertical) picture.upright = StandUpright(outlines, code, selector, glyph);
         const int pixels64 = size.em * 64 / size.stepsPerPixel;
         if (outlines.size != pixels64 && FT_Set_Char_Size(face, 0, pixels64, 72, 72)) return false;
@@ -297,7 +297,7 @@ public:
     }
 
 private:
-    // Whether the glyph stands upright in vertical text; then it gets its form for it.
+    // Returns true if the character is upright in vertical text, and if so replaces `glyph` with its vertical form.
     static bool StandUpright(Outlines& outlines, char32_t code, char32_t selector, FT_UInt& glyph) {
         const VerticalOrientation stands = GetVerticalOrientation(code);
         if (stands == VerticalOrientation::Rotated) return false;
@@ -307,18 +307,18 @@ private:
         return true;
     }
 
-    // A game's font may hold anything. The widest letter of any script takes less than this.
+    // A game's font is untrusted. These limits exceed the widest glyph of any writing system.
     static bool IsTooLarge(const FT_Glyph_Metrics& metrics, int64_t em64) {
         return std::max(metrics.width, metrics.height) / 64 > INT16_MAX / 2 ||
                metrics.width * metrics.height > 64 * em64 * em64;
     }
 
-    // The base line of a glyph that stands upright in vertical text, below the pen, in 1/64 pixel.
+    // Returns the distance from the pen down to the baseline of an upright glyph in vertical text, in 1/64 pixel.
     static int VerticalBaseLine(const FT_Glyph_Metrics& metrics) {
         return int(metrics.vertBearingY + metrics.horiBearingY);
     }
 
-    // The face that has the character: this one, else the first of the others that does.
+    // Returns this face if it has the character, otherwise the first fallback that does, or this face if none does.
     Outlines& Holder(char32_t code) {
         if (FT_Get_Char_Index(own->face, code)) return *own;
         if (!others) others = System().Sorted(language);
@@ -335,7 +335,7 @@ private:
         return *own;
     }
 
-    // Bold and italic for a face that has no such member.
+    // Synthesises bold and italic if the face lacks that style.
     void Style(FT_Face face, int em64) const {
         FT_Outline& outline = face->glyph->outline;
         if (bold && !(face->style_flags & FT_STYLE_FLAG_BOLD)) FT_Outline_EmboldenXY(&outline, em64 / 32, 0);
@@ -345,7 +345,7 @@ private:
 
     bool RenderSmooth(FT_Face face, const GlyphSize& size, GlyphPicture& picture) const {
         FT_GlyphSlot slot = face->glyph;
-        const int step = 64 / size.stepsPerPixel;  // in 1/64 pixel, as are outlines
+        const int step = 64 / size.stepsPerPixel;  // in 1/64 pixel, like outlines
         const auto steps = [&size](FT_Fixed advance) {
             return int(std::lround(advance / 65536.0 * size.stepsPerPixel));
         };
@@ -396,18 +396,18 @@ private:
     std::string language;
     bool bold, italic;
     Fonts others;
-    std::map<int, std::shared_ptr<Outlines>> keptOpen;  // of the others
+    std::map<int, std::shared_ptr<Outlines>> keptOpen;  // fallback faces, by index in `others`
 };
 
 constexpr const char* DefaultFace = "ＭＳ ゴシック";
 
-// Names of faces for vertical text begin with "@".
+// Strips the "@" prefix that marks a face for vertical text.
 std::string PlainName(std::string_view name) { return std::string(name.substr(name.starts_with('@'))); }
 
 }  // namespace
 
 void AddFont(std::span<const std::byte> file, std::string_view name) {
-    // A file without a name, for fontconfig and FreeType to open; it lasts as long as the program.
+    // Create an anonymous file for fontconfig and FreeType to open. It stays open until the program exits.
     const int memory = memfd_create("font", MFD_CLOEXEC);
     if (memory < 0) return;
     while (!file.empty()) {

@@ -1,9 +1,9 @@
-// Font faces and the pictures of their glyphs.
+// Finds font faces and rasterises their glyphs.
 //
-// Games name the faces of another system. A face is found by its family or full name in any language, letter case
-// aside; for one that is missing a stand-in of the same look serves, and a character that a face lacks comes from
-// another one that has it: any text can be shown while any font is installed.
-// The lists of fonts are read when the first face is asked for. Everything here belongs to the game's thread.
+// Games use the font names of another operating system. A face is looked up by its family name or full name in any
+// language, ignoring case. A missing face is replaced by a similar-looking substitute, and a character that a face
+// lacks is taken from another face, so text can be drawn as long as any font is installed.
+// The font lists are read when the first face is requested. Call these functions only from the game's thread.
 #pragma once
 #include <cstdint>
 #include <memory>
@@ -14,52 +14,54 @@
 
 namespace platform {
 
-// A game's own font, the bytes of its file: it may come out of an archive. Its faces win over the system's. When it is
-// no font, a report says so of this name.
+// Adds a game's own font from the contents of its file, which may come from an archive. Its faces take precedence over
+// the system's. If the data is not a valid font, this is logged under `name`.
 void AddFont(std::span<const std::byte> file, std::string_view name);
 
-// Languages are named as "ja", "ko", "zh-tw", "zh-cn"; an empty one doesn't count.
-bool IsFaceInstalled(std::string_view name, std::string_view language = {});  // itself, or one that looks like it
-// Full names, in order, each once: of one face or, where that is empty, of all.
+// Returns true if the face or a substitute for it is installed and supports the language. Languages are written as
+// "ja", "ko", "zh-tw" or "zh-cn"; an empty one is ignored.
+bool IsFaceInstalled(std::string_view name, std::string_view language = {});
+// Returns the sorted, unique full names of the faces that match `name` (all if it is empty) and support `languages`.
 std::vector<std::string> ListFaces(std::string_view name, std::span<const std::string_view> languages);
 
-struct FaceMetrics {  // in units of the face, `unitsPerEm` to the side of its square
+struct FaceMetrics {  // in font units, of which the em square has `unitsPerEm` per side
     int unitsPerEm = 1;
-    int ascent = 0;  // of a line, above and below the base line
+    int ascent = 0;  // ascent and descent: the extent of a line above and below the baseline
     int descent = 0;
-    int lineGap = 0;    // more room that the face asks for between lines
-    int fixedSize = 0;  // pixels, of a face whose pictures have but one size; 0: any
+    int lineGap = 0;    // extra space that the face recommends between lines
+    int fixedSize = 0;  // in pixels, for a bitmap face with a single size; 0 means scalable
 };
 
-// Sizes are counted in steps, a whole number of them to the pixel: a glyph's left side and the base line lie on steps.
-// So text has finer places than pixels, and upright strokes begin with a sharp side.
+// Sizes are measured in steps, with a whole number of steps per pixel. A glyph's left edge and the baseline are aligned
+// to steps, which gives text subpixel positioning while vertical strokes still start with a sharp edge.
 struct GlyphSize {
     int stepsPerPixel = 1;  // up to 16
-    int em = 16;            // side of the face's square
-    int baseLine = 14;      // below the top of the line
-    bool smooth = true;     // else each pixel is covered or not; needs one step a pixel
-    bool vertical = false;  // characters that stand upright in vertical text come in their form for it
+    int em = 16;            // size of the em square
+    int baseLine = 14;      // distance from the top of the line
+    bool smooth = true;     // anti-aliased; if false, coverage is all or nothing and `stepsPerPixel` must be 1
+    bool vertical = false;  // use the vertical forms of characters that are upright in vertical text
 };
 
 struct GlyphPicture {
     int left = 0;     // steps from the pen to the first column
     int top = 0;      // pixels from the top of the line to the first row
-    int advance = 0;  // steps to the next pen
+    int advance = 0;  // steps to the next pen position
     int width = 0, height = 0;
     std::vector<uint8_t> coverage;  // 0 to 255, row by row
-    bool upright = false;  // in vertical text: `left` counts from the column's middle, and `top` and `advance` run down
+    // The glyph is upright in vertical text: `left` is relative to the column's centre; `top` and `advance` point down.
+    bool upright = false;
 };
 
 class FontFace {
 public:
-    const std::string name;  // as the system calls it
-    const bool isStandIn;    // for the face that was asked for
+    const std::string name;  // the name that the system uses
+    const bool isStandIn;    // true if this is a substitute for the requested face
     const FaceMetrics metrics;
 
     virtual ~FontFace() = default;
-    // `selector` is the variation selector that follows the character, or 0. False when there is nothing to show.
+    // Rasterises a glyph. `selector` is the variation selector after it, or 0. Returns false if there is no glyph.
     virtual bool Render(char32_t code, char32_t selector, const GlyphSize& size, GlyphPicture& picture) = 0;
-    // Units of the face that the second character moves when it follows the first.
+    // Returns the offset of the second character when it follows the first, in font units.
     virtual int Kerning(char32_t first, char32_t second) = 0;
 
 protected:
@@ -67,9 +69,9 @@ protected:
         : name(std::move(name)), isStandIn(isStandIn), metrics(metrics) {}
 };
 
-// An empty name: the face that games expect where they name none. The weight is 100 to 900; from 700 on the face is
-// bold. The language decides which faces characters are borrowed from; empty: the one that suits the face. Null when no
-// font is installed at all.
+// Opens a face, or the default face that games expect if `name` is empty. `weight` is 100 to 900, and 700 or more is
+// bold. `language` determines the fallback faces for missing characters; if it is empty, it is chosen to suit the face.
+// Returns null only if no font is installed at all.
 std::shared_ptr<FontFace> OpenFontFace(std::string_view name, int weight = 400, bool italic = false,
                                        std::string_view language = {});
 

@@ -1,4 +1,4 @@
-// Places and sizes in whole pixels. Rectangles exclude their right and bottom side.
+// Points, sizes and rectangles in pixels. A rectangle excludes its right and bottom edges.
 #pragma once
 
 namespace platform {

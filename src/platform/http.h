@@ -1,5 +1,5 @@
-// Fetches one address over HTTP or HTTPS. Certificates are always verified. Waits until the answer is complete: call it
-// on a thread of its own.
+// Fetches a URL over HTTP or HTTPS. Certificates are always verified. FetchHttp blocks until the response is complete,
+// so call it on a worker thread.
 #pragma once
 #include <atomic>
 #include <cstddef>
@@ -13,22 +13,22 @@ namespace platform {
 
 struct HttpRequest {
     std::string url;
-    std::optional<std::string> form;  // sent by POST, as browsers send a form; without it the request is GET
-    std::string agent;                // how the program names itself
-    std::string proxy;                // empty: as the system is set up; "NO": none; else host:port
-    int64_t maximumSize = INT64_MAX;  // bytes; a longer answer fails
+    std::optional<std::string> form;  // form data to POST, as a browser would; if absent, the request is a GET
+    std::string agent;                // User-Agent header
+    std::string proxy;                // host:port, "NO" for no proxy, or empty for the system's settings
+    int64_t maximumSize = INT64_MAX;  // in bytes; a larger response fails
 };
 
-struct HttpProgress {                   // may be read while the transfer runs
-    std::atomic<int64_t> received = 0;  // bytes of the answer
+struct HttpProgress {                   // safe to read during the transfer
+    std::atomic<int64_t> received = 0;  // bytes of the response body
     std::atomic<int64_t> total = -1;    // -1 while unknown
 };
 
 struct HttpResponse {
-    bool complete = false;  // the whole answer came
-    int status = -1;        // the server's code, 200 when all is well; -1 when it didn't answer
+    bool complete = false;  // the whole response was received
+    int status = -1;        // HTTP status code, e.g. 200 for success; -1 if the server didn't respond
     std::vector<std::byte> body;
-    std::string error;  // why it isn't complete, in English
+    std::string error;  // why the response is incomplete, in English
 };
 
 HttpResponse FetchHttp(const HttpRequest& request, HttpProgress& progress, std::stop_token stop = {});

@@ -218,26 +218,26 @@ constexpr GamepadRow GamepadButtons[] = {
     {SDL_CONTROLLER_BUTTON_Y, GamepadNorth},
 };
 
-// Of one device's buttons, or of one key.
+// Tracks presses of one device's buttons, or of one key.
 struct Presses {
-    uint32_t struck = 0;  // went down since the last recall
-    uint32_t seen = 0;    // were down there
+    uint32_t struck = 0;  // pressed since the last recall
+    uint32_t seen = 0;    // reported as down by the last recall
 
     uint32_t Recall(uint32_t down) {
-        // What was let go and is pressed again is up first, or it would seem to be held.
+        // A button that was released and pressed again is reported as up first, or it would appear to be held.
         down = (down & ~struck) | (struck & ~seen);
         struck &= seen;
         return seen = down;
     }
 };
 
-// What stands behind a pad's number. It stays when the pad goes away, so that it gets the number again.
+// The device that owns a pad number. The entry is kept on disconnection so that the device gets the same number again.
 struct PadDevice {
     SDL_JoystickID id = -1;
     SDL_Joystick* joystick = nullptr;
     SDL_GameController* controller = nullptr;
     std::string identity;
-    uint32_t struck = 0;  // since the last pump
+    uint32_t struck = 0;  // pressed since the last pump
     Presses presses;
 };
 
@@ -246,8 +246,8 @@ struct {
     std::array<Presses, 256> keyPresses;  // by Key
     Mouse mouse;
     Presses mousePresses;
-    Rect inside;               // of the window, at the last pump
-    bool windowMoved = false;  // since the mouse did
+    Rect inside;               // the window's client area at the last pump
+    bool windowMoved = false;  // the window has moved since the mouse last did
     int wheel = 0;
     std::vector<Touch> touches;
     std::vector<Typed> typed;
@@ -289,7 +289,7 @@ void AddPad(int index) {
     input.devices[number] = device;
     input.pads[number] = {.connected = true, .gamepad = device.controller != nullptr};
     const char* const name = SDL_JoystickName(device.joystick);
-    ReportLine("Pad " + std::to_string(number + 1) + ": " + (name ? name : "nameless") +
+    ReportLine("Pad " + std::to_string(number + 1) + ": " + (name ? name : "unnamed") +
                (device.controller ? ", its layout is known" : ", its layout is not known"));
 }
 
@@ -317,7 +317,7 @@ void ReadPad(PadDevice& device, Pad& pad) {
     for (size_t i = 0; i < pad.hats.size(); ++i) pad.hats[i] = SDL_JoystickGetHat(device.joystick, int(i));
 }
 
-// A gamepad also tells its buttons as those of any pad: each pad is heard in its own way.
+// SDL also reports a gamepad's buttons as joystick buttons, so accept only the events that match the device's type.
 void StrikePad(SDL_JoystickID id, bool gamepad, uint32_t button) {
     const auto device = std::ranges::find(input.devices, id, &PadDevice::id);
     if (device != input.devices.end() && (device->controller != nullptr) == gamepad) device->struck |= button;
@@ -329,7 +329,7 @@ uint32_t ButtonBit(SDL_GameControllerButton button) {
 }
 
 void UpdatePads(std::vector<int> arrived) {
-    // Of pads that arrive together those with a known layout take the first numbers.
+    // When several pads are connected at once, those with a known layout get the lowest numbers.
     std::ranges::stable_partition(arrived, [](int index) { return SDL_IsGameController(index); });
     for (const int index : arrived) AddPad(index);
     for (size_t i = 0; i < input.pads.size(); ++i)
@@ -358,7 +358,7 @@ double PixelsPerPoint(SDL_Window* window) {
     return double(pixels) / std::max(1, points);
 }
 
-unsigned MouseButtons(unsigned buttons) {  // as SDL has them
+unsigned MouseButtons(unsigned buttons) {  // converts from SDL's button mask
     constexpr int Order[] = {SDL_BUTTON_LEFT, SDL_BUTTON_RIGHT, SDL_BUTTON_MIDDLE, SDL_BUTTON_X1, SDL_BUTTON_X2};
     unsigned bits = 0;
     for (size_t i = 0; i < std::size(Order); ++i)
@@ -371,11 +371,11 @@ void ReadMouse(const Window& window, unsigned clicked) {
     unsigned buttons = SDL_GetMouseState(&x, &y);
     double scale = 1;
     SDL_Window* focus = SDL_GetMouseFocus();
-    if (focus && focus != window.Handle()) buttons = 0;  // over another window of the program
-    // No event tells of a mouse that is outside, or under which the window has moved.
+    if (focus && focus != window.Handle()) buttons = 0;  // the mouse is over another of the program's windows
+    // No events are sent while the mouse is outside the window, or when the window moves under it.
     if (std::exchange(input.inside, window.State().inside) != window.State().inside) input.windowMoved = true;
     const bool told = focus == window.Handle() && !input.windowMoved;
-    if (!told && std::string_view(SDL_GetCurrentVideoDriver()) == "x11") {  // elsewhere nobody tells
+    if (!told && std::string_view(SDL_GetCurrentVideoDriver()) == "x11") {  // only X11 has a global position
         SDL_GetGlobalMouseState(&x, &y);
         x -= window.State().inside.left;
         y -= window.State().inside.top;
@@ -471,7 +471,7 @@ void StopTextInput() {
     input.composition = {};
 }
 void SetTextInputArea(const Rect& area) {
-    static Rect told;  // the input method is another program
+    static Rect told;  // skip repeated calls, since the input method is a separate process
     SDL_Window* focus = SDL_GetKeyboardFocus();
     if (!focus || std::exchange(told, area) == area) return;
     const double scale = PixelsPerPoint(focus);

@@ -1,11 +1,12 @@
-// Keyboard, mouse, touch and pads as plain state, as of the last Window::PumpEvents.
+// The state of the keyboard, mouse, touch points and pads as of the last Window::PumpEvents.
 //
-// - Keys count by their position, typed text by the layout. Of a Japanese keyboard the five signs right of the letters
-//   count by what they write: Circumflex, At, LeftBracket, Colon, RightBracket. The key left of 1 is Kanji there.
-// - What goes down and up again between two pumps is down for one of them; whoever looks less often recalls it. What is
-//   held when the focus or a pad goes away is released.
-// - Typed text, its composition and the wheel are kept until somebody asks.
-// - Mouse and touch positions are real pixels of the window's inside.
+// - Keys are identified by physical position, while typed text depends on the layout. On a Japanese keyboard, the five
+//   symbol keys to the right of the letters are identified by their symbols instead (Circumflex, At, LeftBracket, Colon
+//   and RightBracket), and the key to the left of 1 is Kanji.
+// - A key or button pressed and released between two pumps is down for one pump. If you poll less often, use
+//   RecallPresses. Anything held when the focus is lost or a pad is disconnected is released.
+// - Typed text, the IME composition and wheel rotation are kept until you read them.
+// - Mouse and touch positions are in physical pixels, relative to the window's client area.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -23,13 +24,13 @@ class Window;
 const KeyTable& KeysDown();
 
 struct Mouse {
-    int x = 0, y = 0;      // may lie outside
-    unsigned buttons = 0;  // 1 left, 2 right, 4 middle, 8 and 0x10 the side ones
+    int x = 0, y = 0;      // may be outside the window
+    unsigned buttons = 0;  // bit mask: 1 left, 2 right, 4 middle, 8 and 0x10 the side buttons
 };
 const Mouse& GetMouse();
-bool IsMouseHeldAnywhere();  // also over frames and other windows, where the desktop tells
+bool IsMouseHeldAnywhere();  // includes window frames and other windows, if the desktop reports that
 
-// In 1/120 of a notch, away from the player positive. Turning back drops what was left of the other way.
+// Returns the rotation in 1/120 of a notch, positive away from the player. Reversing direction discards the remainder.
 int WheelRotation();
 void TakeWheelRotation(int amount);
 
@@ -39,10 +40,10 @@ struct Touch {
 };
 const std::vector<Touch>& Touches();
 
-// Text input: off until somebody writes, since an input method takes keys for itself while it is on.
+// Text input is off by default, because the input method (IME) intercepts keys while it is on.
 void StartTextInput();
 void StopTextInput();
-void SetTextInputArea(const Rect& area);  // of the inside: where the input method puts its own windows
+void SetTextInputArea(const Rect& area);  // in client coordinates; positions the input method's windows
 
 enum class EditKey : uint8_t {
     None,
@@ -65,19 +66,19 @@ enum class EditKey : uint8_t {
     Paste,
 };
 struct Typed {
-    EditKey key = EditKey::None;  // None: text
+    EditKey key = EditKey::None;  // None means that this is text
     std::string text;
-    bool shift = false, control = false;  // held when the key went down
+    bool shift = false, control = false;  // modifiers held when the key was pressed
 };
-std::vector<Typed> TakeTyped();  // in order, since the last call
+std::vector<Typed> TakeTyped();  // returns the input since the last call, in order
 
-struct Composition {  // what the input method works on; it is no text yet
+struct Composition {  // text that the input method has not committed yet
     std::string text;
-    int targetStart = 0, targetLength = 0;  // characters that are being converted
+    int targetStart = 0, targetLength = 0;  // range of characters being converted
 };
 const Composition& GetComposition();
 
-// Pads keep their number: one that comes back gets its old one. Devices without buttons are no pads.
+// A pad that is reconnected gets its old number back if that is still free. Devices without buttons are ignored.
 enum GamepadButton : uint32_t {
     GamepadUp = 1,
     GamepadDown = 2,
@@ -96,16 +97,17 @@ enum GamepadButton : uint32_t {
 };
 struct Pad {
     bool connected = false;
-    bool gamepad = false;              // its layout is known: axes and buttons stand for the same on every one
-    std::array<int16_t, 8> axes = {};  // down and right positive. A gamepad: left x, y, right x, y, triggers 0 to 32767
-    uint32_t buttons = 0;              // a gamepad: GamepadButton; others: bit n is button n
+    bool gamepad = false;  // the layout is known, so axes and buttons mean the same on every device
+    // Down and right are positive. On a gamepad: left stick x and y, right stick x and y, then triggers (0 to 32767).
+    std::array<int16_t, 8> axes = {};
+    uint32_t buttons = 0;              // GamepadButton bits on a gamepad; otherwise bit n is button n
     std::array<uint8_t, 4> hats = {};  // 1 up, 2 right, 4 down, 8 left
 };
 std::span<const Pad> Pads();
 
-// Until the next pump all that went down since the last call is down, even if it is up again.
+// Until the next pump, reports keys and buttons pressed since the previous call as down, even if already released.
 void RecallPresses();
 
-void UpdateInput(const Window& window);  // the window's pump calls this
+void UpdateInput(const Window& window);  // called by Window::PumpEvents
 
 }  // namespace platform

@@ -1,7 +1,7 @@
-// The keys of a keyboard, for all floors.
+// Keyboard key codes, shared by all layers.
 //
-// A key's number is what a PC keyboard sends for it (set 1), plus 0x80 for keys with a prefix: scripts hold these
-// numbers. The names are those of an American keyboard; what others have besides stands among them.
+// A key's value is its PC scan code (set 1), plus 0x80 for extended keys. Scripts store these values. The names follow
+// the US layout, with additional entries for keys found only on other layouts.
 #pragma once
 #include <array>
 #include <cstddef>
@@ -65,7 +65,7 @@ enum class Key : uint8_t {
     Period = 0x34,
     Slash = 0x35,
     RightShift = 0x36,
-    NumMultiply = 0x37,  // Num: of the number pad
+    NumMultiply = 0x37,  // "Num" keys are on the numeric keypad
     LeftAlt = 0x38,
     Space = 0x39,
     CapsLock = 0x3A,
@@ -94,14 +94,14 @@ enum class Key : uint8_t {
     Num3 = 0x51,
     Num0 = 0x52,
     NumPeriod = 0x53,
-    EuropeanBackslash = 0x56,  // beside the left Shift
+    EuropeanBackslash = 0x56,  // next to the left Shift key
     F11 = 0x57,
     F12 = 0x58,
     F13 = 0x64,
     F14 = 0x65,
     F15 = 0x66,
     Kana = 0x70,
-    JapaneseBackslash = 0x73,  // beside the right Shift
+    JapaneseBackslash = 0x73,  // next to the right Shift key
     Convert = 0x79,
     NoConvert = 0x7B,
     Yen = 0x7D,
@@ -132,7 +132,7 @@ enum class Key : uint8_t {
     Menu = 0xDD,
 };
 
-// Yes or no for each key, such as whether it is down: keys[Key::Up].
+// One flag per key, such as whether it is down: keys[Key::Up].
 struct KeyTable : std::array<bool, 256> {
     using std::array<bool, 256>::operator[];
     constexpr bool& operator[](Key key) { return (*this)[size_t(key)]; }

@@ -1,4 +1,4 @@
-// Hands sound, movies, MIDI, downloads and zip files over to the shared object `varn_media`.
+// Forwards calls for sound, movies, MIDI, downloads and zip files to the shared object `varn_media`.
 #include <future>
 #include <memory>
 
@@ -11,7 +11,7 @@ namespace platform {
 static Result<const MediaLibrary*> LoadMediaLibrary() {
     auto module = Module::OpenOwn("varn_media.so");
     if (!module) {
-        Fault fault = {"Movies, MIDI, downloads and most kinds of sound need varn_media.so. " + module.Why().text};
+        Fault fault = {"Movies, MIDI, downloads and most sound formats need varn_media.so. " + module.Why().text};
         ReportLine(fault.text);
         return fault;
     }
@@ -19,7 +19,7 @@ static Result<const MediaLibrary*> LoadMediaLibrary() {
     return static_cast<const MediaLibrary*>(open->Find("varnMedia"));
 }
 
-// Loaded at the first call, and there for ever: when the program ends by `exit`, threads may still decode.
+// Loads the library on the first call. It is never unloaded, because threads may still be decoding during `exit`.
 static const Result<const MediaLibrary*>& GetMediaLibrary() {
     static const auto* const library =
         std::make_unique<const Result<const MediaLibrary*>>(LoadMediaLibrary()).release();

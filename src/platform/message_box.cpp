@@ -1,4 +1,4 @@
-// The box of window.h, drawn here: those of SDL need fonts of the X server, or another program.
+// Implements ShowMessageBox (window.h). The box is drawn here because SDL's needs X server fonts or another program.
 #include <SDL.h>
 
 #include <algorithm>
@@ -28,13 +28,13 @@ struct Picture {
     }
 };
 
-// Text of one size in the system's usual face.
+// Draws text in one face and size.
 class Pen {
 public:
     Pen(FontFace& face, int em) : face(face), size{.em = em, .baseLine = em} {}
     int LineHeight() const { return size.em * 3 / 2; }
 
-    // Draws the text, or only measures it; the answer is its end.
+    // Draws the text, or only measures it if `picture` is null. Returns the x coordinate of its end.
     int Write(std::u32string_view text, int x, int top, Picture* picture = nullptr) const {
         GlyphPicture glyph;
         for (const char32_t code : text) {
@@ -61,10 +61,10 @@ std::u32string ToCodes(std::string_view text) {
     return codes;
 }
 
-// Returns once the player has closed it, by its button or otherwise. False when there is no font or no window.
+// Blocks until the player closes the box, by any means. Returns false if no font or window is available.
 bool ShowBox(const std::string& title, const std::string& text) {
     const auto displays = ListDisplays();
-    const auto face = OpenFontFace("Meiryo");  // its letters are as wide as they look, in both languages
+    const auto face = OpenFontFace("Meiryo");  // proportional in both Japanese and English
     if (displays.empty() || !face) return false;
     const double scale = displays[0].scale;
     const int em = int(16 * scale), margin = em, widest = std::min(40 * em, displays[0].workArea.Width() - 4 * margin);
@@ -88,7 +88,7 @@ bool ShowBox(const std::string& title, const std::string& text) {
     if (!window) return false;
     window->Raise();
     unsigned clicks = 0;
-    // Keys that were down before mean nothing, and what closes the box is let go before the game sees it.
+    // Ignore keys that were already down. Wait for the closing key or click to be released, so the game won't see it.
     for (bool released = false, closed = false, held = true; !closed || held;) {
         window->PumpEvents();
         RecallPresses();

@@ -10,7 +10,7 @@
 namespace platform {
 
 Result<std::unique_ptr<Module>> Module::Open(std::string_view name) {
-    // As dlopen does it, which sanitizers replace by one that doesn't look where this program was told to.
+    // Equivalent to dlopen, which sanitizers replace with a version that ignores this program's run path.
     void* handle = dlmopen(LM_ID_BASE, std::string(name).c_str(), RTLD_NOW | RTLD_LOCAL);
     if (!handle) return Fault{dlerror()};
     return std::unique_ptr<Module>(new Module(handle));

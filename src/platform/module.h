@@ -1,4 +1,4 @@
-// Shared objects that are loaded while the program runs.
+// Shared objects loaded at run time.
 #pragma once
 #include <memory>
 #include <string_view>
@@ -9,14 +9,14 @@ namespace platform {
 
 class Module {
 public:
-    // Looks where the linker told the program to look, and where the system keeps its libraries. The fault names what
-    // is missing: the module, or a library that it stands on.
+    // Searches the program's run path and the system's library folders. The error names what is missing: the module or
+    // one of its dependencies.
     static Result<std::unique_ptr<Module>> Open(std::string_view name);
-    // For one that is given away with the program: looks beside it first. That may be a game's folder.
+    // Opens a module distributed with the program. Looks first next to the executable, which may be in a game folder.
     static Result<std::unique_ptr<Module>> OpenOwn(std::string_view name);
     ~Module();
 
-    void* Find(const char* symbol) const;  // null when it has none of that name
+    void* Find(const char* symbol) const;  // returns null if there is no such symbol
 
 private:
     explicit Module(void* handle) : handle(handle) {}

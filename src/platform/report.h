@@ -1,11 +1,11 @@
-// What the platform finds out by itself and whoever helps a player wants to know: which sound card plays, why MIDI
-// stays silent, which pads are there. One line each, for a log. Serves every thread.
+// Diagnostics from the platform layer that help with troubleshooting: which sound card is in use, why MIDI is silent,
+// which pads are connected. Each report is one line, intended for a log. Thread-safe.
 #pragma once
 #include <string_view>
 
 namespace platform {
 
-void SetReportHook(void (*hook)(std::string_view line));  // null: nobody listens
+void SetReportHook(void (*hook)(std::string_view line));  // null discards the reports
 void ReportLine(std::string_view line);
 
 }  // namespace platform

@@ -1,6 +1,6 @@
-// How a call that can fail answers: with its value, or with a text for people that says why there is none.
+// The return type of functions that can fail. Holds either a value or a human-readable error message.
 //     const auto image = ReadPicture(path);
-//     if (!image) return image.Why();  // hands the fault on
+// propagates the error
 //     const int volume = ReadVolume(path).Or(100);
 #pragma once
 #include <concepts>
@@ -12,7 +12,7 @@
 namespace platform {
 
 struct Fault {
-    std::string text;  // for people
+    std::string text;  // human-readable
 };
 
 template <class T = void>

@@ -1,4 +1,4 @@
-// A queue of samples from one thread to one other. Neither ever waits for the other.
+// A wait-free ring buffer of samples for one producer thread and one consumer thread.
 #pragma once
 #include <algorithm>
 #include <atomic>
@@ -14,14 +14,14 @@ class SampleRing {
 public:
     explicit SampleRing(size_t capacity) : samples(std::bit_ceil(capacity)) {}
 
-    // The writer's side: fill the space, at most up to where the memory wraps, then say how much of it is filled.
+    // Producer side. Write to Space(), which ends at the wrap-around point, then pass the count to Filled.
     std::span<Sample> Space() {
         const uint64_t at = written.load(std::memory_order_relaxed);
         return Part(at, samples.size() - (at - taken.load(std::memory_order_acquire)));
     }
     void Filled(size_t count) { written.fetch_add(count, std::memory_order_release); }
 
-    // The reader's side, likewise.
+    // Consumer side, used in the same way.
     std::span<const Sample> Content(size_t skip = 0) {
         const uint64_t at = taken.load(std::memory_order_relaxed) + skip;
         const uint64_t end = written.load(std::memory_order_acquire);
@@ -29,7 +29,7 @@ public:
     }
     void Take(size_t count) { taken.fetch_add(count, std::memory_order_release); }
 
-    uint64_t Written() const { return written.load(std::memory_order_acquire); }  // since the beginning
+    uint64_t Written() const { return written.load(std::memory_order_acquire); }  // running total
     uint64_t Taken() const { return taken.load(std::memory_order_acquire); }
 
 private:

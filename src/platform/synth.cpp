@@ -8,7 +8,7 @@
 namespace platform {
 namespace {
 
-// The folders in which systems keep what all programs share, the user's own first.
+// Returns the XDG data folders, starting with the user's own.
 std::vector<std::string> DataFolders() {
     const auto variable = [](const char* name, const std::string& otherwise) {
         const std::string value(EnvironmentValue(name));
@@ -29,9 +29,9 @@ std::vector<std::string> DataFolders() {
 void AddFontsIn(const std::string& folder, std::vector<std::string>& fonts) {
     const size_t first = fonts.size();
     for (const char* ending : {".sf2", ".sf3"})
-        for (const FolderEntry& file : ListFiles(folder, ending))  // the synthesizer opens them, by their stored names
+        for (const FolderEntry& file : ListFiles(folder, ending))  // the synthesiser needs the names as on disk
             fonts.push_back(ResolvePath(folder + "/" + file.name));
-    // Of several, the one that the user chose is named so; others may hold a single instrument.
+    // Prefer the user's default font, then General MIDI fonts. Others may contain only a single instrument.
     const auto rank = [](const std::string& path) {
         const std::u32string name = FoldName(path.substr(path.rfind('/') + 1));
         return name.starts_with(U"DEFAULT") ? 0 : name.find(U"GM") != name.npos ? 1 : 2;

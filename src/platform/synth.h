@@ -1,5 +1,5 @@
-// Makes the sound of MIDI messages by a General MIDI sound font, in stereo. Full scale is 1, and loud songs go beyond
-// it.
+// Synthesises stereo audio from MIDI messages using a General MIDI sound font. Full scale is 1, and loud music can
+// exceed it.
 #pragma once
 #include <cstdint>
 #include <memory>
@@ -12,16 +12,16 @@ namespace platform {
 
 class Synth {
 public:
-    // With the first of the sound fonts that can be read; null without any. A large one takes seconds.
+    // Uses the first readable sound font, or returns null if there is none. A large font takes seconds to load.
     static std::unique_ptr<Synth> Open(int rate, std::span<const std::string> fonts);
     virtual ~Synth() = default;
 
     virtual void Send(uint8_t status, uint8_t a, uint8_t b) = 0;
-    virtual void Reset() = 0;  // every channel as at the start; notes die away
+    virtual void Reset() = 0;  // resets every channel to its initial state; notes fade out
     virtual void Render(std::span<float> stereo) = 0;
 };
 
-// The sound fonts that lie in a folder, then those of the system: first the one that the user chose for all programs.
+// Returns the sound fonts in `folder`, followed by the system's. Within each folder, the user's default comes first.
 std::vector<std::string> FindSoundFonts(std::string_view folder = {});
 
 }  // namespace platform

@@ -23,7 +23,7 @@ extern char** environ;
 namespace platform {
 namespace {
 
-// There for ever: the program's globals may ask as they go.
+// Never destroyed, because the destructors of globals may still use it.
 std::string& StartedAs() {
     static std::string* const path = std::make_unique<std::string>(ProgramFile()).release();
     return *path;
@@ -31,7 +31,7 @@ std::string& StartedAs() {
 
 bool cardAssumed = false;
 
-// A number of kilobytes behind a word of a file, as bytes.
+// Reads the number of kilobytes that follows `key` in a file and returns it in bytes, or 0 if it is missing.
 int64_t ReadKilobytes(const char* path, std::string_view key) {
     std::ifstream file(path);
     for (std::string word; file >> word;)
@@ -108,9 +108,9 @@ std::string ProgramFile() { return std::filesystem::read_symlink("/proc/self/exe
 
 void UseLargePages() {
     constexpr size_t room = 256 << 20, page = 2 << 20;
-    mallopt(M_MMAP_THRESHOLD, 32 << 20);  // images and files come from the heap too
-    mallopt(M_ARENA_MAX, 1);              // and threads take theirs from it, too
-    mallopt(M_TOP_PAD, room);             // it grows by so much at once, which costs nothing until it is touched
+    mallopt(M_MMAP_THRESHOLD, 32 << 20);  // allocate images and files from the heap too
+    mallopt(M_ARENA_MAX, 1);              // make all threads share that heap
+    mallopt(M_TOP_PAD, room);             // grow it in large steps, which cost nothing until touched
     void* volatile first = std::malloc(page);
     std::free(first);
     const uintptr_t end = reinterpret_cast<uintptr_t>(sbrk(0)), start = (end - room + page - 1) / page * page;

@@ -1,4 +1,4 @@
-// What the program asks of the system itself.
+// Operating system queries and services.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -6,36 +6,36 @@
 
 namespace platform {
 
-std::string_view EnvironmentValue(const char* name);  // of a variable; empty also when there is none
+std::string_view EnvironmentValue(const char* name);  // returns an empty string if the variable is unset
 
-bool IsSystemJapanese();      // the language that the user's locale names
-std::string SystemName();     // and its version
-std::string ProcessorName();  // and how many there are
-int CountProcessors();        // that this program may use
+bool IsSystemJapanese();      // according to the user's locale
+std::string SystemName();     // includes the version
+std::string ProcessorName();  // includes the number of CPUs
+int CountProcessors();        // counts the CPUs available to this process
 int64_t TotalMemory();        // bytes
-int64_t FreeMemory();         // bytes that programs can still take
-int64_t UsedMemory();         // bytes that this program has taken
+int64_t FreeMemory();         // bytes still available to programs
+int64_t UsedMemory();         // bytes resident in this process
 
-// Without a card OpenGL draws on the processor, and costs it several times what the software renderer does.
+// Without a GPU, OpenGL renders on the CPU and is several times more expensive than our software renderer.
 bool HasGraphicsCard();
-void AssumeGraphicsCard(bool there = true);  // for tests: a processor that draws counts as one
+void AssumeGraphicsCard(bool there = true);  // for tests: treats a software OpenGL driver as a GPU
 bool IsCardAssumed();
 
-// The program's place has two meanings. A game's own files lie beside the path that it was started by, links not
-// resolved: a link in a game's folder plays that game. The program's own modules lie beside the file that runs.
-std::string ProgramPath();                        // as it was started; absolute
-std::string ProgramFolder();                      // that this path lies in, with "/" at its end
-void SetProgramPath(std::string_view argument0);  // a bare name was found in PATH and changes nothing
+// The program has two locations. A game's files are next to the path used to start the program, without resolving
+// symbolic links, so a link in a game folder plays that game. The program's modules are next to the actual executable.
+std::string ProgramPath();                        // the absolute path used to start the program
+std::string ProgramFolder();                      // the folder of that path, with a trailing "/"
+void SetProgramPath(std::string_view argument0);  // ignores a bare name, which was found through PATH
 std::string ProgramFile();
 
-// Takes the heap's memory in pages of 2 MB: the first touch of a small page costs more than filling it, and a game that
-// loads touches thousands. Call it first of all.
+// Backs the heap with 2 MB huge pages. The page fault on first touching a small page costs more than filling it, and
+// loading a game touches thousands. Call this at the very start of the program.
 void UseLargePages();
 
-// This thread gives way to those that have something to do at the same moment, where there are more than processors.
+// Lowers the calling thread's priority, so it yields when there are more runnable threads than CPUs.
 void GiveWayToOthers();
 
-// Opens a file, folder or web address as a double click on the desktop would. No shell sees the text.
+// Opens a file, folder or URL as a double-click on the desktop would. The text is never passed to a shell.
 bool OpenWithDesktop(std::string_view target);
 
 }  // namespace platform

@@ -12,7 +12,7 @@ namespace {
 
 constexpr char Utf8[] = "UTF-8";
 
-// Returns what the converter knows the code page as.
+// Returns iconv's name for the code page.
 std::string CodePageName(int codePage) {
     switch (codePage) {
         case 0: return nl_langinfo(CODESET);
@@ -27,7 +27,7 @@ std::string CodePageName(int codePage) {
     }
 }
 
-// How many bytes the character at the front takes, so that one bad character costs one '?'.
+// Returns the size in bytes of the first character, so that each unconvertible character produces a single '?'.
 size_t BadCharacterSize(std::string_view rest, std::string_view encoding) {
     if (encoding.starts_with("UTF-16")) return 2;
     if (encoding != Utf8) return 1;

@@ -10,7 +10,7 @@ struct Range {
     char32_t first, last;
 };
 
-// From VerticalOrientation.txt of Unicode 15; where nothing is assigned, neighbours are joined.
+// From VerticalOrientation.txt in Unicode 15. Ranges separated only by unassigned code points are merged.
 // clang-format off
 constexpr Range Standing[] = {
     {0xA7, 0xA7}, {0xA9, 0xA9}, {0xAE, 0xAE}, {0xB1, 0xB1}, {0xBC, 0xBE}, {0xD7, 0xD7}, {0xF7, 0xF7}, {0x2EA, 0x2EB},

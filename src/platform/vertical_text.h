@@ -1,12 +1,12 @@
-// How characters stand in vertical text: Unicode's vertical orientation (UAX 50). Serves every thread.
+// The orientation of characters in vertical text, as defined by Unicode (UAX 50). Thread-safe.
 #pragma once
 
 namespace platform {
 
 enum class VerticalOrientation {
-    Rotated,        // by a quarter clockwise, as Latin words
-    Upright,        // in the form that the face has for vertical text, if any
-    UprightInForm,  // the same, but turned where the face has none: brackets, long vowels
+    Rotated,        // 90 degrees clockwise, like Latin text
+    Upright,        // uses the face's vertical form, if it has one
+    UprightInForm,  // likewise, but rotated if the face has no vertical form: brackets, long vowel marks
 };
 VerticalOrientation GetVerticalOrientation(char32_t code);
 

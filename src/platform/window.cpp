@@ -2,7 +2,7 @@
 
 #include <SDL.h>
 #include <SDL_syswm.h>
-#undef None  // of Xlib
+#undef None  // an Xlib macro
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <unistd.h>
@@ -34,37 +34,37 @@ void* FindInXlib(const char* symbol) {
 void HandleXErrors() {
     using Handler = int (*)(void* display, void* error);
     using EndHandler = int (*)(void* display);
-    // Where OpenGL has no driver, the X server answers with errors, and those would end the program.
+    // Without an OpenGL driver the X server responds with errors, which would terminate the program by default.
     if (void* set = FindInXlib("XSetErrorHandler"))
         reinterpret_cast<Handler (*)(Handler)>(set)([](void*, void*) { return 0; });
-    // The desktop has ended. An orderly exit would wait without end for its answers.
+    // The desktop has shut down. An orderly exit would wait forever for its replies.
     if (void* set = FindInXlib("XSetIOErrorHandler"))
         reinterpret_cast<EndHandler (*)(EndHandler)>(set)([](void*) -> int { std::quick_exit(1); });
-    // What is written to it after its end comes back as an error, and not as a signal that ends the program.
+    // Make writes to the closed connection return an error instead of killing the program with SIGPIPE.
     if (const auto before = std::signal(SIGPIPE, SIG_IGN); before != SIG_DFL) std::signal(SIGPIPE, before);
 }
 
-// The end of the terminal or of the session asks the program to end, as SIGTERM does.
+// Treats a closed terminal or session as a request to quit, like SIGTERM.
 void EndOnHangUp() {
     if (const auto before = std::signal(SIGHUP, [](int) { std::raise(SIGTERM); }); before != SIG_DFL)
         std::signal(SIGHUP, before);
 }
 
-// Displays, clipboard and windows need it; the first one starts it.
+// Initialises SDL's video subsystem on first use. Displays, the clipboard and windows all need it.
 bool StartVideo(std::string* error = nullptr) {
     if (SDL_WasInit(SDL_INIT_VIDEO)) return true;
     SDL_SetHint(SDL_HINT_VIDEODRIVER, hiddenDisplay ? "offscreen" : std::getenv("SDL_VIDEODRIVER"));
     SDL_SetHint(SDL_HINT_APP_NAME, "varn");
     SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
-    SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");  // the window decides
+    SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");  // PumpEvents controls the screen saver
     SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
-    SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");  // the click that takes the focus counts too
+    SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");  // also deliver the click that focuses the window
     SDL_SetHint(SDL_HINT_IME_SUPPORT_EXTENDED_TEXT, "1");
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) {
         if (error) *error = SDL_GetError();
         return false;
     }
-    // Without a display SDL is content with windows that nobody sees.
+    // Without a display, SDL silently falls back to invisible windows.
     const std::string_view driver = SDL_GetCurrentVideoDriver();
     if (!hiddenDisplay && EnvironmentValue("SDL_VIDEODRIVER").empty() && (driver == "offscreen" || driver == "dummy")) {
         SDL_QuitSubSystem(SDL_INIT_VIDEO);
@@ -73,7 +73,7 @@ bool StartVideo(std::string* error = nullptr) {
     }
     if (driver == "x11") HandleXErrors();
     EndOnHangUp();
-    // On Wayland SDL shows pixels only through a renderer of its own.
+    // On Wayland, SDL can only show a window surface through its own renderer.
     SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, driver == "wayland" ? "1" : "0");
     SDL_StopTextInput();
     return true;
@@ -106,7 +106,7 @@ public:
         Call("XResizeWindow", id, unsigned(size.width), unsigned(size.height));
         Call("XFlush");
     }
-    void Move(Point corner) const {  // the frame's upper left corner
+    void Move(Point corner) const {  // the frame's top left corner
         Call("XMoveWindow", id, corner.x, corner.y);
         Call("XFlush");
     }
@@ -139,7 +139,7 @@ void CoverDisplayIfUnmanaged(void* handle) {
     x11->Resize({area.w, area.h});
 }
 
-constexpr const char* SelfData = "platform";  // leads from SDL's window to ours
+constexpr const char* SelfData = "platform";  // key under which an SDL window stores a pointer to our Window
 Window* FindWindow(uint32_t id) {
     SDL_Window* window = SDL_GetWindowFromID(id);
     return window ? static_cast<Window*>(SDL_GetWindowData(window, SelfData)) : nullptr;
@@ -149,7 +149,7 @@ Rect ToRect(const SDL_Rect& area) { return {area.x, area.y, area.x + area.w, are
 
 bool IsOnWayland() { return std::string_view(SDL_GetCurrentVideoDriver()) == "wayland"; }
 
-// How much the desktop enlarges what the display shows. Only Wayland does, and the largest mode has the real pixels.
+// Returns the display's scale factor. Only Wayland scales, and there the largest mode gives the physical resolution.
 double ScaleOf(int display) {
     SDL_DisplayMode largest = {}, shown = {};
     if (!IsOnWayland() || SDL_GetDisplayMode(display, 0, &largest) != 0 ||
@@ -163,9 +163,9 @@ Rect Enlarge(const Rect& box, double scale) {
     return {pixels(box.left), pixels(box.top), pixels(box.right), pixels(box.bottom)};
 }
 
-std::vector<Window*> openWindows;  // the last one ends the video service
+std::vector<Window*> openWindows;  // closing the last one shuts down the video subsystem
 
-std::string TakeText(char* text) {  // of SDL's own memory
+std::string TakeText(char* text) {  // copies and frees a string allocated by SDL
     std::string result = text ? text : "";
     SDL_free(text);
     return result;
@@ -190,7 +190,7 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string* 
     const int width = std::max(1, int(std::lround(options.width / scale)));
     const int height = std::max(1, int(std::lround(options.height / scale)));
     void* handle = nullptr;
-    for (const unsigned drawing : {unsigned(SDL_WINDOW_OPENGL), 0u})  // where OpenGL is missing, pictures still show
+    for (const unsigned drawing : {unsigned(SDL_WINDOW_OPENGL), 0u})  // ShowPicture works even without OpenGL
         if (!handle && !(drawing && options.owner))
             handle = SDL_CreateWindow(options.title.c_str(), options.place ? options.place->x : centered,
                                       options.place ? options.place->y : centered, width, height, flags | drawing);
@@ -216,8 +216,8 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string* 
 Window::~Window() {
     std::erase(openWindows, this);
     if (IsOnWayland()) {
-        // The desktop goes on telling things to a window that SDL has destroyed, and SDL writes them into freed memory.
-        // A hidden one goes with the video service.
+        // The compositor keeps sending events to a window that SDL has destroyed, and SDL writes them to freed memory.
+        // Hide the window instead; it is destroyed with the video subsystem.
         SDL_SetWindowData(Native(handle), SelfData, nullptr);
         SDL_HideWindow(Native(handle));
     } else {
@@ -227,7 +227,7 @@ Window::~Window() {
 }
 
 void Window::Follow(int event) {
-    // An owned window may get the keyboard, and not every desktop lets it hand that back: its keys are the owner's.
+    // An owned window can get the focus and not every desktop lets it give it back, so treat it as the owner's focus.
     WindowState& typedInto = (owner ? owner : this)->state;
     switch (event) {
         case SDL_WINDOWEVENT_CLOSE: state.closeRequested = true; break;
@@ -243,7 +243,7 @@ void Window::Follow(int event) {
     if (owner) ReadState();
 }
 
-// A click in an owned window does what it is for, and the keyboard goes back to the owner.
+// Records clicks and wheel rotation. After a click in an owned window, returns the keyboard focus to the owner.
 void Window::FollowMouse() {
     std::array<SDL_Event, 32> events;
     const int count =
@@ -269,7 +269,7 @@ void Window::PumpEvents() {
     SDL_PumpEvents();
     SDL_Event event;
     while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_FIRSTEVENT, SDL_SYSWMEVENT) > 0) {
-        if (event.type == SDL_QUIT)  // the system ends the program
+        if (event.type == SDL_QUIT)  // the system asks the program to quit
             for (Window* window : openWindows) window->state.closeRequested = true;
         if (event.type == SDL_DISPLAYEVENT)
             for (Window* window : openWindows) ++window->state.displays;
@@ -355,7 +355,7 @@ void Window::Raise() { SDL_RaiseWindow(Native(handle)); }
 void Window::ShowCursor(bool shown) { SDL_ShowCursor(shown ? SDL_ENABLE : SDL_DISABLE); }
 void Window::MoveMouse(int x, int y) { SDL_WarpMouseInWindow(Native(handle), ToPoints(x), ToPoints(y)); }
 void Window::KeepMouseIn(std::optional<Rect> area) {
-    SDL_Rect place = {};  // anywhere
+    SDL_Rect place = {};  // empty means unconfined
     if (area) place = {ToPoints(area->left), ToPoints(area->top), ToPoints(area->Width()), ToPoints(area->Height())};
     const SDL_Rect* const kept = SDL_GetWindowMouseRect(Native(handle));
     const SDL_Rect before = kept ? *kept : SDL_Rect{};
@@ -368,7 +368,7 @@ bool Window::ShowPicture(const uint32_t* pixels, int width, int height, int pitc
     if (!screen) return false;
     SDL_Surface* picture = SDL_CreateRGBSurfaceWithFormatFrom(const_cast<uint32_t*>(pixels), width, height, 32, pitch,
                                                               SDL_PIXELFORMAT_RGB888);
-    // SDL's picture of the window has one pixel for each of the desktop's units.
+    // SDL's window surface has one pixel per desktop unit.
     const Rect shown = {ToPoints(place.left), ToPoints(place.top), ToPoints(place.right), ToPoints(place.bottom)};
     SDL_Rect target = {shown.left, shown.top, shown.Width(), shown.Height()};
     const bool inside = shown.left >= 0 && shown.top >= 0 && shown.right <= screen->w && shown.bottom <= screen->h;
@@ -438,7 +438,7 @@ int DisplayUnderMouse() {
 }
 
 std::shared_ptr<const void> ClaimName(const std::string& name) {
-    // A socket without a file: the system takes it back from whoever ends, however that happens.
+    // Use an abstract socket, which the kernel releases however the process ends.
     std::string wanted = std::to_string(getuid()) + " " + name;
     for (const char* display : {"DISPLAY", "WAYLAND_DISPLAY"}) wanted.append(" ").append(EnvironmentValue(display));
     if (hiddenDisplay) wanted += " " + std::to_string(getpid());

@@ -1,12 +1,12 @@
-// The program's window, with its displays, clipboard and message boxes.
+// The program's window, plus displays, the clipboard and message boxes.
 //
-// - Lengths are real pixels, also where the desktop scales what it shows. A window's place and size are those of its
-//   inside, without the frame.
-// - Window::PumpEvents brings State() and all of input.h up to date; nothing changes between two calls.
-// - The screen saver is held off while the window is active.
-// - A small window can stand beside it, owned by it: that one shows pictures and counts clicks, and the pump of its
-//   owner keeps its state. Keyboard and mouse of input.h stay with the owner.
-// - Everything here belongs to the thread that opened the window.
+// - Lengths are in physical pixels, even on a HiDPI display. A window's position and size refer to its client area,
+//   which excludes the frame.
+// - Window::PumpEvents updates State() and everything in input.h. Nothing changes between calls.
+// - The screen saver is suppressed while the window is active.
+// - A window can own a small secondary window, which shows images and counts clicks. The owner's PumpEvents updates its
+//   state, and the keyboard and mouse in input.h still refer to the owner.
+// - Call these functions only from the thread that opened the window.
 #pragma once
 #include <cstdint>
 #include <memory>
@@ -25,38 +25,38 @@ class Window;
 struct WindowOptions {
     std::string title;
     int width = 640, height = 480;
-    std::optional<Point> place;  // none: the middle of the display
-    int display = 0;             // as in ListDisplays
+    std::optional<Point> place;  // if empty, the window is centred on the display
+    int display = 0;             // index into ListDisplays
     bool frame = true;
     bool resizable = false;
     bool fullScreen = false;
-    Window* owner = nullptr;  // stays open longer, and below
+    Window* owner = nullptr;  // must outlive this window, and stays below it
 };
 
 struct WindowState {
     bool closeRequested = false;  // by the player or the system; stays true
-    bool active = true;           // has the keyboard, or one that it owns has; true until it is first taken away
+    bool active = true;           // this window or one it owns has the keyboard focus; true until it is first lost
     bool minimized = false, maximized = false, fullScreen = false;
-    Rect inside;           // on the desktop; where the desktop tells no places, it starts at 0, 0
-    int display = 0;       // that shows the most of it
-    double scale = 1;      // real pixels for one of the desktop's own units: how much it enlarges what it shows
-    unsigned exposed = 0;  // counts how often something of the picture has to be shown again
-    unsigned clicks = 0;   // counts presses of the left mouse button inside
+    Rect inside;           // client area in desktop coordinates; starts at 0, 0 if the desktop hides window positions
+    int display = 0;       // the display that shows most of the window
+    double scale = 1;      // HiDPI scale factor: physical pixels per desktop unit
+    unsigned exposed = 0;  // incremented whenever part of the window must be redrawn
+    unsigned clicks = 0;   // number of left mouse button presses in the client area
     int clickX = 0, clickY = 0;
-    int wheel = 0;  // of an owned window: sum of all turns over it, in 1/120 of a notch, away from the player positive
-    unsigned displays = 0;  // counts how often displays came, went or changed their place
+    int wheel = 0;          // owned windows only: total rotation in 1/120 of a notch, positive away from the player
+    unsigned displays = 0;  // incremented whenever a display is connected, disconnected or moved
 };
 
 class Window {
 public:
-    // Null when there is no display, or no window can be made on it; the reason is in `error`.
+    // Returns null and stores the reason in `error` if there is no display or the window can't be created.
     static std::unique_ptr<Window> Open(const WindowOptions& options, std::string* error = nullptr);
     ~Window();
 
     void PumpEvents();
-    void WaitForEvents(int milliseconds);  // returns as soon as there is one; costs nothing meanwhile
+    void WaitForEvents(int milliseconds);  // sleeps until an event arrives or the time is up
     const WindowState& State() const { return state; }
-    // Widths of the frame on each side, 0 until the desktop has made one.
+    // Returns the width of the frame on each side, or 0 until the desktop has created the frame.
     Rect FrameWidths() const;
 
     void SetTitle(const std::string& title);
@@ -69,22 +69,22 @@ public:
     void SetFullScreen(bool fullScreen);
     void Maximize();
     void Restore();
-    void Raise();  // above others, with the keyboard
+    void Raise();  // brings the window to the front and gives it the keyboard focus
 
-    void ShowCursor(bool shown);                 // over the inside
-    void MoveMouse(int x, int y);                // in the inside
-    void KeepMouseIn(std::optional<Rect> area);  // of the inside; may be said in each frame
+    void ShowCursor(bool shown);                 // applies over the client area
+    void MoveMouse(int x, int y);                // in client coordinates
+    void KeepMouseIn(std::optional<Rect> area);  // in client coordinates; safe to call every frame
 
-    // Shows a picture without any graphics device: rows of 0x??RRGGBB, `pitch` bytes apart, scaled into `place`, black
-    // around it. Not for a window that a device draws to. `changed`: all other rows are those that were shown there
-    // last.
+    // ShowPicture displays an image without a graphics device, so don't use it on a window that a device renders to.
+    // The pixels are rows of 0x??RRGGBB, `pitch` bytes apart. They are scaled into `place` and the rest of the window
+    // is filled with black. If `changed` is given, all other rows must be the same as in the previous call.
     struct Rows {
         int begin, end;
     };
     bool ShowPicture(const uint32_t* pixels, int width, int height, int pitch, const Rect& place, bool smooth,
                      std::optional<Rows> changed = {});
 
-    void* Handle() const { return handle; }  // for the platform's own files
+    void* Handle() const { return handle; }  // for use within the platform layer only
 
 private:
     Window() = default;
@@ -96,38 +96,38 @@ private:
     void* handle = nullptr;
     Window* owner = nullptr;
     WindowState state;
-    bool returnsMaximized = false;  // SDL forgets that when the window is minimised
+    bool returnsMaximized = false;  // SDL forgets the maximised state when the window is minimised
 };
 
 struct Display {
-    Rect area, workArea;  // the work area is what panels leave free
+    Rect area, workArea;  // the work area is the part not covered by panels
     double scale = 1;     // as in WindowState
     std::string name;
     Size pixels;
-    int bits = 32;                            // of a pixel
-    double refreshRate = 0, dotsPerInch = 0;  // 0: not told
+    int bits = 32;                            // bits per pixel
+    double refreshRate = 0, dotsPerInch = 0;  // 0 if unknown
     struct Mode {
         Size size;
         int bits = 32;
         double refreshRate = 0;
         bool operator==(const Mode&) const = default;
     };
-    std::vector<Mode> modes;  // each once, none below 16 bits
+    std::vector<Mode> modes;  // no duplicates, and none below 16 bits per pixel
 };
-std::vector<Display> ListDisplays();  // the first is the main one; empty without a display
+std::vector<Display> ListDisplays();  // the primary display comes first; empty if there is none
 int DisplayUnderMouse();
 
-// Null when another program on this display has claimed the name. It is free again with the last copy of the pointer.
+// Returns null if another program on this display holds the name. Destroying the pointer's last copy releases it.
 std::shared_ptr<const void> ClaimName(const std::string& name);
 
 std::string ReadClipboard();
 void WriteClipboard(const std::string& text);
 
-// For the time before the program has a window. Waits until the player has closed it. Without a display the text goes
-// to the standard error output.
+// Shows a message box and blocks until the player closes it. Intended for use before the program has a window. If there
+// is no display, the text is written to standard error.
 void ShowMessageBox(const std::string& title, const std::string& text);
 
-// For tests: the next windows are shown nowhere, although graphics devices draw into them. Not while one is open.
+// For tests: makes new windows invisible, though graphics devices still render to them. Call it while none is open.
 void UseHiddenDisplay(bool hidden = true);
 bool IsDisplayHidden();
 

@@ -11,12 +11,12 @@
 namespace platform {
 
 struct ZipEntry {
-    std::string name;   // a folder's ends with "/"
-    bool utf8 = false;  // else the name is in the code page of whoever made the file
+    std::string name;   // ends with "/" for a folder
+    bool utf8 = false;  // if false, the name is in the code page of the system that created the file
     std::vector<std::byte> bytes;
 };
-// All entries; none when the file is damaged, encrypted, or larger than `maximumSize` once it is unpacked, nor when it
-// is stopped meanwhile.
+// Returns all entries. Returns nothing if the file is corrupt, encrypted or larger than `maximumSize` when unpacked, or
+// if a stop is requested.
 std::optional<std::vector<ZipEntry>> ReadZip(std::span<const std::byte> file, int64_t maximumSize,
                                              std::stop_token stop = {});
 

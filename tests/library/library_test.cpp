@@ -222,8 +222,8 @@ TEST(Library, LogsWhyALoadFailsWhateverIsLoaded) {
     } loads[] = {
         {"texture", [](auto& path) { return LoadTexture(path); }, "No decoder knows it", "A picture can't have more"},
         {"wipe", [](auto& path) { return LoadWipe(path); }, "This is no picture", "A picture can't have more"},
-        {"mask", [](auto& path) { return LoadMask(path); }, "This is no picture", "It has more than 1 GiB"},
-        {"sound", [](auto& path) { return LoadSound(path); }, "No decoder knows it", "It has more than 1 GiB"},
+        {"mask", [](auto& path) { return LoadMask(path); }, "This is no picture", "The file is larger than 1 GiB"},
+        {"sound", [](auto& path) { return LoadSound(path); }, "No decoder knows it", "The file is larger than 1 GiB"},
         {"sound on disk", [](auto& path) { return LoadSound(path, {.keep = SoundLoad::OnDisk}); },
          "No decoder knows it", "No decoder knows it"},
         {"parts",
@@ -231,7 +231,7 @@ TEST(Library, LogsWhyALoadFailsWhateverIsLoaded) {
              const SoundPart parts[] = {{.path = path}};
              return LoadSound(parts);
          },
-         "No decoder knows it", "It has more than 1 GiB"},
+         "No decoder knows it", "The file is larger than 1 GiB"},
         {"samples", [](auto& path) { return LoadMemorySound(path); }, "No decoder knows it", "No decoder knows it"},
     };
     platform::UseHiddenDisplay();

@@ -1,25 +1,29 @@
-// A small graphics device: textures, buffers, state as plain values, one immediate context.
+// A small graphics device abstraction: textures, buffers, state as plain values and one immediate context.
 //
-// - Row 0 is the top of every texture, also of targets; pixel centres lie at .5; clip space is x, y from -1 to 1 with
-//   y up, z from 0 to 1. Uploads, read-back, viewport and scissor need no flip; only Present turns the picture.
-// - State is compared by the device: setting what is set already costs nothing in the driver.
-// - Every call belongs to the thread that opened the device. Objects may outlive the device; they are dead then. The
-//   window outlives the device.
+// - Row 0 is the top of every texture, including render targets, and pixel centres are at .5. In clip space, x and y
+//   range from -1 to 1 with y up, and z from 0 to 1. Uploads, readbacks, the viewport and the scissor rectangle need no
+//   flip; only Present flips the image.
+// - The device filters redundant state changes, so they never reach the driver.
+// - Make all calls on the thread that opened the device. Objects may outlive the device but are then unusable. The
+//   window must outlive the device.
 //
-// Shaders are GLSL 1.20 without a #version line, which cards of all ages understand, and have these words beside it:
-// - `texture0` to `texture15`: the samplers, by their units; declared by the shader, as `uniform sampler2D texture0;`.
-//   Unit 6 is reserved for the device.
-// - `input0` to `input15`: the vertex inputs, by their attributes; declared as `attribute vec3 input0;`.
-// - CONSTANTS3(9); declares nine vec4, constants3[0] to [8]: what SetConstants gave slot 3. Slots are 0 to 7; both
-//   shaders of a program declare one alike. #define gives the members of a struct their names.
-// - FLAT before `varying`: the first corner's value, not one between the corners'; LINEAR: between them on the screen,
-//   whatever their depth. Old devices know neither, so a flat 1 may come as .99999.
-// - `result`: what a pixel shader writes; `result1` to `result7`: the same for further targets.
-// - `copyIndex`: an int, for vertex shaders: which of the copies of DrawIndexed this is.
-// - #line FIRST_LINE makes the next line the first one in the messages.
-// So there are no bits and no whole numbers to calculate with (but floats are exact up to 2^24), no texelFetch and no
-// textureSize (a constant tells the size), and a loop's number of turns is a constant. Cards may divide a little short:
-// add a half before rounding a quotient down.
+// Shaders are written in GLSL 1.20, which both old and new GPUs support, without a #version line and with these
+// additions:
+// - `texture0` to `texture15` are the samplers, by texture unit. Declare them as `uniform sampler2D texture0;`. Unit 6
+//   is reserved for the device.
+// - `input0` to `input15` are the vertex inputs, by attribute index. Declare them as `attribute vec3 input0;`.
+// - `CONSTANTS3(9);` declares nine vec4s, constants3[0] to [8], from the buffer that SetConstants bound to slot 3.
+//   Slots range from 0 to 7, and both shaders of a program must declare a slot identically. Use #define to name the
+//   members of a struct.
+// - FLAT before `varying` uses the first vertex's value without interpolation. LINEAR interpolates in screen space,
+//   without perspective correction. OpenGL 2 devices support neither, so a flat 1 may arrive as .99999.
+// - `result` is the pixel shader's output, and `result1` to `result7` are the outputs for additional render targets.
+// - `copyIndex`, an int in vertex shaders, is the instance number within a DrawIndexed call.
+// - `#line FIRST_LINE` makes the next line count as line 1 in compiler messages.
+//
+// GLSL 1.20 has no bitwise operations or true integer arithmetic (but floats are exact up to 2^24), and no texelFetch
+// or textureSize (pass the size as a constant). Loop counts must be constant. GPU division can come out slightly low,
+// so add a half before rounding a quotient down.
 #pragma once
 #include <array>
 #include <cstddef>
@@ -44,12 +48,12 @@ enum class Format : uint8_t {
     None,
     RGBA8,
     BGRA8,
-    BGRX8,  // reads alpha 1
+    BGRX8,  // alpha reads as 1
     B5G6R5,
     B5G5R5A1,
     B4G4R4A4,
     R8,   // reads as grey
-    RG8,  // reads as grey and alpha. Neither this nor R8 can be drawn on everywhere
+    RG8,  // reads as grey and alpha; not every device can render to this or to R8
     R16,
     RG16,
     RGBA16,
@@ -59,7 +63,7 @@ enum class Format : uint8_t {
     R32F,
     RG32F,
     RGBA32F,
-    BC1,  // compressed in blocks of 4 x 4, up to BC7S
+    BC1,  // BC1 to BC7S are compressed in blocks of 4 x 4 pixels
     BC2,
     BC3,
     BC7,
@@ -68,7 +72,7 @@ enum class Format : uint8_t {
     D24S8,
     D32F,
 };
-int BytesPerPixel(Format format);  // 0 for compressed formats
+int BytesPerPixel(Format format);  // returns 0 for compressed formats
 
 // Bits of Device::FormatSupport and of TextureDesc::usage.
 enum Usage : unsigned { Sampled = 1, Target = 2, DepthTarget = 4, Blendable = 8, Filtered = 16 };
@@ -89,14 +93,14 @@ struct Texture {
     virtual ~Texture() = default;
 };
 
-// A face (0 to 5, or the slice of a volume) and mip level of a texture.
+// One mipmap level of a texture's face (0 to 5) or of a volume texture's slice.
 struct Surface {
     Texture* texture = nullptr;
     int face = 0, level = 0;
     bool operator==(const Surface&) const = default;
 };
 
-struct Buffer {         // vertices, their indices (32 bits each) or constants
+struct Buffer {         // vertices, 32-bit indices or constants
     const size_t size;  // bytes
     explicit Buffer(size_t size) : size(size) {}
     virtual ~Buffer() = default;
@@ -119,7 +123,7 @@ enum class Factor : uint8_t {
     InverseTargetAlpha,
     Constant,
     InverseConstant,
-    SecondColor,  // the program's output with index = 1, in the words of GLSL 3.30: see HasSecondColor
+    SecondColor,  // dual-source blending: the shader output with index = 1 in GLSL 3.30; see HasSecondColor
 };
 enum class BlendOperation : uint8_t { Add, Subtract, ReverseSubtract, Minimum, Maximum };
 struct BlendState {
@@ -135,12 +139,12 @@ struct BlendState {
 
 enum class Comparison : uint8_t { Never, Less, Equal, LessEqual, Greater, NotEqual, GreaterEqual, Always };
 struct DepthState {
-    bool test = false, write = false;  // without the test nothing is written
+    bool test = false, write = false;  // `write` has no effect without `test`
     Comparison comparison = Comparison::LessEqual;
     bool operator==(const DepthState&) const = default;
 };
 
-enum class Cull : uint8_t { None, Front, Back };  // front faces run clockwise on the screen
+enum class Cull : uint8_t { None, Front, Back };  // front faces are clockwise on the screen
 struct RasterState {
     Cull cull = Cull::None;
     bool wireframe = false;
@@ -152,8 +156,8 @@ enum class Address : uint8_t { Wrap, Mirror, Clamp, Border };
 enum class Filter : uint8_t { Point, Linear, Anisotropic };
 struct Sampler {
     Filter filter = Filter::Point;
-    int samples = 16;        // that Anisotropic takes at most: 1 to 16
-    bool mipLinear = false;  // takes the smaller copies, and mixes two of them; else only the picture itself
+    int samples = 16;        // maximum anisotropy, 1 to 16
+    bool mipLinear = false;  // blends between two mipmap levels; if false, only the full-size image is sampled
     Address u = Address::Clamp, v = Address::Clamp, w = Address::Clamp;
     std::array<float, 4> border = {};
     bool operator==(const Sampler&) const = default;
@@ -173,7 +177,7 @@ enum class AttributeType : uint8_t {
     UShort2N
 };
 struct Attribute {       // Color: four bytes in the order blue, green, red, alpha, read as 0 to 1
-    AttributeType type;  // UByte4, Short2 and UShort2 are read as floats of the same value; N: scaled to 1
+    AttributeType type;  // UByte4, Short2 and UShort2 are converted to floats unscaled; N types are normalised
     int offset;          // bytes from the start of the vertex
     bool operator==(const Attribute&) const = default;
 };
@@ -190,70 +194,71 @@ enum class Primitive : uint8_t {
     Triangles,
     TriangleStrip,
     TriangleFan,
-    Quads,  // four corners clockwise, of the first 65,536 vertices; without indices
+    Quads,  // four vertices each, clockwise; non-indexed, and limited to the first 65,536 vertices
 };
 
 class Device {
 public:
     virtual ~Device() = default;
 
-    virtual std::string Name() const = 0;  // the adapter's
+    virtual std::string Name() const = 0;  // returns the adapter's name
     virtual int MaxTextureSize() const = 0;
-    virtual unsigned FormatSupport(Format format) = 0;  // Usage bits
+    virtual unsigned FormatSupport(Format format) = 0;  // returns Usage bits
     virtual int MaxSamples(Format format) = 0;
-    virtual int MaxTargets() const = 0;       // at once
-    virtual int MaxConstants() const = 0;     // vec4s of a vertex shader in all slots; one has 1024 at most
-    virtual bool HasSecondColor() const = 0;  // Factor::SecondColor
-    bool DrawsOnProcessor() const;            // there is no card, or it has no driver
-    // The system may reset the card: after a driver's fault, a long sleep, a change of the card. All that the device
-    // had is gone then; it goes on without an effect until somebody opens another one.
-    virtual bool TellsOfLoss() const { return false; }  // whether the next call would ever be true
+    virtual int MaxTargets() const = 0;       // simultaneous render targets
+    virtual int MaxConstants() const = 0;     // vec4s per vertex shader over all slots; at most 1024 per slot
+    virtual bool HasSecondColor() const = 0;  // true if Factor::SecondColor is supported
+    bool DrawsOnProcessor() const;            // true for a software OpenGL driver (no GPU, or no driver for it)
+    // The GPU context can be lost after a driver error, a long suspend or a change of GPU. All of the device's objects
+    // are then lost, and calls have no effect until you open a new device.
+    virtual bool TellsOfLoss() const { return false; }  // true if IsLost can ever return true
     virtual bool IsLost() { return false; }
 
-    // Null when the device refuses; `messages` then tells why.
+    // The Create functions return null on failure and store the reason in `messages`.
     virtual std::shared_ptr<Texture> CreateTexture(const TextureDesc& desc) = 0;
-    // Buffers with content are kept where they are drawn fastest; it had better seldom change.
+    // A buffer created with content is stored where it draws fastest and should rarely be changed.
     virtual std::shared_ptr<Buffer> CreateBuffer(size_t bytes, std::span<const std::byte> content = {}) = 0;
     virtual std::shared_ptr<Program> CreateProgram(std::string_view vertexSource, std::string_view fragmentSource) = 0;
     std::string messages;
 
-    // Pixels are rows of the texture's own format, `pitch` bytes apart: a whole number of pixels. Compressed ones are
-    // rows of blocks.
+    // `pixels` holds rows in the texture's format, `pitch` bytes apart. The pitch must be a whole number of pixels. For
+    // compressed formats, the rows are rows of blocks.
     virtual void Update(const Surface& target, const Rect& area, const void* pixels, int pitch) = 0;
     virtual bool Read(const Surface& source, const Rect& area, void* pixels, int pitch) = 0;
-    virtual void Copy(
-        const Surface& source, const Rect& from, const Surface& target, const Rect& to,
-        Filter filter = Filter::Point) = 0;  // scales when the sizes differ; resolves samples. Not within one Surface
+    // Scales if the sizes differ and resolves multisampling. The source and target must be different surfaces.
+    virtual void Copy(const Surface& source, const Rect& from, const Surface& target, const Rect& to,
+                      Filter filter = Filter::Point) = 0;
     virtual void Clear(const Surface& target, const std::array<float, 4>& rgba, const Rect* area = nullptr) = 0;
     virtual void ClearDepth(Texture& depth, float z, const Rect* area = nullptr) = 0;
-    virtual void MakeLevels(Texture& texture) = 0;  // all smaller ones from the first
+    virtual void MakeLevels(Texture& texture) = 0;  // generates all mipmaps from the first level
 
-    // The whole buffer for writing; what it held is lost. Unmap tells how much was written.
+    // Maps the whole buffer for writing and discards its contents. Pass the number of bytes written to Unmap.
     virtual std::byte* Map(Buffer& buffer) = 0;
     virtual void Unmap(Buffer& buffer, size_t bytesUsed) = 0;
     virtual void UpdateBuffer(Buffer& buffer, size_t offset, std::span<const std::byte> bytes) = 0;
 
-    virtual void SetTargets(std::span<const Surface> targets, Texture* depth = nullptr) = 0;  // of one size
+    virtual void SetTargets(std::span<const Surface> targets, Texture* depth = nullptr) = 0;  // all the same size
     virtual void SetViewport(const Rect& area) = 0;
-    virtual void SetScissor(const Rect* area) = 0;  // null: no clipping
+    virtual void SetScissor(const Rect* area) = 0;  // null disables clipping
     virtual void SetBlend(const BlendState& state) = 0;
     virtual void SetDepth(const DepthState& state) = 0;
     virtual void SetRaster(const RasterState& state) = 0;
-    virtual void SetProgram(Program* program) = 0;  // never null
+    virtual void SetProgram(Program* program) = 0;  // must not be null
     virtual void SetTexture(int unit, Texture* texture, const Sampler& sampler = {}) = 0;
     virtual void SetConstants(int slot, Buffer* buffer) = 0;
     virtual void SetVertexBuffer(Buffer* buffer, const VertexLayout& layout) = 0;
     virtual void SetIndexBuffer(Buffer* buffer) = 0;
 
-    virtual void Draw(Primitive primitive, int count, int first = 0) = 0;                         // vertices
-    virtual void DrawIndexed(Primitive primitive, int count, int first = 0, int copies = 1) = 0;  // indices
+    // `count` and `first` refer to vertices in Draw and to indices in DrawIndexed.
+    virtual void Draw(Primitive primitive, int count, int first = 0) = 0;
+    virtual void DrawIndexed(Primitive primitive, int count, int first = 0, int copies = 1) = 0;
 
-    // Shows the picture in `place` of the window (real pixels), black around it, and swaps.
+    // Draws `picture` into the window area `place` (physical pixels), fills the rest with black and swaps buffers.
     virtual void Present(Texture& picture, const Rect& place, Filter filter, bool waitForDisplay) = 0;
-    virtual void Flush() = 0;  // ends a frame that isn't shown: else the driver goes on collecting
+    virtual void Flush() = 0;  // ends a frame that isn't presented, so the driver doesn't keep queuing commands
 };
 
-// Null where no GPU works. `old`: a device that needs no more than OpenGL 2.1.
+// Returns null if no suitable OpenGL context can be created. With `old`, the device requires only OpenGL 2.1.
 std::unique_ptr<Device> OpenDevice(Window& window, bool old = false);
 
 }  // namespace platform::gpu

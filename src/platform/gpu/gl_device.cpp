@@ -1,6 +1,6 @@
-// The device on OpenGL 3.3 core, or on 2.1: then it is `old`. OpenGL counts rows from below; here row 0 of a texture is
-// the top of its picture, so drawing is turned upside down at the end of every vertex shader, and Present turns the
-// picture back.
+// Implements the device on OpenGL 3.3 core or, if `old` is set, on OpenGL 2.1. OpenGL numbers rows from the bottom,
+// whereas row 0 of our textures is the top, so y is flipped at the end of every vertex shader and Present flips the
+// image back.
 #include <SDL.h>
 #include <epoxy/gl.h>
 
@@ -19,9 +19,9 @@ namespace {
 
 struct FormatRow {
     GLenum internal, layout, type;
-    int bytes;                        // of a pixel; 0: compressed
-    int blockBytes;                   // of 4 x 4 pixels
-    const char* extension = nullptr;  // that it needs
+    int bytes;                        // per pixel; 0 if compressed
+    int blockBytes;                   // per block of 4 x 4 pixels
+    const char* extension = nullptr;  // required extension, if any
 };
 constexpr FormatRow Formats[] = {
     {},
@@ -53,11 +53,11 @@ constexpr FormatRow Formats[] = {
 };
 static_assert(std::size(Formats) == size_t(Format::D32F) + 1);
 const FormatRow& Row(Format format) { return Formats[size_t(format)]; }
-// What OpenGL 2.1 has for one and two channels: grey, which can't be drawn on.
+// OpenGL 2.1 only has luminance formats for one and two channels, and they can't be rendered to.
 constexpr FormatRow OldR8 = {GL_LUMINANCE8, GL_LUMINANCE, GL_UNSIGNED_BYTE, 1},
                     OldRG8 = {GL_LUMINANCE8_ALPHA8, GL_LUMINANCE_ALPHA, GL_UNSIGNED_BYTE, 2};
-// Both formats of this order, where Mesa draws on the processor: only with pixels stored so, and with nothing flat
-// between corners, does it fill an upright quad as one rectangle, in up to two thirds of the time.
+// Used for BGRA8 and BGRX8 on Mesa's software driver. Only with this pixel layout and no flat varyings does it fill an
+// axis-aligned quad as a single rectangle, which takes at most two thirds of the time.
 constexpr FormatRow MesaBGRA8 = {GL_RGBA, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, 4};
 bool IsDepth(Format format) { return format >= Format::D16; }
 
@@ -94,14 +94,14 @@ constexpr AttributeRow Attributes[] = {
 };
 
 constexpr int TextureUnits = 16;
-// Textures are bound here to be changed, so that drawing keeps its own. Old GPUs have only 8 or 16 units in all.
+// Textures are bound to this unit for editing, which leaves the draw bindings intact. Old GPUs have only 8 or 16 units.
 constexpr int EditUnit = 6;
 constexpr int MostTargets = 8;
 constexpr int ConstantSlots = 8;
-constexpr size_t LargestConstants = 16384;  // bytes: smaller buffers may hold constants
-constexpr int MaxQuadsAtOnce = 16384;       // as many as 16-bit indices reach
+constexpr size_t LargestConstants = 16384;  // in bytes; only buffers up to this size can hold constants
+constexpr int MaxQuadsAtOnce = 16384;       // the limit of 16-bit indices
 
-// What the words of our shaders mean (device.h).
+// Returns the definitions of our additions to GLSL (device.h).
 std::string Prologue(bool old, bool byMesa, bool vertex, std::string_view source) {
     std::string text = old ? "#version 120\n#define FIRST_LINE 0\n#define FLAT\n#define LINEAR\n"
                            : "#version 330 core\n#define FIRST_LINE 1\n#define LINEAR noperspective\n"
@@ -119,7 +119,7 @@ std::string Prologue(bool old, bool byMesa, bool vertex, std::string_view source
         else if (source.find(name) != source.npos)
             text += "layout(location = " + number + ") out vec4 " + name + ";\n";
     }
-    for (int slot = 0; slot < ConstantSlots; ++slot) {  // old devices have plain arrays in place of blocks
+    for (int slot = 0; slot < ConstantSlots; ++slot) {  // OpenGL 2 uses plain arrays instead of uniform blocks
         const std::string number = std::to_string(slot), list = "vec4 constants" + number + "[size]";
         text += "#define CONSTANTS" + number + "(size) " +
                 (old ? "uniform " + list : "layout(std140) uniform Constants" + number + " { " + list + "; }") + "\n";
@@ -128,12 +128,12 @@ std::string Prologue(bool old, bool byMesa, bool vertex, std::string_view source
 }
 
 class GlDevice;
-// What objects know of their device. It outlives both.
+// Links objects to their device and outlives both. `device` is null once the device is destroyed.
 struct Link {
     GlDevice* device;
 };
 
-// Names of OpenGL are used again after an object's end; these never are, so that a remembered one can't be mistaken.
+// Returns a unique ID. OpenGL reuses the names of deleted objects, so a cached name could refer to the wrong object.
 uint64_t NextId() {
     static uint64_t last = 0;
     return ++last;
@@ -145,7 +145,7 @@ struct Attachment {
     bool operator==(const Attachment&) const = default;
 };
 struct Framebuffer {
-    std::array<Attachment, MostTargets + 1> attachments;  // and the depth
+    std::array<Attachment, MostTargets + 1> attachments;  // colour targets plus depth
     GLuint name;
 };
 
@@ -161,8 +161,8 @@ struct GlTexture : Texture {
     std::shared_ptr<Link> link;
     const uint64_t id = NextId();
     GLuint name = 0;
-    std::vector<Framebuffer> framebuffers;  // all whose first attachment is this texture
-    std::optional<Sampler> sampler;         // on old devices each texture has one of its own
+    std::vector<Framebuffer> framebuffers;  // those whose first attachment is this texture
+    std::optional<Sampler> sampler;         // OpenGL 2 stores the sampler state in the texture
 };
 
 struct GlBuffer : Buffer {
@@ -171,8 +171,8 @@ struct GlBuffer : Buffer {
     std::shared_ptr<Link> link;
     const uint64_t id = NextId();
     GLuint name = 0;
-    std::vector<float> content;  // on old devices, which get constants from here
-    uint64_t version = 0;        // of the content
+    std::vector<float> content;  // OpenGL 2 only: CPU copy from which constants are uploaded
+    uint64_t version = 0;        // changes whenever `content` does
 };
 
 struct GlProgram : Program {
@@ -182,13 +182,13 @@ struct GlProgram : Program {
     GLuint name = 0;
     struct Constants {
         GLint place = -1;
-        uint64_t version = 0;  // of what it has got
+        uint64_t version = 0;  // version of the buffer content last uploaded
     };
-    std::array<Constants, ConstantSlots> constants;  // on old devices, as the next one
+    std::array<Constants, ConstantSlots> constants;  // OpenGL 2 only, like `copyIndex`
     GLint copyIndex = -1;
 };
 
-// Stores the value; true when it was another one.
+// Stores the value and returns true if it changed.
 template <class Value>
 bool Change(Value& current, const Value& wanted) {
     if (current == wanted) return false;
@@ -206,7 +206,7 @@ bool TakeErrors() {
 }
 
 bool fragile = false;        // for tests
-GlDevice* opened = nullptr;  // the same
+GlDevice* opened = nullptr;  // also for tests
 
 class GlDevice final : public Device {
 public:
@@ -224,8 +224,8 @@ public:
         glGetIntegerv(GL_MAX_TEXTURE_SIZE, &maxTextureSize);
         hasAnisotropy = epoxy_has_gl_extension("GL_EXT_texture_filter_anisotropic");
         MakeQuadIndices();
-        // Mesa's drawing on the processor takes the vertices in one go when they have no more than 4096 indices. In
-        // larger draws it looks up each by itself. Nor does it wait for draws on a target before another one came.
+        // Mesa's software driver processes the vertices in one pass if a draw has at most 4096 indices; in larger draws
+        // it looks up each one separately. It also doesn't wait for draws pending on a previous render target.
         if (Name().starts_with("llvmpipe")) quadsAtOnce = 4096 / 6, byMesa = !old, forgetsDraws = true;
         GLint strategy = GL_NO_RESET_NOTIFICATION;
         if (epoxy_gl_version() >= 45 || epoxy_has_gl_extension("GL_ARB_robustness"))
@@ -246,7 +246,7 @@ public:
                 (epoxy_gl_version() >= 45 ? glGetGraphicsResetStatus() : glGetGraphicsResetStatusARB()) != GL_NO_ERROR;
         return lost;
     }
-    void Lose() {  // another context knows none of the names
+    void Lose() {  // none of the object names are valid in the new context
         SDL_GL_DeleteContext(context);
         context = SDL_GL_CreateContext(window);
         lost = true;
@@ -289,12 +289,12 @@ public:
         if ((desc.usage & FormatSupport(desc.format)) != desc.usage || desc.width < 1 || desc.height < 1 ||
             desc.depth < 1 || desc.levels < 1 || desc.width > limit || desc.height > limit || desc.depth > limit ||
             desc.samples > MaxSamples(desc.format)) {
-            messages = "The device has no textures of this kind";
+            messages = "The GPU does not support this texture's format, size, usage or sample count";
             return nullptr;
         }
         auto texture = std::make_shared<GlTexture>(desc, link);
         if (Allocate(*texture)) return texture;
-        messages = "The device has no room for the texture";
+        messages = "Not enough GPU memory for the texture";
         return nullptr;
     }
 
@@ -311,7 +311,7 @@ public:
             Keep(*buffer, 0, content);
         }
         if (TakeErrors()) {
-            messages = "The device has no room for the buffer";
+            messages = "Not enough GPU memory for the buffer";
             return nullptr;
         }
         if (!content.empty() && content.size() < bytes) UpdateBuffer(*buffer, 0, content);
@@ -400,7 +400,7 @@ public:
         const Format format = source.texture->desc.format;
         Blit(from, to, IsDepth(format) ? GL_DEPTH_BUFFER_BIT : GL_COLOR_BUFFER_BIT, filter);
         if (!byMesa || format != Format::BGRX8) return;
-        ApplyScissor(to);  // what lies beside the colours there isn't alpha
+        ApplyScissor(to);  // the copied fourth byte is padding, so reset alpha to 1
         ApplyWriteMask(8);
         glClearColor(0, 0, 0, 1);
         glClear(GL_COLOR_BUFFER_BIT);
@@ -432,7 +432,7 @@ public:
         auto& own = static_cast<GlBuffer&>(buffer);
         if (!own.content.empty()) return std::as_writable_bytes(std::span(own.content)).data();
         BindForEdit(own);
-        if (old) glBufferData(EditTarget, GLsizeiptr(buffer.size), nullptr, GL_STREAM_DRAW);  // it may still be drawn
+        if (old) glBufferData(EditTarget, GLsizeiptr(buffer.size), nullptr, GL_STREAM_DRAW);  // orphan the old storage
         void* mapped =
             old ? glMapBuffer(EditTarget, GL_WRITE_ONLY)
                 : glMapBufferRange(EditTarget, 0, GLsizeiptr(buffer.size),
@@ -567,7 +567,7 @@ public:
             if (old)
                 glDrawRangeElements(GL_TRIANGLES, GLuint(first), GLuint(first + corners - 1), count, GL_UNSIGNED_SHORT,
                                     reinterpret_cast<const void*>(size_t(first / 4 * 6) * 2));
-            else  // the first indices as they are: drivers needn't look through them
+            else  // reuse the first indices, so the driver needn't scan them
                 glDrawRangeElementsBaseVertex(GL_TRIANGLES, 0, GLuint(corners - 1), count, GL_UNSIGNED_SHORT, nullptr,
                                               first);
         }
@@ -619,7 +619,7 @@ public:
     }
 
 private:
-    static constexpr GLenum EditTarget = GL_ARRAY_BUFFER;  // attributes keep the buffer that they were set with
+    static constexpr GLenum EditTarget = GL_ARRAY_BUFFER;  // safe: attributes keep the buffer they were set with
 
     struct Unit {
         uint64_t texture = 0;
@@ -640,7 +640,7 @@ private:
         const FormatRow& row = RowOf(format);
         if (format == Format::None || (row.extension && !epoxy_has_gl_extension(row.extension))) return 0;
         if (!row.bytes || (old && (format == Format::R8 || format == Format::RG8))) return Sampled | Filtered;
-        // Only a try tells the rest.
+        // The remaining capabilities can only be found by trying.
         GlTexture texture({.width = 4, .height = 4, .format = format}, link);
         if (!Allocate(texture)) return 0;
         const Surface surface{&texture};
@@ -653,10 +653,10 @@ private:
         return !drawable ? reading : old && single ? reading | Target : reading | Target | Blendable;
     }
 
-    // Old devices have no textures with several values for each pixel. What has them is only drawn on and copied.
+    // OpenGL 2 has no multisample textures. A renderbuffer is used instead, which can only be rendered to and copied.
     bool IsRenderbuffer(const GlTexture& texture) const { return old && texture.desc.samples > 1; }
 
-    // False when the driver refuses it.
+    // Returns false if the driver rejects the texture.
     bool Allocate(GlTexture& texture) {
         const TextureDesc& desc = texture.desc;
         const GLenum kind = texture.Kind();
@@ -683,7 +683,7 @@ private:
                                  row.type, nullptr);
             }
             glTexParameteri(kind, GL_TEXTURE_MAX_LEVEL, desc.levels - 1);
-            if (!old && (desc.format == Format::R8 || desc.format == Format::RG8)) {  // old devices know them as greys
+            if (!old && (desc.format == Format::R8 || desc.format == Format::RG8)) {  // match OpenGL 2's luminance
                 glTexParameteri(kind, GL_TEXTURE_SWIZZLE_G, GL_RED);
                 glTexParameteri(kind, GL_TEXTURE_SWIZZLE_B, GL_RED);
                 if (desc.format == Format::RG8) glTexParameteri(kind, GL_TEXTURE_SWIZZLE_A, GL_GREEN);
@@ -725,7 +725,7 @@ private:
             glGetShaderInfoLog(shader, sizeof log, nullptr, log);
             messages = log;
         }
-        glDeleteShader(shader);  // lives on in the program
+        glDeleteShader(shader);  // the program keeps it alive
         return compiled != 0;
     }
 
@@ -737,7 +737,7 @@ private:
                                       row.internal, rowBytes, blocks);
     }
 
-    // Of a format that can't be drawn on: these textures are given out only as a whole.
+    // Reads a texture whose format can't be rendered to. OpenGL can only return such a texture as a whole.
     bool ReadOldTexture(const Surface& source, const Rect& area, void* pixels, int pitch) {
         const auto& texture = static_cast<GlTexture&>(*source.texture);
         const FormatRow& row = RowOf(texture.desc.format);
@@ -771,7 +771,7 @@ private:
         if (Change(readFramebuffer, framebuffer)) glBindFramebuffer(GL_READ_FRAMEBUFFER, framebuffer);
     }
 
-    // Tells what the sampler is by calls of set(GLenum, GLint) and setAll(GLenum, const float*).
+    // Applies the sampler's parameters by calling set(GLenum, GLint) and setAll(GLenum, const float*).
     void Describe(const Sampler& sampler, const auto& set, const auto& setAll) const {
         const bool smooth = sampler.filter != Filter::Point;
         const GLenum least = smooth ? (sampler.mipLinear ? GL_LINEAR_MIPMAP_LINEAR : GL_LINEAR)
@@ -839,8 +839,8 @@ private:
         if (texture.desc.format == Format::D24S8) attach(GL_STENCIL_ATTACHMENT);
     }
 
-    // Scissor, write mask and framebuffer also rule clears and copies: these apply what they need, and the next draw
-    // takes its own back.
+    // The scissor, write mask and framebuffer also affect clears and copies. Those operations apply the state they
+    // need, and the next draw restores its own.
     void ApplyScissor(const std::optional<Rect>& area) {
         if (!Change(appliedScissor, area)) return;
         (area ? glEnable : glDisable)(GL_SCISSOR_TEST);
@@ -853,7 +853,7 @@ private:
         if (Change(appliedDepthWrite, write)) glDepthMask(write);
     }
 
-    // For old devices.
+    // Updates the CPU copy of a buffer (OpenGL 2 only).
     void Keep(GlBuffer& buffer, size_t offset, std::span<const std::byte> bytes) {
         std::byte* to = std::as_writable_bytes(std::span(buffer.content)).data() + offset;
         if (bytes.data() != to) std::ranges::copy(bytes, to);
@@ -886,7 +886,7 @@ private:
     SDL_Window* window;
     SDL_GLContext context;
     bool tellsOfLoss = false, lost = false;
-    std::vector<std::byte> lostContent;  // what is written after that
+    std::vector<std::byte> lostContent;  // returned by Map after the context is lost
     const bool old;
     std::shared_ptr<Link> link = std::make_shared<Link>(this);
     GLint maxTextureSize = 0;
@@ -895,7 +895,7 @@ private:
     GLuint quadIndices = 0, indices = 0, boundIndices = 0;
 
     GLuint targetFramebuffer = 0, drawFramebuffer = 0, readFramebuffer = 0;
-    std::set<GlTexture*> combined;  // textures whose framebuffers have further attachments
+    std::set<GlTexture*> combined;  // textures with framebuffers that have additional attachments
     Rect viewport;
     std::optional<Rect> scissor, appliedScissor;
     BlendState blend;
@@ -912,8 +912,8 @@ private:
     VertexLayout vertexLayout;
     size_t enabledAttributes = 0;
     int quadsAtOnce = MaxQuadsAtOnce;
-    bool byMesa = false;        // on the processor
-    bool forgetsDraws = false;  // copies and reads pixels as they were before draws that it still works on
+    bool byMesa = false;        // OpenGL 3 on Mesa's software driver
+    bool forgetsDraws = false;  // copies and reads can return stale pixels while draws are still pending
     std::optional<bool> waits;
 };
 
@@ -932,7 +932,7 @@ GlProgram::~GlProgram() {
 int BytesPerPixel(Format format) { return Row(format).bytes; }
 
 bool Device::DrawsOnProcessor() const {
-    // A driver of a virtual machine or of another interface tells by brackets what stands behind it.
+    // VM drivers and translation layers name the underlying renderer in brackets, so search the whole name.
     std::string name = Name();
     std::ranges::transform(name, name.begin(), [](unsigned char c) { return std::tolower(c); });
     constexpr std::string_view renderers[] = {
@@ -948,7 +948,7 @@ void LoseDevice() {
     if (opened) opened->Lose();
 }
 
-// What 2.1 itself lacks, by its new or its old name. A call of what is missing would end the program.
+// Checks for the extensions needed on OpenGL 2.1, under either of their names. Calling a missing function would abort.
 static bool HasOldExtensions() {
     constexpr const char* needed[][2] = {{"GL_ARB_framebuffer_object", "GL_EXT_framebuffer_object"},
                                          {"GL_ARB_framebuffer_object", "GL_EXT_framebuffer_blit"},
@@ -963,7 +963,7 @@ std::unique_ptr<Device> OpenDevice(Window& window, bool old) {
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, old ? 2 : 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, old ? 1 : 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, old ? 0 : SDL_GL_CONTEXT_PROFILE_CORE);
-    // A context that tells when the card was reset; where there is none, a plain one.
+    // Prefer a robust context, which reports GPU resets, and fall back to a plain one.
     SDL_GLContext context = nullptr;
     for (const bool robust : {true, false}) {
         if (context) break;
@@ -977,7 +977,7 @@ std::unique_ptr<Device> OpenDevice(Window& window, bool old) {
         SDL_GL_DeleteContext(context);
         return nullptr;
     }
-    // The window is black from its first moment on, long before there is anything to draw.
+    // Make the window black immediately, long before there is anything to draw.
     glClearColor(0, 0, 0, 1);
     glClear(GL_COLOR_BUFFER_BIT);
     SDL_GL_SwapWindow(handle);

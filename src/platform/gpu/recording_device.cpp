@@ -9,7 +9,7 @@ namespace {
 
 RecordingDevice* open = nullptr;
 
-// Only the first face and level.
+// Stores only the first face and mipmap level.
 struct Pixels : Texture {
     explicit Pixels(const TextureDesc& desc) : Texture(desc), bytes(size_t(Pitch()) * size_t(desc.height)) {}
     int Pitch() const { return desc.width * BytesPerPixel(desc.format); }

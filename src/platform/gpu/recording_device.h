@@ -1,5 +1,5 @@
-// A device for tests: it remembers what it was asked to do and draws nothing. Textures and buffers are plain memory, so
-// what was uploaded, cleared or copied can be read again.
+// A device for tests that records calls and draws nothing. Textures and buffers are plain memory, so the results of
+// uploads, clears and copies can be read back.
 #pragma once
 #include <vector>
 
@@ -9,13 +9,13 @@ namespace platform::gpu {
 
 struct RecordedCall {
     enum Kind { Update, Read, Copy, Clear, Draw, Present } kind = Draw;
-    const Texture* target = nullptr;   // Read and Present: what is read
-    const Texture* texture = nullptr;  // Draw: the first one; Copy: the source
-    Sampler sampler = {};              // Draw: of the first one
-    int count = 0, copies = 1;         // Draw: vertices or indices, and what follows
+    const Texture* target = nullptr;   // Read and Present: the texture that is read
+    const Texture* texture = nullptr;  // Draw: the texture in unit 0; Copy: the source
+    Sampler sampler = {};              // Draw: the sampler in unit 0
+    int count = 0, copies = 1;         // Draw: number of vertices or indices, and of instances
     BlendState blend = {};
     DepthState depth = {};
-    bool waits = false;  // Present: for the display
+    bool waits = false;  // Present: waits for vsync
 };
 
 class RecordingDevice final : public Device {
@@ -25,7 +25,7 @@ public:
 
     std::vector<RecordedCall> calls;
     int Count(RecordedCall::Kind kind) const;
-    int CountPrograms() const;  // that are still kept
+    int CountPrograms() const;  // counts those that still exist
 
     std::string Name() const override { return "Recording"; }
     int MaxTextureSize() const override { return 16384; }
@@ -79,16 +79,16 @@ public:
 
 private:
     void Record(int count, int copies);
-    RecordedCall state;  // of the next draw
+    RecordedCall state;  // state for the next draw
     std::vector<std::weak_ptr<Program>> programs;
 };
 
-// While it is on, OpenDevice gives recording devices.
+// While enabled, OpenDevice returns recording devices.
 void UseRecordingDevice(bool on = true);
-RecordingDevice* GetRecordingDevice();  // the one that is open
+RecordingDevice* GetRecordingDevice();  // returns the open one, or null
 
-// Real devices tell of their loss while it is on; and the one that is open loses all that it has, as if its card had
-// been reset.
+// While UseFragileDevices is enabled, real devices claim to support loss detection. LoseDevice makes the open device
+// lose all its objects, as if the GPU had been reset.
 void UseFragileDevices(bool on = true);
 void LoseDevice();
 

@@ -29,7 +29,7 @@ bool Track::Open(ByteSource& source, AVMediaType type, bool whole) {
     file->pb = reader;
     AVDictionary* options = nullptr;
     if (whole) av_dict_set(&options, "ignore_editlist", "1", 0);
-    // A file that names other files or addresses is a playlist, not a sound or a movie: nothing of it is opened.
+    // A file that refers to other files or URLs is a playlist, not a sound or a movie. Never open what it refers to.
     av_dict_set(&options, "protocol_whitelist", "none", 0);
     const int opened = avformat_open_input(&file, nullptr, nullptr, &options);
     av_dict_free(&options);
@@ -47,7 +47,7 @@ bool Track::StartCodec(int threads) {
     codec.reset(avcodec_alloc_context3(avcodec_find_decoder(stream->codecpar->codec_id)));
     if (!codec || avcodec_parameters_to_context(codec.get(), stream->codecpar) < 0) return false;
     codec->pkt_timebase = unit;
-    // Nothing is cut away but what the last packet of a Vorbis file holds beyond its end.
+    // Trim nothing except the padding in the last packet of a Vorbis file.
     if (codec->codec_id != AV_CODEC_ID_VORBIS) codec->flags2 |= AV_CODEC_FLAG2_SKIP_MANUAL;
     codec->thread_count = threads;
     return avcodec_open2(codec.get(), nullptr, nullptr) >= 0;

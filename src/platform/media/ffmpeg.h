@@ -1,4 +1,4 @@
-// FFmpeg's objects as values that free themselves, and a file opened through a ByteSource.
+// RAII wrappers for FFmpeg objects, and a track that reads a file through a ByteSource.
 #pragma once
 extern "C" {
 #include <libavcodec/avcodec.h>
@@ -28,17 +28,17 @@ using Codec = std::unique_ptr<AVCodecContext, FreeByAddress<avcodec_free_context
 using Resampler = std::unique_ptr<SwrContext, FreeByAddress<swr_free>>;
 using Scaler = std::unique_ptr<SwsContext, FreeScaler>;
 
-// One track of a file, and the decoder for it.
+// One track of a file and its decoder.
 class Track {
 public:
-    // `whole`: also what the file says to cut away or to play later. A track may be opened again.
+    // With `whole`, ignores the file's edit list, which trims or delays the track. A track can be opened again.
     bool Open(ByteSource& source, AVMediaType type, bool whole = false);
     ~Track() { Close(); }
-    // A new decoder, which knows nothing of what came before. 0 threads: as many as there are processors.
+    // Creates a fresh decoder with no previous state. If `threads` is 0, the count is based on the number of CPUs.
     bool StartCodec(int threads = 1);
 
-    bool ReadPacket();  // into `packet`; false at the end
-    // The next decoded piece, into `frame`. Packets come from `next`; it answers false when there are no more.
+    bool ReadPacket();  // reads into `packet`; returns false at the end
+    // Decodes the next frame into `frame`. `next` supplies the packets and returns null when there are no more.
     template <class Next>
     bool Decode(Next next) {
         while (true) {
@@ -46,7 +46,7 @@ public:
             if (result >= 0) return true;
             if (result != AVERROR(EAGAIN)) return false;
             const AVPacket* from = next();
-            // A damaged packet is left out, as a player would.
+            // Corrupt packets are skipped, as in a media player.
             avcodec_send_packet(codec.get(), from);
         }
     }

@@ -24,7 +24,7 @@ size_t TakeBytes(char* bytes, size_t, size_t count, void* pointer) {
 }
 
 int TakeProgress(void* pointer, curl_off_t total, curl_off_t, curl_off_t, curl_off_t) {
-    static_cast<Transfer*>(pointer)->progress.total = total > 0 ? total : -1;  // a redirection had its own
+    static_cast<Transfer*>(pointer)->progress.total = total > 0 ? total : -1;  // discard a redirect's total
     return 0;
 }
 
@@ -41,7 +41,7 @@ HttpResponse FetchWithCurl(const HttpRequest& request, HttpProgress& progress, s
     set(CURLOPT_PROTOCOLS_STR, "http,https");
     set(CURLOPT_FOLLOWLOCATION, 1L);
     set(CURLOPT_MAXREDIRS, 10L);
-    // What was asked for safely isn't answered by something less safe.
+    // Never allow a redirect from HTTPS to HTTP.
     set(CURLOPT_REDIR_PROTOCOLS_STR, strncasecmp(request.url.c_str(), "https:", 6) == 0 ? "https" : "http,https");
     set(CURLOPT_USERAGENT, request.agent.c_str());
     if (request.form) {
@@ -77,7 +77,7 @@ HttpResponse FetchWithCurl(const HttpRequest& request, HttpProgress& progress, s
     if (status) response.status = int(status);
     response.complete = result == CURLE_OK;
     if (!response.complete) response.error = curl_easy_strerror(result);
-    if (stop.stop_requested()) set(CURLOPT_QUICK_EXIT, 1L);  // don't wait for an unfinished look-up of the name
+    if (stop.stop_requested()) set(CURLOPT_QUICK_EXIT, 1L);  // don't wait for a pending DNS lookup
     curl_multi_remove_handle(multi, easy);
     curl_easy_cleanup(easy);
     curl_multi_cleanup(multi);

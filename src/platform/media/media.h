@@ -1,4 +1,4 @@
-// What the shared object `varn_media` offers: all that stands on libraries which take long to load.
+// The interface of the shared object `varn_media`, which contains everything that depends on slow-loading libraries.
 #pragma once
 #include <memory>
 #include <span>

@@ -9,10 +9,10 @@
 namespace platform {
 namespace {
 
-constexpr double HighestRate = 1000;  // pictures a second; what is above is no rate but damage
-constexpr double BeforeAll = -1;      // seconds; decoding begins a little before the first picture's time
+constexpr double HighestRate = 1000;  // frames per second; a higher rate indicates a corrupt file
+constexpr double BeforeAll = -1;      // in seconds; decoding starts slightly before the first frame's timestamp
 
-// Times and lengths are the file's own words, and some are absurd.
+// Converts to an integer with clamping, because times and durations come from the file and may be absurd.
 int64_t ToWhole(double value) {
     constexpr double Most = 1e15;
     return value > -Most ? int64_t(std::min(value, Most)) : int64_t(-Most);
@@ -49,8 +49,8 @@ public:
 
     bool Seek(int64_t frame) override {
         const double time = double(frame) / rate;
-        // MPEG files don't list their key frames, and the next one may lie behind the place. Mostly there is one in the
-        // two seconds before it.
+        // MPEG files have no key frame index, so the next key frame may be after the target. There is usually one in
+        // the two seconds before it.
         const std::string_view kind = track.file->iformat->name;
         for (double early = kind == "mpeg" || kind == "mpegts" ? 2 : 0;; early = 2 * early + 2) {
             if (!GoTo(time - early)) return false;
@@ -60,11 +60,11 @@ public:
 
 private:
     int64_t NumberOf(int64_t time) const {
-        // A quarter of a frame early is still in time.
+        // Tolerate timestamps that are up to a quarter of a frame early.
         return ToWhole(std::floor((double(time) * av_q2d(track.stream->time_base) - start) * rate + 0.25));
     }
 
-    // The number behind the last picture. Pictures may come unevenly, and begin after the sound.
+    // Returns the last frame's number plus one. Frames may be unevenly spaced and may start later than the audio.
     int64_t CountFrames() {
         const AVStream& stream = *track.stream;
         const auto count = [this](double seconds) { return ToWhole(seconds * rate + 0.5); };
@@ -73,21 +73,21 @@ private:
         if (track.file->duration_estimation_method == AVFMT_DURATION_FROM_STREAM) {
             if (stream.duration > 0)
                 length = std::max<int64_t>(count(double(stream.duration) * av_q2d(stream.time_base)), 1) + late;
-            // Some headers tell only how long the whole file is, or forget how long its last pictures stand.
+            // Some headers give only the duration of the whole file, or omit how long the last frames are shown.
             const double end = double(track.file->duration) / AV_TIME_BASE;
             if (length < count(end)) length = std::max(length, ReadToEnd(end).last + 1);
         }
         if (length > 0) return length;
-        // What else is known of the length is a guess, and the file's clock may begin anew in the middle.
+        // Any other duration is only an estimate, and the file's timestamps may restart partway through.
         const Packets all = ReadToEnd(BeforeAll);
         return std::max(count(all.seconds) + late, all.last + 1);
     }
 
     struct Packets {
-        int64_t last = -1;   // highest number of a picture
-        double seconds = 0;  // that they show
+        int64_t last = -1;   // highest frame number
+        double seconds = 0;  // total duration
     };
-    // Reads those from a time on, and goes back to the first of all.
+    // Scans the packets from `time` to the end, then rewinds to the start.
     Packets ReadToEnd(double time) {
         Packets seen;
         if (!GoTo(time)) return seen;
@@ -99,11 +99,11 @@ private:
         return GoTo(BeforeAll) ? seen : Packets();
     }
 
-    // To the last key frame before a time, in seconds from the start of the movie.
+    // Seeks to the last key frame before `time`, in seconds from the start of the movie.
     bool GoTo(double time) {
         const int64_t place = ToWhole((start + time) / av_q2d(track.stream->time_base));
         const int index = track.stream->index;
-        // Some kinds of file find nothing before their first key frame: then that one is meant.
+        // Some formats fail to seek before their first key frame. In that case, seek forward to it.
         if (av_seek_frame(track.file, index, place, AVSEEK_FLAG_BACKWARD) < 0 &&
             av_seek_frame(track.file, index, place, 0) < 0)
             return false;
@@ -112,19 +112,19 @@ private:
         return true;
     }
 
-    // The next picture, into `track.frame`.
+    // Decodes the next frame into `track.frame`.
     bool Decode() {
-        // Threads get the priority of whoever starts them, and a movie may be opened by one that gives way to others.
+        // Start the decoder's threads here: they inherit their creator's priority, and Open may run at low priority.
         if (!std::exchange(hasThreads, true) && !track.StartCodec(0)) return false;
         if (!track.Decode([this] { return track.ReadPacket() ? track.packet.get() : nullptr; })) return false;
-        // Pictures come in order: a time that is none, or goes back, is wrong.
+        // Frames arrive in order, so ignore a timestamp that is missing or goes backwards.
         const int64_t time = track.frame->best_effort_timestamp;
         number = time > latest ? NumberOf(time) : number + 1;
         latest = std::max(latest, time);
         return true;
     }
 
-    // Decodes up to that frame. What shows there may have begun long before; false when nothing has.
+    // Decodes up to `frame`. The image shown there may have started much earlier. Returns false if there is none.
     bool Find(int64_t frame) {
         av_frame_unref(found.get());
         wanted = frame;
@@ -137,8 +137,8 @@ private:
         return found->buf[0];
     }
 
-    // Films that don't tell how their colours are coded keep to the custom for their size. What the scaler makes of
-    // red, green and blue is BT.601.
+    // If a movie doesn't specify its colour space, assume the conventional one for its resolution. The scaler converts
+    // RGB to BT.601.
     static bool IsBt709(const AVFrame& frame) {
         constexpr uint64_t AsRgb = AV_PIX_FMT_FLAG_RGB | AV_PIX_FMT_FLAG_PAL;
         if (av_pix_fmt_desc_get(AVPixelFormat(frame.format))->flags & AsRgb) return false;
@@ -174,20 +174,20 @@ private:
 
     struct Form {
         int width = 0, height = 0, format = -1;
-        bool fullRange = false;  // brightness runs from 0 to 255 in place of 16 to 235
+        bool fullRange = false;  // luma ranges from 0 to 255 instead of 16 to 235
         bool operator==(const Form&) const = default;
     };
 
     Track track;
-    bool hasThreads = false;  // the codec: not before the first picture
+    bool hasThreads = false;  // the decoder's threads start with the first frame
     Scaler scaler;
     Form scalerFrom;
-    double start = 0;                 // seconds at which the file's time begins
-    int64_t number = 0;               // of the picture that was decoded last
-    int64_t latest = AV_NOPTS_VALUE;  // highest time since the last seek
-    bool waits = false;               // that picture wasn't given out yet
-    int64_t wanted = 0;               // no picture before this one is given out
-    Frame found{av_frame_alloc()};    // what shows there after a seek
+    double start = 0;                 // the file's start time, in seconds
+    int64_t number = 0;               // number of the most recently decoded frame
+    int64_t latest = AV_NOPTS_VALUE;  // highest timestamp since the last seek
+    bool waits = false;               // the most recently decoded frame hasn't been returned yet
+    int64_t wanted = 0;               // frames before this one are not returned
+    Frame found{av_frame_alloc()};    // after a seek, the image shown at frame `wanted`
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-// The parts of the shared object.
+// The functions that make up the shared object `varn_media`.
 #pragma once
 #include "platform/media/media.h"
 

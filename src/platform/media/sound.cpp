@@ -10,25 +10,25 @@
 namespace platform {
 namespace {
 
-// Before a place can be decoded exactly, a decoder has to see some packets that come before it.
+// Pre-roll: the number of preceding packets that a decoder needs in order to decode a position exactly.
 constexpr size_t LeadIn = 24;
 
-// Times are the file's own words, and some are absurd: so cut, they can be summed up.
+// Clamps a time so that sums can't overflow. Times come from the file and may be absurd.
 int64_t Cut(int64_t time) {
     constexpr int64_t Most = int64_t{1} << 56;
     return std::clamp(time, -Most, Most);
 }
 
-// The packets of a sound track, in order. The time of each is the number of its first frame.
+// The packets of an audio track, in order. Each packet's timestamp is the number of its first sample frame.
 struct PacketSource {
     int64_t frames = 0;               // length
-    int64_t unsure = AV_NOPTS_VALUE;  // after a seek, the packet with this time may lack what began in the one before
+    int64_t unsure = AV_NOPTS_VALUE;  // after a seek, the packet at this time may lack data from the previous one
     virtual ~PacketSource() = default;
-    virtual AVPacket* Next() = 0;          // null at the end
-    virtual void Seek(int64_t frame) = 0;  // to a packet from which the decoder can reach it
+    virtual AVPacket* Next() = 0;          // returns null at the end
+    virtual void Seek(int64_t frame) = 0;  // seeks to a packet from which the decoder can reach `frame`
 };
 
-// Read from the file while it plays, and placed by its clock: movies and long FLAC files.
+// Streams packets from the file and positions them by its timestamps. Used for movies and long FLAC files.
 class ReadPackets final : public PacketSource {
 public:
     ReadPackets(Track& opened, int rate) : track(opened), unit(opened.stream->time_base), frameTime{1, rate} {
@@ -49,7 +49,7 @@ public:
     }
 
     void Seek(int64_t frame) override {
-        // Some kinds don't tell the time of what they find first, or not of their last second.
+        // Seek two seconds early: some formats give no timestamp for the first packet found or for their last second.
         const int64_t before = std::max<int64_t>(frame - 2 * frameTime.den, 0);
         av_seek_frame(track.file, track.stream->index, start + av_rescale_q(before, frameTime, unit),
                       AVSEEK_FLAG_BACKWARD);
@@ -60,11 +60,11 @@ private:
 
     Track& track;
     const AVRational unit, frameTime;
-    int64_t start = 0;  // time at which the file begins
+    int64_t start = 0;  // the file's start time
 };
 
-// All of them in memory, compressed, and placed by counting: then the length and every place are exact. Loop points
-// count from the first sample that is decoded.
+// Holds all packets in memory, still compressed, and positions them by counting samples, so the length and every
+// position are exact. Loop points are measured from the first decoded sample.
 class HeldPackets final : public PacketSource {
 public:
     HeldPackets(Track& opened, ByteSource& source, int rate) : track(opened), rate(rate) {
@@ -78,10 +78,10 @@ public:
             isKnown &= packet->duration > 0;
             frames += packet->duration;
         }
-        // Only the decoder knows how much is in some packets, and what follows the last one of a WMA file.
+        // Some packets must be decoded to find their length. So must the samples after a WMA file's last packet.
         if (!isKnown || IsWma()) CountDecoded(isKnown);
         const AVStream& stream = *track.stream;
-        if (stream.codecpar->codec_id == AV_CODEC_ID_VORBIS && stream.duration > 0)  // it may end within the last one
+        if (stream.codecpar->codec_id == AV_CODEC_ID_VORBIS && stream.duration > 0)  // may end mid-packet
             frames = std::min(frames, Cut(av_rescale_q(stream.duration, stream.time_base, {1, rate})));
         next = 0;
     }
@@ -102,8 +102,8 @@ private:
         return kind == AV_CODEC_ID_WMAV1 || kind == AV_CODEC_ID_WMAV2;
     }
 
-    // The frame in which an encoder describes an MP3 file. The demuxer keeps it to itself, but it is silence that plays
-    // before the music, and loop points count it.
+    // Returns the frame in which the encoder describes an MP3 file, or null. The demuxer drops it, but it plays as
+    // silence before the music and loop points include it.
     Packet ReadMp3Info(ByteSource& source) const {
         constexpr int64_t LongestFrame = 2881;
         if (std::string_view(track.file->iformat->name) != "mp3" || packets.empty()) return nullptr;
@@ -113,7 +113,7 @@ private:
         source.Seek(begin, 0);
         if (source.Read(std::as_writable_bytes(std::span(bytes))) != bytes.size()) return nullptr;
         for (const char* name : {"Xing", "Info", "VBRI"})
-            for (const size_t before : {36, 21, 13}) {  // head and side information, by kind and channels
+            for (const size_t before : {36, 21, 13}) {  // header plus side information, by version and channel count
                 const size_t at = bytes.rfind(name) - before;
                 if (at >= bytes.size() || uint8_t(bytes[at]) != 0xFF || uint8_t(bytes[at + 1]) < 0xE0) continue;
                 Packet info{av_packet_alloc()};
@@ -124,11 +124,11 @@ private:
         return nullptr;
     }
 
-    // 0 or less: unknown.
+    // Returns the number of sample frames in a packet, or 0 or less if unknown.
     int64_t FramesIn(const AVPacket& packet) const {
         if (!IsWma()) return av_get_audio_frame_duration2(track.stream->codecpar, packet.size);
-        // A packet tells in its head how many frames end in it, if frames go on from one packet to the next. The first
-        // one has no end of an earlier frame.
+        // If WMA frames can span packets, a packet's header gives the number of frames that end in it. The first packet
+        // contains no end of an earlier frame.
         const AVCodecParameters& kind = *track.stream->codecpar;
         const bool isOld = kind.codec_id == AV_CODEC_ID_WMAV1;
         const int flags = isOld ? 2 : 4;
@@ -138,7 +138,7 @@ private:
         return int64_t{count} * length;
     }
 
-    // Finds the length, and also the places of all packets if they aren't known.
+    // Decodes to find the length and, unless `isKnown`, the positions of all packets.
     void CountDecoded(bool isKnown) {
         if (isKnown) Seek(frames);
         int64_t place = -1;
@@ -168,8 +168,8 @@ private:
 class FfmpegSound final : public SoundDecoder {
 public:
     bool Open(ByteSource& source) {
-        // Nothing is cut away at the start or the end of a sound file. In a movie that would part the sound from its
-        // picture.
+        // Nothing is trimmed from the start or end of a sound file. A movie needs its edit list, though, to keep the
+        // audio in sync with the video.
         if (!track.Open(source, AVMEDIA_TYPE_AUDIO, true)) return false;
         const bool isMovie = HasPictures();
         if (isMovie && !track.Open(source, AVMEDIA_TYPE_AUDIO)) return false;
@@ -177,7 +177,7 @@ public:
         channels = std::min(track.codec->ch_layout.nb_channels, 2);
         if (rate <= 0 || channels <= 0) return false;
         const bool isFlac = std::string_view(track.file->iformat->name) == "flac";
-        constexpr int64_t LongestFlacPacket = 65535;  // frames; in a file of a single one no place is found
+        constexpr int64_t LongestFlacPacket = 65535;  // in frames; seeking fails in a file with a single packet
         if (isMovie || (isFlac && track.stream->duration > LongestFlacPacket))
             packets = std::make_unique<ReadPackets>(track, rate);
         else
@@ -199,7 +199,7 @@ public:
 
     void Seek(int64_t frame) override {
         packets->Seek(frame);
-        track.StartCodec();  // one that is only flushed still mixes a little of what it played into the beginning
+        track.StartCodec();  // a decoder that is only flushed mixes some old output into the first samples
         ready.clear();
         readyAt = 0;
         position = -1;
@@ -214,14 +214,14 @@ private:
         });
     }
 
-    // Fills `ready` with what comes next, from the wanted frame on.
+    // Fills `ready` with the next samples, starting at frame `wanted`.
     bool DecodeNext() {
         ready.clear();
         readyAt = 0;
         while (ready.empty()) {
             if (!track.Decode([this] { return packets->Next(); })) return false;
             const AVFrame& frame = *track.frame;
-            if (position < 0) {  // the first after a seek
+            if (position < 0) {  // first frame after a seek
                 const int64_t time = frame.best_effort_timestamp, unsure = packets->unsure;
                 if (unsure != AV_NOPTS_VALUE && (time == unsure || time == AV_NOPTS_VALUE)) continue;
                 position = time == AV_NOPTS_VALUE ? wanted : Cut(time);
@@ -230,7 +230,7 @@ private:
             const int64_t count = int64_t(ready.size()) / channels;
             if (position < wanted) {
                 ready.erase(ready.begin(), ready.begin() + std::min(wanted - position, count) * channels);
-            } else if (position > wanted) {  // the sound of a movie may begin after its picture
+            } else if (position > wanted) {  // a movie's audio may start later than its video
                 const int64_t silence = std::min<int64_t>(position - wanted, rate * int64_t(60));
                 ready.insert(ready.begin(), size_t(silence * channels), 0);
             }
@@ -240,7 +240,7 @@ private:
         return true;
     }
 
-    // Into `ready`, as 16-bit samples side by side.
+    // Converts a frame to interleaved 16-bit samples in `ready`.
     void Convert(const AVFrame& frame) {
         const Form form = {frame.format, frame.ch_layout.nb_channels, frame.sample_rate};
         if (!resampler || form != resamplerFrom) {
@@ -269,8 +269,8 @@ private:
     std::unique_ptr<PacketSource> packets;
     Resampler resampler;
     Form resamplerFrom;
-    int64_t position = -1;  // frame after those that are ready; -1: the next packet tells
-    int64_t wanted = 0;     // no frame before this one is given out
+    int64_t position = -1;  // the frame after those in `ready`; -1 means take it from the next packet
+    int64_t wanted = 0;     // frames before this one are not returned
     std::vector<int16_t> ready;
     size_t readyAt = 0;
 };

@@ -33,7 +33,7 @@ public:
         const int channel = status & 0x0F;
         switch (status & 0xF0) {
             case 0x80: fluid_synth_noteoff(to, channel, a); break;
-            case 0x90: fluid_synth_noteon(to, channel, a, b); break;  // volume 0 ends the note
+            case 0x90: fluid_synth_noteon(to, channel, a, b); break;  // velocity 0 ends the note
             case 0xA0: fluid_synth_key_pressure(to, channel, a, b); break;
             case 0xB0: fluid_synth_cc(to, channel, a, b); break;
             case 0xC0: fluid_synth_program_change(to, channel, a); break;

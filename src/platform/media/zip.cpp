@@ -9,7 +9,7 @@
 namespace platform {
 namespace {
 
-// The file in memory, as the zip reader wants to see it.
+// Presents a file in memory through the zip reader's I/O callbacks.
 struct Memory {
     std::span<const std::byte> bytes;
     uint64_t position = 0;
@@ -74,7 +74,7 @@ std::optional<std::vector<ZipEntry>> ReadZipFile(std::span<const std::byte> file
             if (count <= 0) break;
             done += size_t(count);
         }
-        // Closing compares the check sum.
+        // Closing the entry verifies its checksum.
         if (unzCloseCurrentFile(zip.get()) != UNZ_OK || done < entry.bytes.size()) return {};
         entries.push_back(std::move(entry));
     }

@@ -141,7 +141,7 @@ TEST_F(PackedGame, TellsWhyAFileGivesNothing) {
         {"none.txt", "There is no such file", false},
         {"Data/none.txt", "There is no such file", false},
         {"Away", "It is a folder"},
-        {"hole.txt", "It has more than 1 GiB"},
+        {"hole.txt", "The file is larger than 1 GiB"},
         {"Data/BasicData/Game.dat", "It is damaged in the archive " + folder / "Data.varn"},
         {"Sealed/empty.txt",
          "The archive " + folder / "Sealed.varn" + " can't be opened: it is under a key, and there is none"},
