@@ -1,5 +1,5 @@
-// The ways to draw on a graphics device: OpenGL 3.3, and 2.1 for cards that know no more. They share their bodies but
-// one.
+// The two GPU renderers: OpenGL 3.3, and OpenGL 2.1 for older GPUs. They share all drawing operations except
+// `drawRotated`.
 #include <cmath>
 
 #include "library/graphics/hardware/device_images.h"
@@ -53,12 +53,12 @@ static constexpr BackEnd Shared = {
     .setMask = SetMask,
 };
 
-// With OpenGL 2, some turned pictures lie about other middles.
+// The OpenGL 2 renderer uses a slightly different centre of rotation for some images.
 static void DrawRotatedOld(Texture& texture, Ink ink, const Rotation& rotation) {
     const PointF at = rotation.at;
     if (rotation.fast || ink.smooth || rotation.scale.x != 1 || at.x != std::trunc(at.x) || at.y != std::trunc(at.y))
         return DrawRotated(texture, ink, rotation);
-    // Pixels fall on the screen's; a picture with an odd side turns about the middle of one.
+    // Align texels with screen pixels. An image with an odd width or height rotates about the centre of a pixel.
     const auto [width, height] = texture.size;
     const bool oddWidth = width % 2, oddHeight = height % 2;
     Placing placing = {at, {float(width) * .5f, float(height) * .5f}};

@@ -1,5 +1,5 @@
-// What a graphics device does for each blend: one row for each number, also for those that `Blend` (core/ink.h) has no
-// name for.
+// GPU state for each blend mode. The table has one row per blend mode number, including numbers that have no name in
+// `Blend` (core/ink.h).
 #pragma once
 #include <array>
 
@@ -10,19 +10,20 @@ namespace library::hardware {
 
 struct BlendRow {
     platform::gpu::BlendState state;
-    // What becomes of the picture's colour before. Its alpha counts times the ink's strength.
+    // How the source colour is modified before blending. The source alpha is multiplied by the ink's opacity.
     enum Family : uint8_t {
         Plain,
-        Faded,  // towards white, as far as it is invisible
+        Faded,  // fades to white as alpha decreases
         Inverse,
         Quadruple,
-        Strong,  // the same three times the strength
+        Strong,  // the last three are Plain, Inverse and Quadruple with the colour multiplied by the opacity
         StrongInverse,
         StrongQuadruple,
     } family = Plain;
-    // Invisible pixels are left out. In multiplied pictures what has a colour without alpha glows.
+    // Discards fully transparent pixels. With premultiplied alpha, a pixel with colour but zero alpha still adds light.
     bool discards = true;
-    enum Fog : uint8_t { OwnColor, Black, White } fog = OwnColor;  // it fades into what adds or multiplies nothing
+    // The colour that fog fades to. Black and white are the neutral colours of additive and multiplicative blending.
+    enum Fog : uint8_t { OwnColor, Black, White } fog = OwnColor;
 };
 
 namespace blend_rows {
@@ -78,7 +79,8 @@ inline constexpr std::array<BlendRow, 32> BlendRows = [] {
         {On(One, InverseSourceColor, One, InverseSourceAlpha), Row::Plain, false, Row::Black},          // Lighten
     }};
 }();
-// What numbers without a name do, and those that only take the colour before they are inverted.
+// Resolves aliases: unnamed numbers, and the modes that differ only in tinting before they invert. Unknown numbers are
+// treated as Copy.
 constexpr Blend NamedBlend(Blend blend) {
     switch (int(blend)) {
         case 5: return Blend::Add;
@@ -91,7 +93,7 @@ constexpr Blend NamedBlend(Blend blend) {
         default: return size_t(blend) < BlendRows.size() ? blend : Blend::Copy;
     }
 }
-// The row with which pictures are drawn.
+// Returns the row used to draw images with this blend mode.
 constexpr const BlendRow& RowOf(Blend blend) {
     const Blend named = NamedBlend(blend);
     return BlendRows[named == Blend::Copy ? 1 : named == Blend::Subtract ? 16 : size_t(named)];

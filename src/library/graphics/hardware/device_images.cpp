@@ -13,11 +13,13 @@
 namespace library::hardware {
 
 constexpr int SheetSide = 2048;
-// Of a picture's sides: tilesets are narrow and long, and belong on one sheet with the autotiles beside them.
+// Limits for placing an image in an atlas: its longer side is at most LongestShared and its shorter side is less than
+// NarrowestOwn. Tilesets are long and narrow, and should be in the same atlas as the autotiles drawn with them.
 constexpr int LongestShared = 1982, NarrowestOwn = 513;
-// Of pieces: tiles of all sizes fit into it without a rest, and with the pixels of the neighbours it may share a sheet.
+// The side length of a piece. It is a multiple of every tile size, and leaves enough space for the piece to fit in an
+// atlas together with its neighbours' edge pixels.
 constexpr int PieceSide = 1920;
-// The first place of every sheet holds a white pixel with its border.
+// The first slot of every atlas holds a white pixel and its border.
 constexpr Size FlatPlace = {3, 3};
 
 struct Sheet {
@@ -26,7 +28,7 @@ struct Sheet {
 };
 static std::vector<std::shared_ptr<Sheet>> sheets;
 
-// The first that the device has, each wider than the one before.
+// Returns the first format that the GPU supports from a list of fallbacks, which get wider where possible.
 static gpu::Format GetTextureFormat(const TextureImage& image) {
     using enum gpu::Format;
     static constexpr std::array<gpu::Format, 4> formats[] = {
@@ -75,14 +77,14 @@ const ColorFormat& GetPixelFormat(const TextureImage& image) {
     return std::ranges::find(rows, GetTextureFormat(image), &Row::texture)->pixels;
 }
 
-// Its pixels may be anything.
+// Creates a texture with undefined contents.
 static std::shared_ptr<gpu::Texture> MakeUnfilledTexture(Size size, gpu::Format format, bool cube, int levels) {
     gpu::Device& device = *GetDevice();
     const unsigned usage = gpu::Sampled | (device.FormatSupport(format) & gpu::Target);
     auto texture = device.CreateTexture(
         {.width = size.width, .height = size.height, .levels = levels, .cube = cube, .format = format, .usage = usage});
     if (!texture) {
-        LogFormat("No texture of %d x %d pixels can be made: %s", size.width, size.height, device.messages);
+        LogFormat("Cannot create a texture of %d x %d pixels: %s", size.width, size.height, device.messages);
         return nullptr;
     }
     BeforeTextureChange();
@@ -182,19 +184,19 @@ static Result<void> MakePieces(TextureImage& image, int side) {
     return {};
 }
 
-static const Fault NoMemory = {"The graphics device has no room for the picture"};
+static const Fault NoMemory = {"Not enough memory to store the image on the GPU"};
 
 Result<void> MakePixels(TextureImage& image) {
     if (!(GetDevice()->FormatSupport(GetTextureFormat(image)) & gpu::Sampled))
-        return Fault{"The graphics device has no pictures of this format"};
+        return Fault{"The GPU does not support this texture format"};
     const int largest = GetDevice()->MaxTextureSize(), side = std::max(image.size.width, image.size.height);
     image.onDevice = std::make_shared<DeviceImage>();
     image.onDevice->size = image.size;
     if (image.target) {
-        if (side > largest) return Fault{FormatText("The graphics device draws on %d pixels a side at most", largest)};
+        if (side > largest) return Fault{FormatText("A render target can be at most %d pixels wide or high", largest)};
         const gpu::Texture* texture = TakeOwnTexture(image);
         if (!texture) return NoMemory;
-        if (!CanBeDrawnOn(*texture)) return Fault{"The graphics device can't draw on this format"};
+        if (!CanBeDrawnOn(*texture)) return Fault{"The GPU cannot render to this texture format"};
         gpu::TextureDesc desc = texture->desc;
         desc.samples = std::min(image.samples, GetDevice()->MaxSamples(desc.format));
         desc.usage = gpu::Target;
@@ -207,14 +209,14 @@ Result<void> MakePixels(TextureImage& image) {
 
 void ReleasePixels(TextureImage& image) {
     if (!image.onDevice) return;
-    image.onDevice->pieces.clear();  // each comes here, too
+    image.onDevice->pieces.clear();  // calls ReleasePixels for each piece
     KeepUntilDrawn(std::move(image.onDevice), image.size);
     image.onDevice = nullptr;
 }
 
 static gpu::Format FindBlockFormat(const ColorFormat& format) {
     using enum gpu::Format;
-    // Colours that stand multiplied by their alpha have to become pixels.
+    // Formats with premultiplied alpha have to be decompressed.
     constexpr gpu::Format formats[] = {None, BC1, None, BC2, None, BC3, BC7, BC7};
     const gpu::Format found = formats[format.blockType];
     return found != None && GetDevice()->FormatSupport(found) & gpu::Sampled ? found : None;
@@ -224,7 +226,7 @@ static bool Decompress(TextureImage& image) {
     const auto pixels = MakeDeviceTexture(image.size, GetTextureFormat(image), false, image.levels);
     gpu::Program* program = pixels ? FindProgram("draw") : nullptr;
     if (!program) return false;
-    for (int level = 0; level < image.levels; ++level) {  // a smooth draw takes the copy of its size
+    for (int level = 0; level < image.levels; ++level) {  // a smooth draw samples the mipmap level of the same size
         BeginQuads({pixels.get(), 0, level},
                    {.program = program, .texture = onDevice.texture.get(), .smooth = level > 0}, true);
         AddUpright(AreaAt({}, image.SizeOfLevel(level)), {0, 0, 1, 1}, 0xFFFFFFFF);
@@ -253,12 +255,12 @@ gpu::Texture* TakeOwnTexture(TextureImage& image) {
     return onDevice.texture.get();
 }
 
-// Pixels of the area with one more on each side: the outermost ones again.
+// Returns a copy of the area with a one-pixel border that repeats the edge pixels.
 static Image CopyWithBorder(const ImageView& image, Rect area, const ColorFormat& format) {
     const Size size = WithBorder({area.Width(), area.Height()});
     Image result = MakeImage(size.width, size.height, format);
     if (!result || !CopyArea(image, area, result, {1, 1})) return {};
-    const uint32_t opaque = format.HasAlpha() ? 0 : 0xFF000000;  // sheets have an alpha
+    const uint32_t opaque = format.HasAlpha() ? 0 : 0xFF000000;  // atlases have an alpha channel
     for (int y = 1; y <= area.Height(); ++y) {
         uint32_t* row = result.Row<uint32_t>(y);
         for (int x = 1; x <= area.Width(); ++x) row[x] |= opaque;
@@ -269,13 +271,13 @@ static Image CopyWithBorder(const ImageView& image, Rect area, const ColorFormat
     return result;
 }
 
-// Into the place on a sheet, with the border where the picture ends.
+// Writes to `place` in an image that is in an atlas, and to the border where `place` touches the image's edge.
 static Result<void> WriteToSheet(const ImageView& image, Rect area, const TextureImage& original, Rect place,
                                  bool fresh) {
     const DeviceImage& onDevice = *original.onDevice;
     const Image pixels = CopyWithBorder(image, area, GetPixelFormat(original));
     if (!pixels) return NoMemory;
-    // What grows is written where nothing has been drawn from yet.
+    // A `grows` image is written only in areas that no draw has used yet, so there is no need to flush.
     BeforeTextureChange(fresh || original.grows ? nullptr : onDevice.texture.get());
     const Size size = original.size;
     const int left = int(onDevice.left), top = int(onDevice.top);
@@ -290,7 +292,7 @@ static Result<void> WriteToSheet(const ImageView& image, Rect area, const Textur
     return {};
 }
 
-// Whether the picture may lie on a sheet when this place of it is written.
+// Returns whether the image may be stored in an atlas, given that `place` is the area being written.
 static bool MayShare(const TextureImage& image, const Rect& place) {
     const auto [width, height] = image.size;
     const bool whole = place == AreaAt({}, image.size), small = std::min(width, height) < NarrowestOwn;
@@ -299,7 +301,8 @@ static bool MayShare(const TextureImage& image, const Rect& place) {
            image.levels == 1 && std::max(width, height) <= LongestShared;
 }
 
-// A whole picture with the levels and sides of its file, as they are. False: the device doesn't take them so.
+// Uploads a whole image with the mipmaps and cube map faces from its file, keeping any block compression. Returns false
+// if the GPU can't accept the image in this form.
 static bool WriteLevels(const ImageView& image, TextureImage& original) {
     const bool blocks = image.format.blockType && !original.cube;
     const gpu::Format format = blocks ? FindBlockFormat(image.format) : GetTextureFormat(original);
@@ -330,7 +333,7 @@ static bool WriteLevels(const ImageView& image, TextureImage& original) {
             level.pitch = blocks ? 0 : level.width * level.format.bytesPerPixel;
         }
     }
-    KeepLevels(texture.get());  // one that is gone may have had its address
+    KeepLevels(texture.get());  // a destroyed texture may have had the same address
     SetPlace(*original.onDevice, std::move(texture), {});
     return true;
 }
@@ -349,7 +352,7 @@ static Result<void> Write(const ImageView& image, Rect area, TextureImage& origi
     }
     if (!onDevice.pieces.empty()) return {};
 
-    const bool fresh = !onDevice.texture;  // then no draw can name the place yet
+    const bool fresh = !onDevice.texture;  // if so, no queued draw can refer to it yet
     if (fresh && std::exchange(original.asInFile, false) && place == AreaAt({}, original.size) &&
         area == image.Bounds() && WriteLevels(image, original))
         return {};
@@ -359,7 +362,7 @@ static Result<void> Write(const ImageView& image, Rect area, TextureImage& origi
     const ColorFormat& format = GetPixelFormat(original);
     Image converted;
     ImageView pixels = image.Part(area);
-    if (!image.format.SameLayout(format) || image.pitch <= 0) {  // the device needs rows from the top down
+    if (!image.format.SameLayout(format) || image.pitch <= 0) {  // the GPU needs top-down rows
         converted = MakeImage(area.Width(), area.Height(), format);
         if (!converted || !CopyArea(image, area, converted, {})) return NoMemory;
         pixels = converted;
@@ -394,14 +397,14 @@ void FillImage(TextureImage& image, Rect area, Color color) {
     if (IsCompressed(onDevice) && !TakeOwnTexture(image)) return;
     if (!onDevice.texture && !(whole && MayShare(image, area) && MoveIntoSheet(onDevice)) && !TakeOwnTexture(image))
         return;
-    if (!CanBeDrawnOn(*onDevice.texture)) {  // nor cleared
+    if (!CanBeDrawnOn(*onDevice.texture)) {  // it can't be cleared either, so upload the colour
         Image pixels = MakeImage(area.Width(), area.Height(), ARGB32);
         if (!pixels) return;
         library::FillImage(pixels, color);
         return (void)Write(pixels, pixels.Bounds(), image, {area.left, area.top});
     }
     if (onDevice.sheet) {
-        // With the border where the picture ends. Sheets have an alpha.
+        // Include the border where the area touches the image's edge. Atlases have an alpha channel.
         area = {area.left - !area.left, area.top - !area.top, area.right + (area.right == image.size.width),
                 area.bottom + (area.bottom == image.size.height)};
         if (!image.HasAlpha()) color.alpha = 255;

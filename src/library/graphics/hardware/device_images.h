@@ -1,11 +1,12 @@
-// Where pictures lie on the graphics device. A texture is here one of the device's, a gpu::Texture.
+// Storage of images on the GPU. In this file, "texture" means a gpu::Texture.
 //
-// Small pictures share sheets, plain textures of 2048 x 2048, so that draws of different ones make one draw call. Each
-// has a border that repeats its outermost pixels: smooth sampling finds there what clamping gives a texture of its own.
-// A picture moves to a texture of its own, under the same handle, when it is first used for more than drawing.
+// Small images share atlases (`Sheet`), which are ordinary 2048 x 2048 textures, so that different images can be drawn
+// in one draw call. Each image has a border that repeats its edge pixels, so linear filtering gives the same result as
+// clamping a dedicated texture. An image moves to a dedicated texture, keeping its handle, the first time it is used
+// for anything other than plain drawing.
 //
-// A picture larger than any texture lies there in pieces, each an image of its own. Whoever asks for one texture gets
-// null, and asks IsInPieces.
+// An image that exceeds the maximum texture size is split into pieces, each an image in its own right. Functions that
+// return a single texture return null for such an image; use IsInPieces to detect this case.
 #pragma once
 #include <vector>
 
@@ -17,26 +18,26 @@ namespace library::hardware {
 struct Sheet;
 
 struct Piece {
-    Rect area;  // of the picture: what the piece shows of it
-    Rect held;  // and what it has: its neighbours' nearest pixels, too, so that no seam is seen between them
+    Rect area;  // the area of the whole image that this piece displays
+    Rect held;  // the area that it stores, which includes its neighbours' edge pixels to avoid visible seams
     std::shared_ptr<TextureImage> image;
 };
 
-// What draws in space leave for each pixel of a screen: how far away it is.
+// The depth buffer of a screen or render target, written by 3D draws.
 struct DepthTexture {
     std::shared_ptr<gpu::Texture> texture;
-    bool isClear = true;  // nothing has been drawn since
+    bool isClear = true;  // nothing has been drawn since it was last cleared
 };
 
 struct DeviceImage {
-    std::shared_ptr<gpu::Texture> texture;  // null until pixels arrive
-    float left = 0, top = 0;                // the picture's place in it
+    std::shared_ptr<gpu::Texture> texture;  // null until the image is first written or used
+    float left = 0, top = 0;                // the image's position in the texture
     float pixelWidth = 0, pixelHeight = 0;  // 1 / the texture's size
-    std::shared_ptr<Sheet> sheet;           // null: a texture of its own
-    std::shared_ptr<gpu::Texture> samples;  // drawn on in its place, when each pixel has several values
-    Size size;                              // of the picture
-    std::vector<Piece> pieces;              // then there is no texture
-    DepthTexture depth;                     // of a picture that is drawn on
+    std::shared_ptr<Sheet> sheet;           // the atlas; null if the image has a dedicated texture
+    std::shared_ptr<gpu::Texture> samples;  // multisampled texture that is rendered to in place of `texture`
+    Size size;                              // image size, in pixels
+    std::vector<Piece> pieces;              // if there are any, `texture` is null
+    DepthTexture depth;                     // only for render targets
 
     DeviceImage() = default;
     DeviceImage(const DeviceImage&) = delete;
@@ -44,42 +45,43 @@ struct DeviceImage {
 };
 
 inline bool IsInPieces(const TextureImage& image) { return !image.onDevice->pieces.empty(); }
-void LimitTextures(int side);  // for tests: larger pictures lie in pieces that are no larger
+void LimitTextures(int side);  // for tests: splits larger images into pieces of at most this size
 
 Result<void> MakePixels(TextureImage& image);
 void ReleasePixels(TextureImage& image);
 Result<void> WritePixels(Texture& texture, Point at, const ImageView& image, Rect area);
 void FillImage(TextureImage& image, Rect area, Color color);
 
-const ColorFormat& GetPixelFormat(const TextureImage& image);  // of its texture
+const ColorFormat& GetPixelFormat(const TextureImage& image);  // returns the format of the image's texture
 
-// The image's own texture; it moves out of its sheet for that. Null when the device has no room, or not in one piece.
+// Returns the image's dedicated texture, moving the image out of its atlas or decompressing it if necessary. Returns
+// null if the GPU is out of memory or the image is in pieces.
 gpu::Texture* TakeOwnTexture(TextureImage& image);
-// The texture to draw from, which may be compressed; makes it when no pixels have come yet.
+// Prepares an image for drawing, creating its texture if it has none yet. The texture may be compressed.
 inline const DeviceImage* ImageToDraw(TextureImage& image) {
     if (!image.onDevice->texture && !TakeOwnTexture(image)) [[unlikely]]
         return nullptr;
     return image.onDevice.get();
 }
 
-// Pictures in blocks stay compressed as long as they are only drawn.
+// Block-compressed images stay compressed as long as they are only drawn.
 inline bool IsCompressed(const DeviceImage& onDevice) {
     return onDevice.texture && !gpu::BytesPerPixel(onDevice.texture->desc.format);
 }
-// The same for its pixels themselves: a compressed picture becomes one of pixels.
+// Like ImageToDraw, but also decompresses the image so that its pixels can be accessed.
 inline const DeviceImage* ImageToRead(TextureImage& image) {
     const DeviceImage* onDevice = ImageToDraw(image);
     return !onDevice || !IsCompressed(*onDevice) || TakeOwnTexture(image) ? onDevice : nullptr;
 }
 
-// A texture with a white pixel, for flat shapes; any sheet has one, so `wanted` is taken when it is a sheet.
+// A texture with a white pixel, for flat shapes. Every atlas has one, so `wanted` is used if it is an atlas.
 struct FlatTexture {
     gpu::Texture* texture = nullptr;
     PointF white;  // the pixel's centre
 };
 FlatTexture GetFlatTexture(const gpu::Texture* wanted);
 
-// All 0; null when refused. Old devices can't draw on each format.
+// Creates a zero-filled texture, or returns null on failure. Older GPUs can't render to every format.
 std::shared_ptr<gpu::Texture> MakeDeviceTexture(Size size, gpu::Format format, bool cube = false, int levels = 1);
 inline bool CanBeDrawnOn(const gpu::Texture& texture) { return texture.desc.usage & gpu::Target; }
 void ReleaseSheets();

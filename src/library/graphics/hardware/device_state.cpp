@@ -10,14 +10,14 @@
 
 namespace library::hardware {
 
-struct TargetValues {             // common.glsl
-    PointF pixel;                 // in clip space
-    PointF corner;                // from where its pixels are counted
-    std::array<PointF, 3> texel;  // one pixel of each texture, whose sides are 1
-    float unit = 1;               // 1/256 in 1/255
+struct TargetValues {             // matches constants0 in common.glsl
+    PointF pixel;                 // size of a pixel in clip space
+    PointF corner;                // origin of the target's pixel coordinates
+    std::array<PointF, 3> texel;  // size of a texel of each texture, in texture coordinates
+    float unit = 1;               // 255/256 if opacities are in units of 1/256
     float z = 0;
-    // A pixel whose middle meets the edge of two texels takes the second, wherever the picture lies in its texture.
-    // Rounding alone would decide otherwise. Smoothed pictures have no edges.
+    // A small offset for texture coordinates, so that a pixel centre exactly between two texels always samples the
+    // second. Otherwise rounding would make it depend on the image's position in its texture. 0 for smooth draws.
     PointF nudge, unused;
     bool operator==(const TargetValues&) const = default;
 };
@@ -27,7 +27,7 @@ static struct {
     std::map<std::string, std::shared_ptr<gpu::Program>, std::less<>> programs;
     std::shared_ptr<gpu::Buffer> vertices, triangles, targetValues, paintValues;
     int capacity = MaxBatchQuads;
-    std::optional<TargetValues> sentTarget;  // what the last two buffers have
+    std::optional<TargetValues> sentTarget;  // current contents of `targetValues` and `paintValues`
     std::optional<ShaderValues> sentPaint;
 } state;
 
@@ -58,7 +58,7 @@ void CloseDeviceState() {
 void SetBatchCapacity(int quads) {
     state.capacity = std::clamp(quads, 1, MaxBatchQuads);
     if (state.device) state.vertices = state.device->CreateBuffer(state.capacity * sizeof(Vertex[4]));
-    state.triangles = nullptr;  // made when there are some
+    state.triangles = nullptr;  // created on first use
 }
 int GetBatchCapacity() { return state.capacity; }
 
@@ -82,7 +82,7 @@ std::shared_ptr<gpu::Program> LinkProgram(std::string_view file, std::string_vie
                                           std::string_view pixel) {
     const std::string defined = Define(keys);
     auto program = state.device->CreateProgram(std::string(defined).append(vertex), std::string(defined).append(pixel));
-    if (!program) LogFormat("The shader %s %s can't be made\n%s", file, keys, state.device->messages);
+    if (!program) LogFormat("Cannot compile or link the shader %s %s\n%s", file, keys, state.device->messages);
     return program;
 }
 
@@ -111,17 +111,17 @@ const Quad* SendQuads(const Quad* quads, int count) {
             to[2] = {c, color};
             to[3] = {{a.x, c.y, a.u, c.v}, color};
         }
-        if (kind & Quad::Added)  // quad.glsl knows it by the sign
+        if (kind & Quad::Added)  // signalled to quad.glsl by a negative u
             for (int i = 0; i < 4; ++i) to[i].corner.u = -std::max(to[i].corner.u, 1e-20f);
     }
     state.device->Unmap(*state.vertices, count * sizeof(Vertex[4]));
     return quads;
 }
 
-// Draws corners of the buffer.
+// Draws `count` vertices from the buffer, starting at `first`.
 static void DrawCorners(const gpu::Surface& target, const Paint& paint, gpu::Buffer& corners, gpu::Primitive primitive,
                         int first, int count) {
-    if (!paint.program) return;  // the log has told why
+    if (!paint.program) return;  // the error has already been logged
     gpu::Device& device = *state.device;
     const gpu::TextureDesc& desc = target.texture->desc;
     const auto [width, height] = GetSurfaceSize(target);
@@ -131,7 +131,7 @@ static void DrawCorners(const gpu::Surface& target, const Paint& paint, gpu::Buf
     };
     const PointF pictureTexel = texel(paint.texture);
     constexpr float slight = 1 / 512.f;
-    // Opacities count in 1/256, but where they become the target's own alpha.
+    // Opacities are in units of 1/256, unless the draw is `exact` or the target stores alpha.
     const TargetValues values = {
         .pixel = {2. / width, -2. / height},
         .corner = paint.corner,
@@ -149,7 +149,7 @@ static void DrawCorners(const gpu::Surface& target, const Paint& paint, gpu::Buf
     device.SetDepth({.test = paint.depth != nullptr, .write = paint.depth != nullptr});
     device.SetRaster({});
     const gpu::Sampler sampler{.filter = paint.smooth ? gpu::Filter::Linear : gpu::Filter::Point};
-    gpu::Sampler between = sampler;  // levels, too
+    gpu::Sampler between = sampler;  // also interpolates between mipmap levels
     between.mipLinear = paint.smooth && paint.texture && paint.texture->desc.levels > 1;
     if (between.mipLinear && paint.squeezed) between.filter = gpu::Filter::Anisotropic;
     device.SetTexture(0, paint.texture, between);
@@ -165,7 +165,7 @@ static void DrawCorners(const gpu::Surface& target, const Paint& paint, gpu::Buf
     };
     const gpu::BlendState blend = paint.blend ? *paint.blend : gpu::BlendState{};
     if (!paint.lastStep) return draw(paint.program, blend, count);
-    // Each shape takes both steps before the next one lies over it.
+    // Shapes may overlap, so each one needs both passes before the next is drawn.
     using enum gpu::Factor;
     using enum gpu::BlendOperation;
     constexpr gpu::BlendState taken = {true, One, One, ReverseSubtract, Zero, One, Add};

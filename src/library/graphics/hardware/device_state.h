@@ -1,7 +1,8 @@
-// The graphics device and what all draws need of it: quads here, meshes in space.cpp. Each sets all state that it
-// needs, and the device tells its driver only what differs from the draw before.
+// The GPU device and the resources shared by all draws. Quads are drawn here and meshes in draw_3d.cpp. Each draw sets
+// all the state it needs, and the device passes only the changes on to the driver.
 //
-// Draws don't go to the device at once: frame.h collects them, and lends the device to whoever wants to use it himself.
+// Draws are not submitted immediately: frame.h queues them, and provides BeginDirect for code that uses the device
+// directly.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -18,7 +19,7 @@ namespace library::hardware {
 
 namespace gpu = platform::gpu;
 
-// A program's own constants: a struct of floats that mirrors constants1 as its shader file names it.
+// The constants of one shader program: a struct of floats that matches constants1 in its shader file.
 class ShaderValues {
 public:
     ShaderValues() = default;
@@ -35,20 +36,20 @@ private:
     std::array<float, 24> floats = {};
 };
 
-// Everything that a draw needs beside its quads.
+// All the state that a draw needs apart from its quads.
 struct Paint {
     gpu::Program* program = nullptr;
-    gpu::Program* lastStep = nullptr;  // draws the same quads once more, and what it gives is taken from the target
+    gpu::Program* lastStep = nullptr;  // optional second pass whose output is subtracted from the target
     gpu::Texture* texture = nullptr;
-    gpu::Texture* second = nullptr;  // wipe image, colour plane of a movie, gamma table
+    gpu::Texture* second = nullptr;  // wipe image, chroma plane of a movie, or gamma table
     gpu::Texture* mask = nullptr;
-    const gpu::BlendState* blend = nullptr;  // one of a table; null: the result is written as it is
-    bool smooth = false;                     // sampling of both textures
-    bool squeezed = false;                   // takes several samples, so that the longer side stays sharp
-    bool exact = false;                      // opacities count in 1/255; else as in software, in 1/256
-    Point corner;                            // of the target, from where its pixels are counted
-    gpu::Texture* depth = nullptr;           // null: drawn over everything
-    float z = 0;                             // else the quads' place in it
+    const gpu::BlendState* blend = nullptr;  // points into a table; null disables blending
+    bool smooth = false;                     // linear filtering for `texture` and `second`
+    bool squeezed = false;                   // anisotropic filtering, to keep the less minified axis sharp
+    bool exact = false;                      // opacity unit is 1/255, not the software renderer's 1/256
+    Point corner;                            // origin of the target's pixel coordinates
+    gpu::Texture* depth = nullptr;           // null disables the depth test
+    float z = 0;                             // depth of the quads, if there is a depth buffer
     ShaderValues values;
     bool operator==(const Paint&) const = default;
 };
@@ -58,33 +59,35 @@ inline Size GetSurfaceSize(const gpu::Surface& surface) {
     return {std::max(desc.width >> surface.level, 1), std::max(desc.height >> surface.level, 1)};
 }
 
-bool OpenDeviceState(std::unique_ptr<gpu::Device> device);  // false: null, or it refuses what every draw needs
+// Returns false if `device` is null or can't create the resources that every draw needs.
+bool OpenDeviceState(std::unique_ptr<gpu::Device> device);
 void CloseDeviceState();
-gpu::Device* GetDevice();  // null before and after
+gpu::Device* GetDevice();  // returns null while no device is open
 
-// The program of a shader file (`shaders/`, without its ending), linked on first use. `keys`: words that the file asks
-// for with #ifdef. Null when the device refuses it.
+// Returns the shader program for a file in `shaders/` (named without its extension), linking it on first use. `keys` is
+// a space-separated list of macros to define. Returns null if the GPU rejects the program.
 gpu::Program* FindProgram(std::string_view file, std::string_view keys = {});
-// A new one of these sources, which may ask for the keys; here one may also be `NAME=3`. Null when the device refuses
-// it; the log then calls it by `file` and the keys.
+// Links a new shader program from these sources. A key may also have a value, as in `NAME=3`. If the GPU rejects the
+// program, logs the error under `file` and `keys` and returns null.
 std::shared_ptr<gpu::Program> LinkProgram(std::string_view file, std::string_view keys, std::string_view vertex,
                                           std::string_view pixel);
-void LimitPrograms(bool limited);  // for tests, before the first draw: no room for filters and light
+// For tests: simulates a GPU that is too limited for the filter and lighting shaders. Call it before the first draw.
+void LimitPrograms(bool limited);
 bool AreProgramsLimited();
 
 struct Corner {
-    float x, y;  // in pixels of the target
-    float u, v;  // in the texture, from 0 to 1
+    float x, y;  // in target pixels
+    float u, v;  // texture coordinates, 0 to 1
 };
-// A quad on its way to the device, in half the room of its four corners. An upright one gives its first and its third,
-// clockwise. Any other takes two places: two corners in each.
+// A queued quad, in half the space of its four vertices. An axis-aligned quad stores only its first and third corners
+// (counting clockwise). Any other quad is marked `Free` and takes two entries, with two corners in each.
 struct Quad {
     std::array<Corner, 2> corners;
-    uint32_t color;                           // strength, red, green, blue from the lowest byte up, as an ink has them
-    enum : uint32_t { Free = 1, Added = 2 };  // Added: to the target, by a program that also mixes
+    uint32_t color;                           // opacity, red, green, blue from the lowest byte up, as in an Ink
+    enum : uint32_t { Free = 1, Added = 2 };  // Added: blended additively by a shader that also does alpha blending
     uint32_t kind = 0;
 };
-// Triangles wait as the device takes them. Their colours run from corner to corner.
+// Triangles are queued in the GPU's vertex format. Their colours are interpolated between the vertices.
 struct Vertex {
     Corner corner;
     uint32_t color;
@@ -94,9 +97,10 @@ using Triangle = std::array<Vertex, 3>;
 constexpr int MaxBatchQuads = 16384;
 void SetBatchCapacity(int quads);  // for tests; at most MaxBatchQuads
 int GetBatchCapacity();
-// So many quads, up to the capacity; they replace the ones before. Returns the next one.
+// Uploads `count` quads, at most the batch capacity, replacing the previous ones. Returns a pointer to the next quad.
 const Quad* SendQuads(const Quad* quads, int count);
 void DrawQuads(const gpu::Surface& target, const Paint& paint, int first, int count);
-void DrawTriangles(const gpu::Surface& target, const Paint& paint, std::span<const Triangle> triangles);  // any number
+// Draws any number of triangles, regardless of the batch capacity.
+void DrawTriangles(const gpu::Surface& target, const Paint& paint, std::span<const Triangle> triangles);
 
 }  // namespace library::hardware

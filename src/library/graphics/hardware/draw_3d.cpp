@@ -1,4 +1,4 @@
-// Draws in space go to the device at once, after what waits in frame.h.
+// 3D draws are submitted to the GPU immediately, after the commands queued in frame.h.
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -18,7 +18,7 @@ namespace library::hardware {
 using Four = std::array<float, 4>;
 using Rows = std::array<Four, 4>;
 
-// As in shaders/mesh.glsl.
+// These structs match the constants in shaders/mesh.glsl.
 struct SceneValues {
     Rows toTarget;
     std::array<Rows, 3> toShadow;
@@ -33,14 +33,14 @@ struct SceneValues {
 };
 struct SurfaceValues {
     ColorF diffuse, specular, ambient, emissive;
-    Four bright, added, fogColor;  // behind them: opacity, power, outline
+    Four bright, added, fogColor;  // the w components hold opacity, specular power and outline width
     ColorF outlineColor, own;
     Four placeU, placeV, tested, joins;
     float matrixCount, strength, room[2];
-    std::array<Four, 3> toCamera;  // of a single matrix
+    std::array<Four, 3> toCamera;  // used if the draw has a single matrix
 };
 
-// Values on the device, sent when they have changed. The structs are whole vec4s, so that their bytes tell.
+// A constant buffer that is uploaded only when it changes. The structs are whole vec4s, so memcmp can compare them.
 template <class Values>
 struct Sent {
     std::shared_ptr<gpu::Buffer> buffer;
@@ -60,12 +60,12 @@ static struct {
     Sent<SceneValues> scene;
     Sent<SurfaceValues> surface;
     std::shared_ptr<gpu::Buffer> matrices;
-    std::vector<gpu::Surface> targets;  // of this draw
-    ShaderConstants noConstants;        // zeros, for shaders that name some where there are none
+    std::vector<gpu::Surface> targets;  // render targets of the current draw
+    ShaderConstants noConstants;        // zeros, bound to the slots for which a surface supplies no constants
     DepthTexture screenDepth;
 } state;
 
-// A card that was reset comes back as another device. What the program holds is made anew then.
+// After a GPU context loss a new device is opened. Resources with an older device number are then recreated on use.
 static int deviceNumber = 1;
 void Forget3D() {
     state = {};
@@ -79,7 +79,7 @@ static bool IsGone(const Made& made) {
 
 int CountTargets() { return GetDevice()->MaxTargets(); }
 int CountMatrices() {
-    constexpr int Others = 46;  // constants of a vertex shader
+    constexpr int Others = 46;  // vertex shader constants other than the matrices
     return std::min((GetDevice()->MaxConstants() - Others) / 3, MostMatrices);
 }
 
@@ -116,31 +116,32 @@ static SceneValues::Light Describe(const Light& light, const Matrix4D& view) {
             .shadows = With(light.shadows, 0)};
 }
 
-// The surface's pictures: their units, and what the program then has to do.
+// The textures of a surface, each with its texture unit and the shader option that it enables.
 static constexpr struct {
     SurfaceTexture Surface::*texture;
     int unit;
     Word word;
     bool needsLight;
-    bool ends;  // it never begins again: the strongest light leads to its edge, or beyond
+    bool ends;  // always clamped, because the strongest light maps to the texture's edge or beyond
 } Pictures[] = {{&Surface::texture, 0, Textured, false, false}, {&Surface::layer, 7, Layered, false, false},
                 {&Surface::normals, 1, Bumped, true, false},    {&Surface::shine, 2, Shiny, true, false},
                 {&Surface::toon, 3, ToonMap, true, true},       {&Surface::toonShine, 4, ToonShineMap, true, true},
                 {&Surface::sphere, 5, Sphere, true, true}};
 
-// Null: nothing has been drawn on it.
+// Returns null if nothing has been drawn to the shadow map.
 static gpu::Texture* FindShadowDepth(const ShadowMap* map) {
     return map && map->texture && !IsGone(*map->texture) ? map->texture->depth.get() : nullptr;
 }
 
 static float GetBlur(const ShadowMap& map) { return map.blur > 0 ? std::min(map.blur, 8.f) : 0; }
 
-// What this draw reads, after SetTarget. Null: there is none, or it is drawn on; that is left out, as in 2D.
+// Returns the texture that this draw samples for a handle. Must be called after SetTarget. Returns null if there is no
+// such texture or it is a current render target; it is then ignored, as in 2D.
 static gpu::Texture* FindTexture(int handle) {
     if (handle <= 0) return nullptr;
     const Texture* texture = LookupHandle<Texture>(handle);
     if (!texture) return FindShadowDepth(LookupHandle<ShadowMap>(handle));
-    // Blocks stay as they are: to make pixels of them is a draw, and would take the device from this one.
+    // Leave compressed textures as they are: decompressing is itself a draw, and would overwrite this draw's GPU state.
     const DeviceImage& onDevice = *texture->image->onDevice;
     gpu::Texture* wanted = IsCompressed(onDevice) ? onDevice.texture.get() : TakeOwnTexture(*texture->image);
     const bool isTarget = IsDrawnOn(wanted) || std::ranges::count(state.targets, wanted, &gpu::Surface::texture);
@@ -196,7 +197,7 @@ static gpu::Texture* TakeShadowDepth(ShadowMap& map) {
     return own.depth.get();
 }
 
-// What a blend does on a screen that holds colours multiplied by their alpha.
+// Returns the equivalent of a blend mode for a target with premultiplied alpha.
 static const BlendRow& FindPremultipliedRow(Blend blend) {
     switch (blend) {
         case Blend::Mix: return RowOf(Blend::MixPremultiplied);
@@ -232,7 +233,7 @@ static SceneValues DescribeScene(const SceneView& view, bool foggy) {
     return scene;
 }
 
-// What gives x, y and z.
+// Returns the matrix columns that produce x, y and z.
 static std::array<Four, 3> GetColumns(const Matrix4D& m) {
     std::array<Four, 3> columns;
     for (size_t c = 0; c < 3; ++c)
@@ -282,7 +283,7 @@ void ClearDepth(Rect area) {
     BeginDirect().ClearDepth(*depth.texture, 1, &area);
 }
 
-// False: the device has no room for what has to be drawn on.
+// Binds the render targets. Returns false if the depth buffer can't be created.
 static bool SetTarget(const SceneView& view, bool further) {
     gpu::Device& device = *GetDevice();
     state.targets.clear();
@@ -308,7 +309,7 @@ static bool SetTarget(const SceneView& view, bool further) {
     return true;
 }
 
-// What a program's own shaders read beside the rest.
+// Binds the extra textures and constants of custom shaders.
 static void SetOwnInputs(const Surface& surface) {
     gpu::Device& device = *GetDevice();
     const gpu::Filter filter = surface.ink.smooth ? gpu::Filter::Linear : gpu::Filter::Point;
@@ -357,12 +358,12 @@ static void SetLights(const Surface& surface, const SceneView& view, Task& task)
         }
 }
 
-// How what is drawn meets the target.
+// How a draw is blended into the target.
 struct Meeting {
-    const BlendRow& row;    // what becomes of the colours,
-    const BlendRow& state;  // and how they are joined: another row when the screen holds multiplied colours
-    int strength;           // 0 to 255
-    bool translucent;       // some pixels let others through
+    const BlendRow& row;    // determines how the shader modifies the colours
+    const BlendRow& state;  // supplies the blend state; may differ from `row` if the target has premultiplied alpha
+    int strength;           // opacity, 0 to 255
+    bool translucent;       // some pixels may not be fully opaque
 };
 static Meeting FindMeeting(const MeshDraw& mesh, const Surface& surface) {
     const Ink ink = surface.ink;
@@ -383,7 +384,7 @@ static void PrepareColors(const Surface& surface, const Meeting& meeting, bool f
     task.Do(Word::Faded, family == BlendRow::Faded);
     task.Do(Word::Premultiplied, multiplies);
     task.Do(Word::Opaque, surface.ink.opaque);
-    task.Do(Word::Translucent, meeting.translucent || task.words[Whole]);  // a program's own shader gives what it likes
+    task.Do(Word::Translucent, meeting.translucent || task.words[Whole]);  // a custom shader can output any alpha
     task.Do(Word::Discards, meeting.row.discards && meeting.translucent);
     task.Do(Word::Tested, surface.alphaTest != Comparison::Always);
     task.Do(Word::Foggy, foggy);
@@ -391,7 +392,7 @@ static void PrepareColors(const Surface& surface, const Meeting& meeting, bool f
                               surface.added != Surface().added);
 }
 
-// From places in the first picture to those in its texture, as u, v, 1, 1: u and v.
+// Returns the vectors that map (u, v, 1, 1) in the surface's main texture to u and v in the GPU texture.
 static std::array<Four, 2> PlacePicture(const MeshDraw& mesh, const SurfaceTexture& picture) {
     Matrix4 place = mesh.texturePlace ? *mesh.texturePlace : Matrix4();
     place.rows[0][0] *= picture.scale.x, place.rows[1][1] *= picture.scale.y;
@@ -420,9 +421,9 @@ static SurfaceValues DescribeSurface(const MeshDraw& mesh, const Surface& surfac
         emissive.green += surface.ambient.green * light.ambient.green;
         emissive.blue += surface.ambient.blue * light.ambient.blue;
     }
-    const std::array fogs = {view.fog.color, Color{}, Color{255, 255, 255}};  // by BlendRow::Fog
+    const std::array fogs = {view.fog.color, Color{}, Color{255, 255, 255}};  // indexed by BlendRow::Fog
     const Color fog = fogs[meeting.row.fog];
-    const int passes = int(surface.alphaTest) - 1;  // a bit each for less, equal and greater
+    const int passes = int(surface.alphaTest) - 1;  // one bit each for less, equal and greater
     const ColorF outline = surface.outlineColor;
     return {
         .diffuse = surface.diffuse,
@@ -444,12 +445,12 @@ static SurfaceValues DescribeSurface(const MeshDraw& mesh, const Surface& surfac
         .toCamera = GetColumns(mesh.matrices[0])};
 }
 
-// In a shadow map all that counts is how near it is. A slope lies there deeper, by as much as it falls from one pixel
-// to the next in both directions: who looks for a place on it reads these, too, and would find it hidden by itself.
-// A blur reads further.
+// Only depth matters in a shadow map. Sloped surfaces are biased by their change in depth over one texel in each of the
+// two directions, because a lookup also samples the neighbouring texels and the surface would otherwise shadow itself.
+// A blurred map samples further away, so it needs a larger bias.
 static void SetDeviceState(const Surface& surface, const Meeting& meeting, const ShadowMap* inMap, bool isOutline) {
     gpu::Device& device = *GetDevice();
-    const bool covers = inMap || (surface.ink.blend == Blend::Mix && !meeting.translucent);  // faster without a blend
+    const bool covers = inMap || (surface.ink.blend == Blend::Mix && !meeting.translucent);  // faster without blending
     device.SetBlend(covers ? gpu::BlendState{} : meeting.state.state);
     const Comparison comparison = inMap ? Comparison::LessEqual : surface.depthComparison;
     device.SetDepth({surface.depthTest || inMap, surface.depthWrite || inMap, gpu::Comparison(int(comparison) - 1)});
@@ -461,7 +462,7 @@ static void SetDeviceState(const Surface& surface, const Meeting& meeting, const
                       .slopeBias = inMap ? 2 + GetBlur(*inMap) : 0});
 }
 
-// For cards that have no room for a program with light.
+// Lights the mesh on the CPU, for GPUs that are too limited for the lighting shaders.
 static void RenderLitByProcessor(const MeshDraw& mesh, const Surface& surface, const SceneView& view) {
     static MeshBuffer buffer;
     static const std::array<Matrix4D, 1> still = {};
@@ -504,7 +505,7 @@ void RenderMesh(const MeshDraw& mesh, const Surface& surface, const SceneView& v
     gpu::Program* program = FindProgram(task);
     if (!program && lit && !isOwn) return RenderLitByProcessor(mesh, surface, view);
     gpu::Buffer *vertices = Update(*mesh.vertices), *indices = mesh.indices ? Update(*mesh.indices) : nullptr;
-    if (!program || !vertices || (mesh.indices && !indices)) return;  // the log has told why
+    if (!program || !vertices || (mesh.indices && !indices)) return;  // the error has already been logged
 
     SetDeviceState(surface, meeting, view.into, isOutline);
     state.scene.Set(0, DescribeScene(view, foggy));

@@ -1,5 +1,5 @@
-// Filters run as quads over the picture. Their rules, and the numbers that the shaders get, are those of
-// image/filter_rules.h.
+// Filters on the GPU, each drawn as a quad over the image. The rules, and the parameters passed to the shaders, come
+// from image/filter_rules.h.
 #include <algorithm>
 #include <bit>
 #include <string>
@@ -11,14 +11,14 @@
 
 namespace library::hardware {
 
-// ---- Textures that filters keep ----
+// ---- Cached textures ----
 
-// What lies between the passes of a scale: below 0 and beyond 1, too, and exact where hardly anything is visible.
+// The format between scaling passes. It holds values below 0 and above 1, and stays precise where alpha is very small.
 constexpr gpu::Format Fine = gpu::Format::RGBA32F;
 
-// Pictures on the way between two passes. They grow and are kept: filters often run every frame.
+// Intermediate images between two passes. They only grow, and are cached because filters often run every frame.
 enum Between : uint8_t { Changed, Halfway, Sums, Cover, BetweenCount };
-// Tables that the processor makes.
+// Lookup tables computed on the CPU.
 enum Table : uint8_t { Channels, SoftLights, Across, Down, Cameras, TableCount };
 
 static struct {
@@ -55,9 +55,9 @@ static gpu::Texture* SendTable(Table which, Size size, gpu::Format format, std::
 
 // ---- One pass ----
 
-// A picture within a texture.
+// The position of an image within a texture.
 struct Place {
-    gpu::Texture* texture = nullptr;  // null: in pieces, a cube, or there is no room
+    gpu::Texture* texture = nullptr;  // null if the image is in pieces or a cube map, or the GPU is out of memory
     int left = 0, top = 0;
 };
 static Place PlaceOf(Texture* texture, const Rect& area) {
@@ -71,7 +71,7 @@ static Place PlaceOf(Texture* texture, const Rect& area) {
 
 struct Pass {
     std::string file, keys;
-    std::vector<float> values;  // behind the places of source and goal, as the shader names them
+    std::vector<float> values;  // the shader's constants, after the source and destination positions
     gpu::Texture *second = nullptr, *third = nullptr;
 };
 
@@ -92,10 +92,10 @@ static bool RunPass(const Pass& pass, const Place& source, const Place& goal, co
 
 struct Work {
     const FilterJob& job;
-    Place second;  // of the second picture
+    Place second;  // position of the second texture
 };
 
-// Shaders of the filters for which it matters know this word.
+// Returns the macro for premultiplied alpha if the job uses it. Shaders that don't depend on it ignore it.
 static std::string Twin(const Work& work) { return work.job.premultiplied ? "MULTIPLIED" : ""; }
 
 static void Add(std::vector<float>& values, const FilterPixel& p) {
@@ -219,7 +219,7 @@ static Pass MakePass(const MixChannels& filter, const Work& work) {
     return pass;
 }
 
-// First how much is hidden, then what becomes of the picture.
+// Runs a first pass that computes the occlusion, and returns the pass that applies it to the image.
 static Pass MakePass(const SSAO& filter, const Work& work) {
     const FilterJob& job = work.job;
     gpu::Texture* depth = FindDepth(job.second ? job.second : job.source);
@@ -248,14 +248,14 @@ static Pass MakePass(const SSAO& filter, const Work& work) {
             hidden.texture};
 }
 
-// ---- Two passes: one along the rows, one along the columns ----
+// ---- Separable filters: a horizontal pass, then a vertical pass ----
 
 static bool Blur(GaussWeights gauss, const Place& source, const Place& goal, Size size, gpu::Format format,
                  bool overwrites) {
     const Place halfway = {GetBetween(Halfway, size, format)};
     if (!halfway.texture) return false;
     const Rect all = AreaAt({}, size);
-    if (!gauss.count) gauss.weights[0] = 65536;  // a copy
+    if (!gauss.count) gauss.weights[0] = 65536;  // just copies the image
     Pass pass = {"gauss", gauss.count == 16 ? "SIXTEEN" : gauss.count == 8 ? "EIGHT" : "", {1, 0}};
     pass.values.insert(pass.values.end(), {float(size.width - 1), float(size.height - 1)});
     pass.values.insert(pass.values.end(), gauss.weights.begin(), gauss.weights.end());
@@ -264,7 +264,8 @@ static bool Blur(GaussWeights gauss, const Place& source, const Place& goal, Siz
     return RunPass(pass, halfway, goal, all, overwrites);
 }
 
-// Four weights in a pixel; the first row tells where they begin. Null: too many.
+// Uploads scaling weights. The first row holds the index of each output pixel's first source pixel, and the other rows
+// hold four weights per texel. Returns null if the table is too wide for a texture.
 static gpu::Texture* SendWeights(Table which, const ScaleWeights& scale, int taps) {
     const int count = int(scale.first.size()), rows = taps / 4 + 1;
     if (count > GetDevice()->MaxTextureSize()) return nullptr;
@@ -281,13 +282,13 @@ static gpu::Texture* SendWeights(Table which, const ScaleWeights& scale, int tap
     return SendTable(which, {count, rows}, Fine, {bytes, bytes + numbers.size() * sizeof(float)});
 }
 
-// The part `seen` of a picture that is scaled to `full`.
+// Scales an image to the size `full` and draws the area `seen` of the result.
 static bool Scale(const FilterJob& job, Kernel kernel, Size full, const Rect& seen, const Place& source,
                   Size sourceSize, const Place& goal, bool overwrites) {
     const auto across = MakeScaleWeights(kernel, sourceSize.width, full.width, seen.left, seen.Width());
     const auto down = MakeScaleWeights(kernel, sourceSize.height, full.height, seen.top, seen.Height());
     const auto takes = [](const ScaleWeights& scale) { return std::max(4, int(std::bit_ceil(unsigned(scale.taps)))); };
-    if (std::max(takes(across), takes(down)) > 128) return false;  // a loop of the shader has no more turns
+    if (std::max(takes(across), takes(down)) > 128) return false;  // the shader supports at most 128 taps
     if (!(GetDevice()->FormatSupport(Fine) & gpu::Target)) return false;
     const Size between = {seen.Width(), sourceSize.height};
     const Place halfway = {GetBetween(Sums, between, Fine)};
@@ -304,9 +305,9 @@ static bool Scale(const FilterJob& job, Kernel kernel, Size full, const Rect& se
                    overwrites);
 }
 
-// ---- All of them ----
+// ---- Dispatch ----
 
-// A second picture of another size is scaled to the area. Null texture: it can't be.
+// Locates the second texture, scaling it to the area if it must cover it. On failure the result's texture is null.
 static Place FindSecond(const FilterJob& job) {
     if (!job.second) return {};
     const Place place = PlaceOf(job.second, job.secondArea);
@@ -329,11 +330,11 @@ bool FilterTexture(const FilterJob& job) {
     const Place to = {own, target.left + x, target.top + y};
     const FilterTraits traits = TraitsOf(job.filter);
     const Size full = job.SizeOfResult();
-    Rect seen = AreaAt({}, full);  // as far as the target has room
+    Rect seen = AreaAt({}, full);  // clipped to the target
     ClipRectToRect(seen, Moved(AreaAt({}, SizeOf(target)), -x, -y));
     const bool overwrites = !traits.keepsSome && SizeOf(seen) == Size{own->desc.width, own->desc.height};
 
-    // Floats may be brighter than white, and stay so on the way.
+    // Float images may be brighter than white, which the intermediate image must preserve.
     const gpu::Format between = HasFloats(job) ? Fine : gpu::Format::BGRA8;
     if (const auto* blur = std::get_if<Gauss>(&job.filter))
         return Blur(MakeGaussWeights(*blur), source, to, full, between, overwrites);
@@ -349,9 +350,9 @@ bool FilterTexture(const FilterJob& job) {
         },
         job.filter);
     if (pass.file.empty()) return false;
-    // Nothing can be drawn onto itself.
+    // A texture can't be read and rendered to in the same pass.
     if (source.texture != own && work.second.texture != own) return RunPass(pass, source, to, seen, overwrites);
-    if (traits.keepsSome) return source.left == to.left && source.top == to.top;  // then all pixels stay
+    if (traits.keepsSome) return source.left == to.left && source.top == to.top;  // in place, no pixel would change
     const Place aside = {GetBetween(Changed, full, between)};
     if (!aside.texture || !RunPass(pass, source, aside, seen, true)) return false;
     CopyArea(*aside.texture, seen, {own}, Moved(seen, to.left, to.top));

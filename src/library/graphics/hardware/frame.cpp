@@ -10,10 +10,10 @@ namespace library::hardware {
 
 struct Command {
     enum Kind : uint8_t { Draw, Clear, Copy } kind = Draw;
-    bool overwrites = false;              // needs nothing of what the target holds
-    size_t first = 0, firstTriangle = 0;  // up to those of the next command
+    bool overwrites = false;              // doesn't depend on the target's previous contents
+    size_t first = 0, firstTriangle = 0;  // the ranges end where the next command's begin
     gpu::Surface target;
-    Paint paint;  // Copy: its texture is the source
+    Paint paint;  // for Copy, `texture` is the source
     gpu::Program* instead = nullptr;
     Rect from, to;
     std::array<float, 4> color = {};
@@ -24,19 +24,19 @@ struct Frame {
     std::vector<Command> commands;
     std::vector<Quad> quads;
     std::vector<Triangle> triangles;
-    size_t places = 0, quadCount = 0;  // some take several places
+    size_t places = 0, quadCount = 0;  // entries used in `quads`, and quads; a Free quad takes two entries
     Appearance appearance;
-    bool interrupted = false;  // some of it was drawn early, or textures changed
+    bool interrupted = false;  // part of the frame was drawn early, or a texture changed
 };
 
 static struct {
     Frame waiting, last;
-    bool isNew = false;  // the last one was sent, and isn't shown yet
+    bool isNew = false;  // the last frame has been submitted but not yet presented
     std::vector<std::shared_ptr<const void>> kept;
     int64_t keptPixels = 0;
-    std::vector<const gpu::Texture*> outdated;  // their levels
+    std::vector<const gpu::Texture*> outdated;  // textures whose mipmaps are out of date
 } state;
-constexpr int64_t MostKeptPixels = 32 << 20;  // eight screens of the largest kind
+constexpr int64_t MostKeptPixels = 32 << 20;  // equivalent to eight screens of 2048 x 2048
 QuadSpace quadSpace;
 
 static size_t CountPlaces() { return size_t(quadSpace.next - state.waiting.quads.data()); }
@@ -68,7 +68,7 @@ static void Add(Command command) {
 }
 
 void BeginQuads(const gpu::Surface& target, const Paint& paint, bool overwrites, gpu::Program* instead) {
-    // A loop that never shows what it draws must not fill the memory.
+    // Bound the memory used by a loop that keeps drawing but never presents a frame.
     if (CountPlaces() + state.waiting.triangles.size() > MaxBatchQuads * 8) Flush();
     auto& commands = state.waiting.commands;
     const bool goesOn = !commands.empty() && commands.back().kind == Command::Draw &&
@@ -102,7 +102,7 @@ void UpdateLevels(gpu::Texture* texture) {
 }
 
 void MarkDrawn(const gpu::Surface& target) {
-    if (target.level)  // who draws on them keeps them
+    if (target.level)  // don't regenerate mipmaps that the caller renders to
         KeepLevels(target.texture);
     else
         OutdateLevels(target.texture);
@@ -112,7 +112,7 @@ static void RunCommands(const Frame& frame) {
     gpu::Device& device = *GetDevice();
     const size_t capacity = GetBatchCapacity();
     const Quad* next = frame.quads.data();
-    size_t sentFrom = 0, sentTo = 0;  // the quads that the device has
+    size_t sentFrom = 0, sentTo = 0;  // the range of quads currently in the vertex buffer
     for (size_t i = 0; i < frame.commands.size(); ++i) {
         const Command& command = frame.commands[i];
         if (command.kind == Command::Clear)
@@ -180,8 +180,8 @@ static bool AreEqual(const Frame& a, const Frame& b) {
            same(a.triangles, b.triangles, a.triangles.size());
 }
 
-// Whether the commands give the same pictures when they run a second time: nothing that they change may be read before
-// it is written anew.
+// Returns whether running the commands a second time would give the same result. That requires every texture they
+// modify to be completely overwritten before it is read.
 static bool IsRepeatable(const Frame& frame) {
     std::vector<const gpu::Texture*> anew, old;
     const auto read = [&](const gpu::Texture* texture) {

@@ -1,5 +1,5 @@
-// What is drawn waits here until the frame is shown or somebody needs the pixels. So a whole map layer becomes one draw
-// call, and a frame that equals the last one is known before anything is drawn: then nothing is.
+// The command queue. Draws are queued until the frame is presented or their pixels are needed. This turns a whole map
+// layer into one draw call, and lets a frame that is identical to the previous one be skipped without drawing anything.
 #pragma once
 #include <functional>
 #include <memory>
@@ -13,20 +13,20 @@ namespace library::hardware {
 
 inline Rect Moved(const Rect& r, int x, int y) { return {r.left + x, r.top + y, r.right + x, r.bottom + y}; }
 
-// Following quads and triangles are drawn on the target with the paint. `overwrites`: they write all that anybody will
-// read of it. `instead`: does the same as the paint's program and more, so that all draws with this paint are left to
-// it.
+// Sets the target and paint for the quads and triangles that follow. `overwrites` means that they write every pixel of
+// the target that will be read later. `instead` is a more general version of the paint's shader program; it replaces
+// that program for the whole command, including quads that are already queued.
 void BeginQuads(const gpu::Surface& target, const Paint& paint, bool overwrites = false,
                 gpu::Program* instead = nullptr);
 
-// Room for quads. Whoever ends a command ends the run, too (run.h).
+// Free space in the quad queue. Ending a command also ends the current batch (run.h).
 struct QuadSpace {
     Quad *next = nullptr, *end = nullptr;
-    size_t further = 0;  // places that quads took beside their first
+    size_t further = 0;  // number of extra entries taken by Free quads
 };
 extern QuadSpace quadSpace;
 void GrowQuadSpace();
-inline Quad* TakePlaces(int count) {  // to be written whole
+inline Quad* TakePlaces(int count) {  // the caller must fill in the entries completely
     if (quadSpace.end - quadSpace.next < count) [[unlikely]]
         GrowQuadSpace();
     return std::exchange(quadSpace.next, quadSpace.next + count);
@@ -44,40 +44,41 @@ inline void AddFree(const QuadCorners& corners, uint32_t color, uint32_t kind = 
     quad[1] = {{corners[2], corners[3]}, color};
     ++quadSpace.further;
 }
-std::vector<Triangle>& WaitingTriangles();  // to add to them
+std::vector<Triangle>& WaitingTriangles();  // returns the triangle queue, for appending
 
 void ClearTarget(const gpu::Surface& target, const std::array<float, 4>& rgba, const Rect* area = nullptr);
 void CopyArea(gpu::Texture& source, const Rect& from, const gpu::Surface& target, const Rect& to);
 
-void Flush();  // draws what waits
+void Flush();  // executes the queued commands
 
-// Draws what waits and lends the device: what somebody draws himself lies between the quads before and behind it.
+// Flushes the queue and returns the device, so that direct draws are ordered correctly with the queued ones.
 gpu::Device& BeginDirect();
 
-// Pixels of a texture are about to change without a command of this file, or a texture was made. `inUse`: commands that
-// wait may need the old ones, so they are drawn first.
+// Must be called before a texture's pixels change other than through a queued command, and when a texture is created.
+// Flushes the queue if any command uses `inUse`, since it may need the old pixels.
 void BeforeTextureChange(const gpu::Texture* inUse = nullptr);
 
-// The smaller copies behind a texture's picture: they are made anew from it before the next smooth draw takes them.
-// What is drawn here outdates them by itself.
+// Marks a texture's mipmaps as out of date, so that they are regenerated before the next smooth draw samples them.
+// Queued commands do this automatically for their targets.
 void OutdateLevels(const gpu::Texture* texture);
-void KeepLevels(const gpu::Texture* texture);  // they are right as they are
+void KeepLevels(const gpu::Texture* texture);  // marks the mipmaps as up to date
 void UpdateLevels(gpu::Texture* texture);
-void MarkDrawn(const gpu::Surface& target);  // by who borrows the device; others needn't
+void MarkDrawn(const gpu::Surface& target);  // needed only when drawing directly (BeginDirect)
 
-// Holds on to a picture that waiting commands may name; none does from now on. When many have come together, what waits
-// is drawn, so that they don't fill the memory.
+// Keeps an image alive while queued commands may refer to it. New commands must not use it. If many images accumulate,
+// flushes the queue to bound memory use.
 void KeepUntilDrawn(std::shared_ptr<const void> picture, Size size);
 
-// What `draw` draws is no part of any frame.
+// Runs `draw` without counting its commands as part of any frame.
 void DrawApart(const std::function<void()>& draw);
 
-// Draws what waits, and then shows the picture in the window; neither happens when the last frame looked the same. Who
-// has time between both calls the first one by itself, which says whether anything is new.
+// SendFrame executes the queued commands, and ShowFrame does the same and then presents the image in the window. Both
+// are skipped if the frame is identical to the previous one. To use the time between the two steps, call SendFrame
+// first; it returns whether the frame has changed.
 bool SendFrame(const Appearance& appearance);
 void ShowFrame(gpu::Texture& picture, const Appearance& appearance);
-void ShowAgain(gpu::Texture& picture, const Appearance& appearance);  // only the second; what waits goes on waiting
+void ShowAgain(gpu::Texture& picture, const Appearance& appearance);  // only presents; queued commands stay queued
 
-void ForgetFrames();  // before the device ends
+void ForgetFrames();  // call before closing the device
 
 }  // namespace library::hardware

@@ -59,8 +59,8 @@ static_assert([] {
 static std::map<Task, std::shared_ptr<gpu::Program>> programs;
 void ForgetMeshPrograms() { programs.clear(); }
 
-// Lives in the record of a shader that has drawn. The programs in which the shader takes part end with it, so that its
-// handle may come round again.
+// Stored in a Shader once it has been used for drawing. Destroying it removes the programs that use the shader, so that
+// the shader's handle can safely be reused.
 struct OwnPrograms {
     const int shader;
     ~OwnPrograms() {
@@ -70,7 +70,7 @@ struct OwnPrograms {
     }
 };
 
-// Null: the device refuses it. An empty source stands for the library's own.
+// Returns null if the GPU rejects the program. An empty source selects the built-in shader.
 static std::shared_ptr<gpu::Program> Link(const Task& task, std::string_view ownVertex, std::string_view ownPixel) {
     if (task.words[Lit] && AreProgramsLimited()) return nullptr;
     std::string keys = "MATRICES=" + std::to_string(CountMatrices());
@@ -98,7 +98,7 @@ gpu::Program* FindProgram(const Task& task) {
     return found->second.get();
 }
 
-// With all that it may name.
+// Links the shader with the options that declare everything it may refer to.
 Result<void> CheckShader(const Shader& shader) {
     Task task;
     for (const Word word : {Directional, Lit, Specular, Textured, Whole}) task.Do(word, 1);

@@ -1,6 +1,5 @@
-// The programs that draw in space. What a draw needs is a task: a number for each word that the shader files
-// `shaders/space*.glsl` ask for, and maybe shaders of the program's own. Each task has its program, linked on first
-// use.
+// Shader programs for 3D drawing. A `Task` describes what a draw needs: a value for each option (`Word`) of
+// `shaders/mesh*.glsl`, and any custom shaders. Each distinct task has its own program, which is linked on first use.
 #pragma once
 #include <array>
 #include <compare>
@@ -17,7 +16,7 @@ enum Word : uint8_t {
     Shadows,
     Bones,
     Toon,
-    Copied,  // the shaders want to know these in any case
+    Copied,  // the options up to here are always defined, even when 0
     Lit,
     VertexLit,
     Colored,
@@ -50,11 +49,11 @@ enum Word : uint8_t {
 
 struct Task {
     std::array<uint8_t, WordCount> words = {};
-    int vertexShader = 0, pixelShader = 0;  // live handles; 0: the library's
+    int vertexShader = 0, pixelShader = 0;  // valid handles; 0 means the built-in shader
     void Do(Word word, auto value) { words[word] = uint8_t(value); }
     auto operator<=>(const Task&) const = default;
 };
-gpu::Program* FindProgram(const Task& task);  // null when the device refuses it
-void ForgetMeshPrograms();                    // before the device ends
+gpu::Program* FindProgram(const Task& task);  // returns null if the GPU rejects the program
+void ForgetMeshPrograms();                    // call before closing the device
 
 }  // namespace library::hardware

@@ -1,10 +1,10 @@
-// The bodies that the hardware back ends share: each fills the member of its name in their tables (back_end.h).
+// The operations shared by the GPU renderers. Each implements the BackEnd member of the same name (back_end.h).
 #pragma once
 #include "library/graphics/back_end.h"
 
 namespace library::hardware {
 
-bool Open(bool old, bool cardOnly);  // old: a device that needs no more than OpenGL 2.1
+bool Open(bool old, bool cardOnly);  // `old` opens a device that needs only OpenGL 2.1
 void Close();
 bool ResizeScreen();
 bool SendScreen();
@@ -29,9 +29,9 @@ void DrawPlain(Texture& texture, Ink ink, Rect part, PointF at);
 void DrawPicture(Texture& texture, Ink ink, RectF part, RectF place);
 void DrawQuad(Texture& texture, Ink ink, const Corners& corners);
 void DrawRotated(Texture& texture, Ink ink, const Rotation& rotation);
-struct Placing {           // how a turned picture lies, so that its pixels fall on the screen's
-    PointF centre, half;   // of the screen, and of the picture
-    bool shifted = false;  // by half a pixel
+struct Placing {           // positions a rotated image so that its texels align with screen pixels
+    PointF centre, half;   // centre of rotation, on the screen and within the image
+    bool shifted = false;  // `centre` was moved by half a pixel
 };
 void DrawRotated(Texture& texture, Ink ink, const Rotation& rotation, const Placing& placing);
 void DrawQuads(Texture& texture, Ink ink, std::span<const TextureQuad> quads);
@@ -45,7 +45,7 @@ void ClearDepth(Rect area);
 Result<void> CheckShader(const Shader& shader);
 int CountTargets();
 int CountMatrices();
-void Forget3D();  // before the device ends
+void Forget3D();  // call before closing the device
 
 void SetMask(const ImageView* mask, Rect changed);
 

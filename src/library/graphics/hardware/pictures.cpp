@@ -8,7 +8,7 @@
 
 namespace library::hardware {
 
-// Where a part of a picture lies in the device's texture.
+// Converts an area of a Texture to coordinates in the GPU texture.
 static RectF PlaceOnDevice(const DeviceImage& t, const Texture& texture, const RectF& part) {
     const float u = t.left + texture.corner.x, v = t.top + texture.corner.y;
     return {(u + part.left) * t.pixelWidth, (v + part.top) * t.pixelHeight, (u + part.right) * t.pixelWidth,
@@ -20,8 +20,9 @@ static PointF PlaceOnDevice(const DeviceImage& t, const Texture& texture, PointF
             (part.y + (t.top + texture.corner.y)) * t.pixelHeight};
 }
 
-// Does a draw of a picture in pieces, or under such a second one, for each of them: `draw` gets the piece as if it were
-// the same texture, and what it shows as the part. Both may lie in pieces: then a draw of a piece comes here again.
+// Splits a draw whose image or second texture is in pieces. Calls `draw` for each piece, passing a layer in which the
+// piece replaces the whole texture, and the part that the piece displays. If both are in pieces, drawing a piece calls
+// this function again.
 template <class Draw>
 static void DrawPieces(const Layer& layer, const RectF& part, const Draw& draw) {
     const bool cutsSecond = !IsInPieces(*layer.texture.image);
@@ -34,7 +35,7 @@ static void DrawPieces(const Layer& layer, const RectF& part, const Draw& draw) 
                        .corner = {x - float(piece.held.left), y - float(piece.held.top)}};
     };
     if (cutsSecond && GetDrawSettings().second.onScreen) {
-        // Each piece lies over a part of the screen. The outermost ones go on beyond their sides.
+        // Each piece covers part of the screen. The outermost pieces extend beyond their edges.
         const PointF corner = {float(GetDrawSettings().second.at.x) - x, float(GetDrawSettings().second.at.y) - y};
         const RectF before = run.area;
         for (const Piece& piece : whole->image->onDevice->pieces) {
@@ -64,17 +65,17 @@ static void DrawPieces(const Layer& layer, const RectF& part, const Draw& draw) 
     }
 }
 
-// Smaller copies of a picture are as wide as they are high. One that is squeezed along one side needs several samples
-// to stay sharp across.
+// Mipmaps shrink both axes equally, so an image that is minified much more along one axis needs anisotropic filtering
+// to stay sharp along the other.
 static bool TakesLevels(const Texture& texture, Ink ink) { return ink.smooth && texture.image->levels > 1; }
 static bool AreUneven(float scaleX, float scaleY) {
     const auto [less, more] = std::minmax({std::abs(scaleX), std::abs(scaleY)});
     return less < .75f * more;
 }
 
-// Upright pictures.
+// Axis-aligned images.
 
-// In a run of its own.
+// Draws a layer at the start of a new batch.
 static void DrawLayer(const Layer& layer, const RectF& part, const RectF& place) {
     if (const DeviceImage* picture = run.Begin(layer))
         return run.AddRectangle(place, PlaceOnDevice(*picture, layer.texture, part), run.ColorOf(layer.ink));
@@ -101,10 +102,10 @@ void DrawPlain(Texture& texture, Ink ink, Rect part, PointF at) {
 }
 void DrawPicture(Texture& texture, Ink ink, RectF part, RectF place) { DrawUpright(texture, ink, part, place); }
 
-// Any other ones.
+// Rotated and distorted images.
 
-// A quad whose u and v are pixels of the texture, for `add` as the run takes it. `picture`: what that gave for the
-// layer.
+// Converts a quad's u and v from pixels to texture coordinates and passes it to `add`, splitting it if the layer is in
+// pieces. `picture` is the value that `run` returned for the layer.
 template <class Add>
 static void AddParts(const Layer& layer, const DeviceImage* picture, QuadCorners quad, const Add& add) {
     if (picture) [[likely]] {
@@ -134,13 +135,13 @@ void DrawQuad(Texture& texture, Ink ink, const Corners& p) {
         TakesLevels(texture, ink) && AreUneven(scale(0, 1, texture.size.width), scale(0, 3, texture.size.height));
     const Layer layer = LayerOf(texture, ink, {}, false, squeezed);
     const DeviceImage* picture = squeezed ? run.Begin(layer) : run.Take(texture, ink);
-    // A sixteenth of a pixel stays out on each side, so that rounding never shows what lies next to the picture.
+    // Inset each side by 1/16 of a pixel, so that rounding never samples outside the image.
     constexpr float side = 1 / 16.f;
     const float width = float(texture.size.width) - 2 * side, height = float(texture.size.height) - 2 * side;
 
     const auto near = [](float a, float b) { return std::abs(a - b) < 1; };
     const bool parallelogram = near(p[1].x - p[0].x, p[2].x - p[3].x) && near(p[1].y - p[0].y, p[2].y - p[3].y);
-    // Other shapes are bent evenly over a grid; two triangles would show a fold.
+    // Other shapes are interpolated bilinearly over a grid, because two triangles would show a crease.
     const int cells = parallelogram ? 1 : 7;
     const auto corner = [&](int column, int row) -> Corner {
         const float s = float(column) / float(cells), t = float(row) / float(cells);
@@ -191,7 +192,7 @@ void DrawRotated(Texture& texture, Ink ink, const Rotation& rotation, const Plac
     };
     QuadCorners quad = {corner(0, 0), corner(width, 0), corner(width, height), corner(0, height)};
     if (shifted) {
-        // Turned by quarters, sides that lie in the middle of pixels move half a pixel back.
+        // At multiples of 90 degrees, move edges that fall on pixel centres back by half a pixel.
         const auto isHalf = [](float value) { return std::abs(value - std::floor(value) - .5f) < .001f; };
         const auto equal = [](float a, float b) { return std::abs(a - b) < .01f; };
         const bool x = isHalf(quad[0].x) && (equal(quad[0].x, quad[3].x) || equal(quad[0].x, quad[1].x));
@@ -228,13 +229,13 @@ void DrawQuads(Texture& texture, Ink ink, std::span<const TextureQuad> quads) {
         const QuadCorners corners = {corner(0), corner(1), corner(2), corner(3)};
         const auto add = [&](const QuadCorners& seen) {
             if (!hasSecond) return AddPart(layer, picture, seen, color);
-            // Each quad is a run of its own: the second picture lies elsewhere over every letter.
+            // Each quad needs its own batch, because the second texture has a different offset for each glyph.
             const Layer under = LayerOf(texture, ink, quad.toSecond);
             AddPart(under, run.Begin(under), seen, color);
         };
         if (std::ranges::all_of(t, isInside))
             add(corners);
-        else  // clipped, as in software: a sheet holds other images there
+        else  // clip to the image, as the software renderer does, since an atlas holds other images around it
             CutQuadrangle(corners, AreaAt({}, texture.size), &Corner::u, &Corner::v, add);
     }
 }
@@ -242,7 +243,7 @@ void DrawQuads(Texture& texture, Ink ink, std::span<const TextureQuad> quads) {
 void DrawPageLetters(Texture& texture, Ink ink, std::span<const PageLetter> letters) {
     const DeviceImage* picture = run.Take(texture, ink);
     const uint32_t inkColor = run.ColorOf(ink);
-    const auto drawBoth = [](const PageLetter& letter, const auto& draw) {  // the edge lies below
+    const auto drawBoth = [](const PageLetter& letter, const auto& draw) {  // the outline is drawn first
         const RectF& part = letter.part;
         if (const float toEdge = letter.toEdge; toEdge != 0)
             draw(RectF(part.left + toEdge, part.top, part.right + toEdge, part.bottom), letter.edge);
@@ -271,7 +272,7 @@ void DrawPageLetters(Texture& texture, Ink ink, std::span<const PageLetter> lett
 
 // Triangles.
 
-// A colour that changes evenly over the triangle.
+// Interpolates a colour linearly across a triangle.
 class Gradient {
 public:
     Gradient(const QuadCorners& c, const std::array<uint32_t, 3>& colors) : from(c[0]) {
@@ -302,7 +303,7 @@ private:
 };
 
 void DrawTriangles(Texture* texture, Ink ink, std::span<const ScreenVertex> corners) {
-    // Coordinates outside the image repeat its edge pixels, which needs a texture of its own.
+    // Coordinates outside the image are clamped to its edge, which requires a dedicated texture.
     const auto isInside = [texture](const ScreenVertex& corner) { return IsInside(corner.part, texture->size); };
     if (texture && texture->image->onDevice->sheet && !std::ranges::all_of(corners, isInside))
         TakeOwnTexture(*texture->image);

@@ -13,14 +13,14 @@ namespace library::hardware {
 using enum gpu::Factor;
 using enum gpu::BlendOperation;
 
-// Blends that software drawing knows, too: their programs count as it does.
+// Blend modes that the software renderer also supports. Their shaders reproduce its arithmetic.
 struct SoftwareRow {
     Blend blend;
-    const char* keys;  // what the program has to do for it
+    const char* keys;  // macros for draw.glsl
     gpu::BlendState state;
 };
 using blend_rows::On;
-// The first row also serves Copy, so that both share their draw calls.
+// Copy also uses the first row, so that Copy and Mix can share draw calls.
 static constexpr SoftwareRow SoftwareRows[] = {
     {Blend::Mix, "MIXED", On(One, InverseSourceAlpha, SourceAlpha, InverseSourceAlpha)},
     {Blend::Add, "AMOUNT", On(One, One, SourceAlpha, One)},
@@ -30,15 +30,15 @@ static constexpr SoftwareRow SoftwareRows[] = {
     {Blend::Fade, "FADED SECOND", {true, One, SecondColor, ReverseSubtract, Zero, SourceAlpha, Add}},
     {Blend::Replace, "", On(One, Zero, One, Zero)},
 };
-// Where there is no second colour, these two draws do what Fade does.
+// Without dual-source blending, Fade takes these two passes.
 static constexpr SoftwareRow FadedAlone = {Blend::Fade, "FADED", On(Zero, SourceColor, Zero, SourceAlpha)},
                              LastStep = {Blend::Fade, "FADED STEP", {}};
 
-// What a program has to do for its blend.
+// The shader macros and blend state that implement a blend mode.
 struct Method {
     std::string_view keys;
     const gpu::BlendState* state;
-    bool exact = false;  // by the formula of blend_rows.h
+    bool exact = false;  // uses the formula from blend_rows.h, not the software renderer's arithmetic
 };
 static Method MethodOf(const SoftwareRow& row) { return {row.keys, &row.state}; }
 
@@ -50,7 +50,7 @@ static Method FindMethod(Blend blend) {
         return MethodOf(alone ? FadedAlone : *found);
     }
     const BlendRow& row = RowOf(blend);
-    // By family, and whether invisible pixels are left out.
+    // Indexed by family, then by whether transparent pixels are discarded.
     static constexpr const char* keys[][2] = {{"EXACT", "EXACT SKIPS"},
                                               {"EXACT", "EXACT SKIPS"},
                                               {"EXACT", "EXACT SKIPS"},
@@ -63,7 +63,7 @@ static Method FindMethod(Blend blend) {
 
 Run run;
 
-// Further words that draw.glsl knows, by bits.
+// The other options of draw.glsl, as bit flags.
 enum Ability : unsigned {
     Opaque = 1,
     Wipes = 2,
@@ -93,19 +93,19 @@ static gpu::Program* FindProgram(const Method& method, unsigned abilities) {
     return found->second = FindProgram("draw", keys);
 }
 
-struct DrawValues {                   // draw.glsl
-    PointF secondScale, secondShift;  // from a place in the picture's texture, or on the target, to one in the second's
-    std::array<float, 4> secondChannel = {};  // which of its channels counts
-    float wipeEdge = 0, wipeStart = 0;        // width of the soft edge, and how far the border is
+struct DrawValues {                           // matches constants1 in draw.glsl
+    PointF secondScale, secondShift;          // map texture or target coordinates to coordinates in the second texture
+    std::array<float, 4> secondChannel = {};  // selects the channel of the second texture
+    float wipeEdge = 0, wipeStart = 0;        // width of the soft edge, and progress of the wipe
     float secondRatio = 0, alphaReference = 0;
-    std::array<float, 4> secondBounds = {};  // in its texture: left, top, right, bottom
+    std::array<float, 4> secondBounds = {};  // left, top, right, bottom, in texture coordinates
     std::array<float, 3> added = {};
     float room = 0;
-    std::array<float, 3> passes = {};  // 1 or 0: alpha may be below the reference, equal, above
+    std::array<float, 3> passes = {};  // 1 or 0: whether an alpha below, equal to or above the reference passes
     float moreRoom = 0;
 };
 
-// Where the other picture lies over the drawn one, and what becomes of both.
+// Sets the constants that position the second texture over the image and control how the two are combined.
 static void PlaceSecond(DrawValues& values, const DeviceImage& picture, const Layer& layer, const gpu::Texture& from) {
     const Texture &other = *layer.second, &texture = layer.texture;
     const SecondPicture& second = GetDrawSettings().second;
@@ -123,15 +123,15 @@ static void PlaceSecond(DrawValues& values, const DeviceImage& picture, const La
                            (other.corner.x + float(other.size.width) - .5f) / width,
                            (other.corner.y + float(other.size.height) - .5f) / height};
     values.secondRatio = float(second.ratio) / 255;
-    // Wipe images have their strength as red; so has a wipe by any picture without alpha.
+    // Wipe images store their values in the red channel. A wipe that uses any other image without alpha also reads red.
     const bool inRed = other.image->wipe || (second.kind == SecondPicture::Wipe && !other.image->HasAlpha());
     values.secondChannel[inRed ? 0 : 3] = 1;
-    // The soft edge is `range` values wide; the border runs over the image's values and this width together, in the
-    // same steps as in software.
+    // The soft edge is `range` values wide. The border sweeps across the image's values plus this width, in the same
+    // steps as in the software renderer.
     const int border = second.border, range = second.range;
     values.wipeEdge = float(range + 1);
     values.wipeStart = float(256 - border * (65536 / (range + 1) + 256) / 256);
-    if (range <= 1) values.wipeEdge = 1 / 256.f, values.wipeStart = (.5f - float(border)) * 65536;  // a hard one
+    if (range <= 1) values.wipeEdge = 1 / 256.f, values.wipeStart = (.5f - float(border)) * 65536;  // hard edge
 }
 
 static void AdjustDraws(DrawValues& values) {
@@ -155,10 +155,10 @@ const DeviceImage* Run::TakeAnother(Texture& texture, Ink ink) {
 static bool IsMultisampled() { return GetDrawTarget().texture->desc.samples > 1; }
 
 const DeviceImage* Run::Begin(const Layer& layer) {
-    // Partly covered pixels sample outside the image, where a sheet holds other images.
+    // With multisampling, partly covered pixels sample outside the image, where an atlas holds other images.
     if (layer.texture.image->onDevice->sheet && IsMultisampled()) TakeOwnTexture(*layer.texture.image);
     const DeviceImage* picture = ImageToDraw(*layer.texture.image);
-    const auto serves = [](const gpu::Texture* texture) {  // nothing is drawn onto itself
+    const auto serves = [](const gpu::Texture* texture) {  // a texture can't be drawn onto itself
         return texture && !IsDrawnOn(texture) && !texture->desc.cube;
     };
     if (!picture || (layer.second && !serves(TakeOwnTexture(*layer.second->image)))) return nullptr;
@@ -174,7 +174,7 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const DeviceImage* 
     const DrawSettings& settings = GetDrawSettings();
     const Blend blend = NamedBlend(ink.blend);
     const bool colorFirst = ink.blend == Blend::InvertedColor || ink.blend == Blend::InvertedColorPremultiplied;
-    // Added quads join mixed ones where the target has no alpha: the quad then says what becomes of it.
+    // On a target without alpha, additive quads can share a batch with alpha-blended ones; a flag marks each of them.
     const bool joinsAdded = !running && GetDrawTarget().texture->desc.format == gpu::Format::BGRX8;
     const bool added = blend == Blend::Add && joinsAdded;
     const Method method = FindMethod(added ? Blend::Mix : blend);
@@ -210,11 +210,12 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const DeviceImage* 
                          .values = values};
     BeginQuads(GetDrawTarget(), paint, false, varied ? FindProgram(method, abilities | Varied) : nullptr);
 
-    // The next draw may have another strength, but less than full brightness only if the program takes it.
+    // The next draw in the batch may have a different opacity, but a different tint only if the shader supports it.
     constexpr uint64_t strength = InkBits({.strength = 255}) & ~InkBits({.strength = 0});
     constexpr uint64_t bright = InkBits({}) & ~InkBits({.bright = {}});
-    // A second picture lies on each other one anew, and what follows may be squeezed less. A shape uses a sheet: an
-    // image that joined its run would miss the second picture, or stay on the sheet despite multisampling.
+    // Some batches can't be continued. A second texture is positioned separately for each image, and the next image may
+    // not need anisotropic filtering. Shapes use an atlas, so an image that joined their batch would ignore the second
+    // texture, or stay in the atlas despite multisampling.
     const bool alone = second || running || paint.squeezed || (!layer && (settings.second.texture || IsMultisampled()));
     source = alone ? nullptr : wanted;
     kind = InkBits(ink);
@@ -227,7 +228,7 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const DeviceImage* 
 
 PointF Run::TakeFlat(Ink ink) {
     const FlatTexture flat = GetFlatTexture(source);
-    const Ink before = std::bit_cast<Ink>(kind);  // these two make no difference here
+    const Ink before = std::bit_cast<Ink>(kind);  // `opaque` and `smooth` don't affect flat shapes, so match the batch
     ink.opaque = source && before.opaque, ink.smooth = source && before.smooth;
     ink = ColoredFirst(ink);
     if (!source || !Takes(flat.texture, InkBits(ink))) Begin(flat.texture, ink);
@@ -245,7 +246,7 @@ void Run::AddCut(RectF place, RectF part, uint32_t color) const {
     if (place.top > place.bottom) std::swap(place.top, place.bottom), std::swap(part.top, part.bottom);
     const RectF cut = {std::max(place.left, area.left), std::max(place.top, area.top),
                        std::min(place.right, area.right), std::min(place.bottom, area.bottom)};
-    if (!(cut.left < cut.right && cut.top < cut.bottom)) return;  // nor what is no number
+    if (!(cut.left < cut.right && cut.top < cut.bottom)) return;  // also rejects NaN
     const float x = part.Width() / place.Width(), y = part.Height() / place.Height();
     AddUpright(cut,
                {part.left + (cut.left - place.left) * x, part.top + (cut.top - place.top) * y,
@@ -253,8 +254,8 @@ void Run::AddCut(RectF place, RectF part, uint32_t color) const {
                color, quadKind);
 }
 
-// The part of a polygon on one side of a line: where the corners' number isn't below it, or not above. Returns the new
-// number of corners.
+// Clips a polygon in place, keeping the part where the coordinate `number` is at least `line` (if `above`) or at most
+// `line`. Returns the new number of corners.
 static int CutPolygon(Corner* corners, int count, float Corner::*number, float line, bool above) {
     std::array<Corner, 12> kept;
     int keptCount = 0;
@@ -264,14 +265,14 @@ static int CutPolygon(Corner* corners, int count, float Corner::*number, float l
         const bool hasA = above ? da >= 0 : da <= 0, hasB = above ? db >= 0 : db <= 0;
         if (hasA) kept[keptCount++] = a;
         if (hasA == hasB) continue;
-        // Neighbours share the side in opposite directions, or lie on both sides of the line, and must find the same
-        // point on it.
+        // Adjacent polygons traverse a shared edge in opposite directions, or are on opposite sides of the line.
+        // Ordering the end points makes them compute exactly the same intersection.
         const bool forward = da < db;
         const Corner &low = forward ? a : b, &high = forward ? b : a;
         const float dl = forward ? da : db, dh = forward ? db : da, t = dl / (dl - dh);
         kept[keptCount++] = {low.x + (high.x - low.x) * t, low.y + (high.y - low.y) * t, low.u + (high.u - low.u) * t,
                              low.v + (high.v - low.v) * t};
-        kept[keptCount - 1].*number = line;  // exactly: a u that is rounded below 0 would mark the quad as added
+        kept[keptCount - 1].*number = line;  // must be exact: a u rounded below 0 would mark the quad as additive
     }
     std::copy_n(kept.begin(), keptCount, corners);
     return keptCount;
@@ -279,7 +280,7 @@ static int CutPolygon(Corner* corners, int count, float Corner::*number, float l
 
 void CutQuadrangle(const QuadCorners& quad, const RectF& area, float Corner::*x, float Corner::*y,
                    const std::function<void(const QuadCorners&)>& add) {
-    // Each triangle alone, since the texture doesn't run evenly over the whole.
+    // Clip the two triangles separately, since the texture mapping need not be affine across the whole quad.
     for (const int first : {0, 1}) {
         std::array<Corner, 12> corners = {quad[first], quad[first + 1], quad[3]};
         int count = CutPolygon(corners.data(), 3, x, area.left, true);

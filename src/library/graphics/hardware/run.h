@@ -1,5 +1,5 @@
-// Quads that follow each other on one texture with one kind of ink are one draw call: a run. Nearly every draw joins
-// the one before it, so all that this takes stands here.
+// Batching. Consecutive quads with the same texture and compatible inks form a batch (`Run`), which is drawn in one
+// draw call. Nearly every draw continues the previous batch, so the code for that case is inline in this header.
 #pragma once
 #include <functional>
 
@@ -9,60 +9,63 @@
 
 namespace library::hardware {
 
-// Where draws go: set by screen.cpp. What is drawn on may be a part of a picture.
+// The current render target, set by screen.cpp. It may be only part of an image.
 const gpu::Surface& GetDrawTarget();
-gpu::Texture* GetScreenTexture();  // the draw screen's, whatever is drawn on
+gpu::Texture* GetScreenTexture();  // returns the draw screen's texture, regardless of the current target
 bool IsDrawnOn(const gpu::Texture* texture);
 Point GetDrawCorner();
-gpu::Texture* GetMaskTexture();                   // null when there is no mask
-gpu::Texture* FindDepth(const Texture* texture);  // of it, or of the draw screen; null: none that can be read
-gpu::Texture* TakeDrawDepth();  // of what is drawn on; made at its first use, and null when there is no room
+gpu::Texture* GetMaskTexture();  // returns null if there is no mask
+// Returns the depth buffer of `texture`, or of the draw screen if that is null. Returns null if there is no depth
+// buffer or it is multisampled.
+gpu::Texture* FindDepth(const Texture* texture);
+// Returns the current target's depth buffer, creating it on first use. Returns null if the GPU is out of memory.
+gpu::Texture* TakeDrawDepth();
 
-// A texture as it is drawn, and the second picture that lies over it.
+// A texture to draw, with its ink and the second texture that is combined with it.
 struct Layer {
     Texture& texture;
     Ink ink;
     const Texture* second;
-    PointF toSecond;        // from a pixel of the texture to the one of the other picture that lies on it
-    bool running = false;   // colours run from corner to corner
-    bool squeezed = false;  // one side shrinks far more than the other
+    PointF toSecond;        // offset from a pixel of `texture` to the corresponding pixel of `second`
+    bool running = false;   // colours are interpolated between vertices
+    bool squeezed = false;  // one axis is minified much more than the other
 };
-// With the second picture that draws obey now.
+// Returns a layer that uses the current second texture.
 inline Layer LayerOf(Texture& texture, Ink ink, PointF toSecond = {}, bool running = false, bool squeezed = false) {
     const Point at = GetDrawSettings().second.at;
     return {texture, ink, FindSecondPicture(), {toSecond.x - float(at.x), toSecond.y - float(at.y)}, running, squeezed};
 }
 
-// Gives the parts of a quad whose corners have these two numbers inside the area.
+// Clips a quad so that its coordinates `x` and `y` are inside `area`, and passes the resulting quads to `add`.
 void CutQuadrangle(const QuadCorners& quad, const RectF& area, float Corner::*x, float Corner::*y,
                    const std::function<void(const QuadCorners&)>& add);
 
 class Run {
 public:
-    // What follows shows the texture with the ink. Null: there is nothing to draw, or one of the pictures lies in
-    // pieces.
+    // Continues or starts a batch for this texture and ink. Returns null if there is nothing to draw, or if the image
+    // or the second texture is in pieces.
     const DeviceImage* Take(Texture& texture, Ink ink) {
         const DeviceImage* picture = texture.image->onDevice.get();
         const bool goesOn = source && picture->texture.get() == source && !((InkBits(ink) ^ kind) & fixed);
         return goesOn ? picture : TakeAnother(texture, ink);
     }
     const DeviceImage* Begin(const Layer& layer);
-    // The same for one colour; the place in the texture that has it.
+    // Like Take, but for a flat colour. Returns the texture coordinates of a white pixel.
     PointF TakeFlat(Ink ink);
-    PointF BeginRunning(Ink ink);     // the same for colours that run from corner to corner
-    void End() { source = nullptr; }  // what the next quads need may have changed
+    PointF BeginRunning(Ink ink);     // like TakeFlat, but for colours interpolated between vertices
+    void End() { source = nullptr; }  // call when the state needed by the next quads may have changed
 
-    // As quads have it.
+    // Returns the ink's opacity and tint in the format of Quad::color.
     uint32_t ColorOf(Ink ink) const { return uint32_t(InkBits(ink) >> 8) | leastColor; }
 
-    // Sides may be reversed. What lies outside the draw area is cut off.
+    // Adds a rectangle, clipped to the draw area. Its sides may be reversed.
     void AddRectangle(const RectF& place, const RectF& part, uint32_t color) const {
         IsInside(place) ? AddInside(place, part, color) : AddCut(place, part, color);
     }
     void AddInside(const RectF& place, const RectF& part, uint32_t color) const {
         AddUpright(place, part, color, quadKind);
     }
-    bool IsInside(const RectF& place) const {  // and has no reversed side
+    bool IsInside(const RectF& place) const {  // returns false if any sides are reversed
         return area.left <= place.left && place.left <= place.right && place.right <= area.right &&
                area.top <= place.top && place.top <= place.bottom && place.bottom <= area.bottom;
     }
@@ -71,7 +74,7 @@ public:
         return c.x >= area.left && c.x <= area.right && c.y >= area.top && c.y <= area.bottom;
     }
 
-    RectF area;  // nothing is drawn outside
+    RectF area;  // the draw area, to which all draws are clipped
 
 private:
     const DeviceImage* TakeAnother(Texture& texture, Ink ink);
@@ -85,16 +88,16 @@ private:
                const Layer* layer = nullptr);
     [[gnu::cold]] void AddCut(RectF place, RectF part, uint32_t color) const;
 
-    const gpu::Texture* source = nullptr;  // null: the next draw begins anew
-    uint64_t kind = 0, fixed = 0;          // an ink, and those of its bits that all of the run share
-    uint64_t addingToo = 0;                // mixed and added draws share the run: what differs in their inks
-    uint32_t leastColor = 0;               // full strength where the blend knows no other
+    const gpu::Texture* source = nullptr;  // null if the next draw must start a new batch
+    uint64_t kind = 0, fixed = 0;          // the batch's ink, and a mask of the bits that its draws must share
+    uint64_t addingToo = 0;                // if Mix and Add can share the batch, the bits in which their inks differ
+    uint32_t leastColor = 0;               // forces full opacity for Blend::Copy
     uint32_t quadKind = 0;
 };
 extern Run run;
-void ForgetPrograms();  // before the device ends
+void ForgetPrograms();  // call before closing the device
 
-// Colours as quads have them. Their own alpha counts only where it is asked for: software drawing knows none.
+// Packs a colour in the format of Quad::color. As in the software renderer, the colour's own alpha is ignored.
 constexpr uint32_t PackColor(Color c, uint8_t alpha = 255) {
     return uint32_t(c.blue) << 24 | c.green << 16 | c.red << 8 | alpha;
 }

@@ -10,12 +10,12 @@
 namespace library::hardware {
 
 static struct {
-    std::shared_ptr<gpu::Texture> screen;  // as large as the game wants it, whatever the window measures
-    gpu::Surface target;                   // this, or a picture's
-    gpu::Texture* resolved = nullptr;      // where a target with several samples has its pixels later; else null
-    Rect part;                             // of the target: all that is drawn on
+    std::shared_ptr<gpu::Texture> screen;  // has the game's resolution, regardless of the window size
+    gpu::Surface target;                   // `screen` or an image's texture
+    gpu::Texture* resolved = nullptr;      // the texture that a multisampled target is resolved into, otherwise null
+    Rect part;                             // the area of `target` that is rendered to
     std::shared_ptr<gpu::Texture> mask;
-    std::vector<uint8_t> pixels;  // what was read last
+    std::vector<uint8_t> pixels;  // result of the most recent read
 } state;
 
 const gpu::Surface& GetDrawTarget() { return state.target; }
@@ -39,9 +39,9 @@ bool ResizeScreen() {
 bool Open(bool old, bool cardOnly) {
     if (!OpenDeviceState(gpu::OpenDevice(*GetMainWindow(), old))) return false;
     const bool refused = cardOnly && GetDevice()->DrawsOnProcessor();
-    // The longest program: a card that has no room for it would leave out pictures now and then.
+    // Try the longest shader program. A GPU that can't link it would fail to draw some images.
     const bool drawsAll = !old || FindProgram("draw", "MIXED WIPE MASKED VARIED");
-    if (refused) LogFormat("Graphics Device:%s is no card: it would draw on the processor", GetDevice()->Name());
+    if (refused) LogFormat("Graphics Device:%s is rejected: it is a software OpenGL driver", GetDevice()->Name());
     if (refused || !drawsAll || !GetFlatTexture(nullptr).texture || !ResizeScreen()) {
         Close();
         return false;
@@ -98,7 +98,7 @@ static ImageView ViewRead(Size size, const ColorFormat& format) {
     return view;
 }
 
-// The area of the image, into the view.
+// Reads an area of the image into `view`.
 static bool Read(TextureImage& image, const Rect& area, const ImageView& view) {
     for (const Piece& piece : image.onDevice->pieces) {
         Rect part = area;
@@ -122,7 +122,7 @@ Result<ImageView> ReadPixels(Texture* texture, Rect area) {
     const Rect part = AreaAt({area.left + pixels.left, area.top + pixels.top}, SizeOf(area));
     const bool read = texture ? Read(*texture->image, part, view)
                               : GetDevice()->Read({state.screen.get()}, area, view.pixels, view.pitch);
-    return read ? Result<ImageView>(view) : Fault{"The graphics device gives no pixels"};
+    return read ? Result<ImageView>(view) : Fault{"Cannot read the pixels from the GPU"};
 }
 
 Result<ImageView> ReadSurface(TextureImage& image, int face, int level) {
@@ -132,7 +132,7 @@ Result<ImageView> ReadSurface(TextureImage& image, int face, int level) {
     const Size size = image.SizeOfLevel(level);
     const ImageView view = ViewRead(size, GetPixelFormat(image));
     const bool read = texture && GetDevice()->Read({texture, face, level}, AreaAt({}, size), view.pixels, view.pitch);
-    return read ? Result<ImageView>(view) : Fault{"The graphics device gives no pixels"};
+    return read ? Result<ImageView>(view) : Fault{"Cannot read the pixels from the GPU"};
 }
 
 Result<void> CopyPixels(Texture* source, Rect area, Texture& target, Point at) {
@@ -141,7 +141,7 @@ Result<void> CopyPixels(Texture* source, Rect area, Texture& target, Point at) {
         return pixels ? WritePixels(target, at, *pixels, pixels->Bounds()) : pixels.Why();
     };
     if (IsInPieces(*target.image) || (source && IsInPieces(*source->image))) return copyThroughMemory();
-    static const Fault noMemory = {"There is no memory for the picture"};
+    static const Fault noMemory = {"Not enough GPU memory for the image"};
     gpu::Texture* to = TakeOwnTexture(*target.image);
     const DeviceImage* onDevice = source ? ImageToRead(*source->image) : nullptr;
     if (!to || (source && !onDevice)) return noMemory;
@@ -151,7 +151,7 @@ Result<void> CopyPixels(Texture* source, Rect area, Texture& target, Point at) {
     const Rect box = source ? Moved(area, int(onDevice->left) + pixels.left, int(onDevice->top) + pixels.top) : area;
     const Rect place = Moved(AreaAt(at, SizeOf(area)), targetPixels.left, targetPixels.top);
     if (from != to) return CopyArea(*from, box, {to}, place), Result<void>();
-    // Areas of one texture may overlap.
+    // Two areas of the same texture may overlap, so copy through a temporary texture.
     const Size size = SizeOf(area);
     const std::shared_ptr<gpu::Texture> between = MakeDeviceTexture(size, to->desc.format);
     if (!between) return noMemory;

@@ -14,7 +14,7 @@ Vector ColorOf(uint32_t argb) {
 }
 Vector Times(const Vector& a, const Vector& b) { return {a.x * b.x, a.y * b.y, a.z * b.z}; }
 float Strongest(const Vector& c) { return std::max({c.x, c.y, c.z}); }
-Vector AtFullValue(const Vector& c) {  // the same hue
+Vector AtFullValue(const Vector& c) {  // keeps the hue
     const float high = Strongest(c);
     return high - std::min({c.x, c.y, c.z}) < 1e-5f ? Vector{1, 1, 1} : c * (1 / high);
 }
@@ -24,13 +24,13 @@ uint32_t Pack(const Vector& color, float alpha) {
     return ToARGB({byte(color.x), byte(color.y), byte(color.z), byte(alpha)});
 }
 
-// A light in the camera's space.
+// A light in camera space.
 struct SeenLight {
     const Light& light;
     Vector position, direction;
     float outer = std::cos(light.outerCone / 2), fading = std::cos(light.innerCone / 2) - outer;
 
-    // How much of it comes to the place, and in which direction.
+    // Returns the fraction of the light that reaches `place`, and sets `way` to the light's direction there.
     float Reach(const Vector& place, Vector& way) const {
         way = direction;
         if (light.kind == Light::Directional) return 1;
@@ -110,7 +110,7 @@ std::vector<Vertex3D> LightVertices(const MeshDraw& mesh, int copy, const Surfac
         std::memcpy(static_cast<void*>(&vertex), from, sizeof vertex);
         Matrix4D matrix = matrices[0];
         if (mesh.weights) matrix.rows = {};
-        for (int first = 0; first < mesh.weights; first += 4) {  // four bones, their weights
+        for (int first = 0; first < mesh.weights; first += 4) {  // four bone indices, then their four weights
             const std::byte* group = from + sizeof vertex + first * 5;
             for (int bone = 0; bone < 4; ++bone) {
                 float weight;

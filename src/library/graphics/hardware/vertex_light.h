@@ -1,4 +1,4 @@
-// For graphics cards whose programs are too short for light: the processor moves the vertices and lights them.
+// Vertex transformation and lighting on the CPU, for GPUs that are too limited for the lighting shaders.
 #pragma once
 #include <vector>
 
@@ -6,9 +6,9 @@
 
 namespace library::hardware {
 
-// One of the mesh's copies, in the camera's space. `diffuse` is what the surface's picture is multiplied with,
-// `specular` what is added to that; `layerPlace` lies in the toon picture, or in the mirrored one where there is none.
-// By the formulas of mesh_pixel.glsl, without shadows and without pictures of normals and shine.
+// Returns the lit vertices of one instance of the mesh, in camera space. The surface's texture is to be multiplied by
+// `diffuse`, and `specular` is then added. `layerPlace` holds coordinates in the toon texture, or in the sphere map if
+// there is none. Uses the formulas of mesh_pixel.glsl, but without shadows, normal maps or specular maps.
 std::vector<Vertex3D> LightVertices(const MeshDraw& mesh, int copy, const Surface& surface, const SceneView& view);
 
 }  // namespace library::hardware

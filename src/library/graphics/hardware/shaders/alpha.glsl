@@ -1,4 +1,4 @@
-// Colours times alpha / 256; with BACK, the way back.
+// Premultiplies the colour by alpha / 256. With BACK, converts premultiplied alpha to straight alpha.
 void main() {
     vec4 pixel = texelAt(pixelPlace());
 #ifdef BACK

@@ -1,8 +1,8 @@
-// texture1: the picture above, texture2: the table of SOFT_LIGHT. One word names the blend.
+// Blends texture1 over texture0. A macro selects the blend type. texture2 is the lookup table for SOFT_LIGHT.
 #define begin constants1[1].xy
-#define weight constants1[1].z  // 256 is the whole
+#define weight constants1[1].z  // 0 to 256
 
-// What a channel becomes under a fully opaque pixel: a of the picture below, b of the one above.
+// BLEND computes one channel under a fully opaque pixel: a is from the lower image, b from the upper one.
 float hardLight(float a, float b, float decides) {
     return decides < 128.0 ? floor(2.0 * a * b / 256.0)
                            : min(255.0, floor(2.0 * ((256.0 - b) * a + 256.0 * b) / 256.0) - 255.0);
@@ -36,7 +36,7 @@ float hardLight(float a, float b, float decides) {
 #endif
 float blend(float a, float b) { return BLEND(a, b); }
 
-// The quotient of numbers that have no room for a half: what the division is off by is put right.
+// Integer division for values too large to add 0.5 to, as quotient() does. Uses the remainder to correct any error.
 vec3 largeQuotient(vec3 a, float b) {
     vec3 found = floor(a / b), rest = a - found * b;
     return found + step(b, rest) - step(0.5, -rest);

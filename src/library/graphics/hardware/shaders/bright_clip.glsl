@@ -1,6 +1,6 @@
-#define least constants1[1].x  // brightnesses that are changed
+#define least constants1[1].x  // range of luma values that are replaced
 #define most constants1[1].y
-#define fills constants1[1].z  // 0: there the target stays as it is
+#define fills constants1[1].z  // 0 leaves the target unchanged at those pixels
 #define fill constants1[2]
 
 void main() {

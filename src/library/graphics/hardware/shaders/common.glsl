@@ -1,13 +1,13 @@
-// Stands before every pixel program. Its constants mirror structs in C++, whose members get their names by #define.
-// What is no word of GLSL, as `result` and FLAT, is explained in platform/gpu/device.h.
-CONSTANTS0(4);                         // of the target and the textures
-#define targetCorner constants0[0].zw  // from where the target's pixels are counted
-#define unit constants0[2].z           // 1/256 in 1/255, as opacities count; 1 where they become the target's own alpha
-CONSTANTS1(6);                         // the program's own
+// Prepended to every 2D and filter pixel shader. The constants match C++ structs, whose members are named by #define.
+// Names that are not standard GLSL, such as `result` and FLAT, are documented in platform/gpu/device.h.
+CONSTANTS0(4);                         // describes the target and the textures
+#define targetCorner constants0[0].zw  // origin of the target's pixel coordinates
+#define unit constants0[2].z           // 255/256 if opacities are in units of 1/256, otherwise 1
+CONSTANTS1(6);                         // specific to each shader
 uniform sampler2D texture0;
 uniform sampler2D texture1;
 uniform sampler2D texture2;
-LINEAR varying vec2 place;  // in texture0
+LINEAR varying vec2 place;  // coordinates in texture0
 #ifdef RUNNING
 LINEAR varying vec4 color;
 #else
@@ -15,25 +15,25 @@ FLAT varying vec4 color;
 #endif
 FLAT varying float added;
 
-// Pixels of the textures by their numbers.
+// These fetch a texel by its integer coordinates.
 vec4 pixel0(vec2 p) { return texture2D(texture0, (p + 0.5) * constants0[1].xy); }
 vec4 pixel1(vec2 p) { return texture2D(texture1, (p + 0.5) * constants0[1].zw); }
 vec4 pixel2(vec2 p) { return texture2D(texture2, (p + 0.5) * constants0[2].xy); }
 
-// Filters work pixel by pixel and in whole numbers from 0 to 255, as the processor does: where it rounds down, they do.
-// Their own constants begin with where the picture starts, in texture0 and in the target.
+// Filters work per pixel on integers from 0 to 255, and round down wherever the CPU filters do. Their constants start
+// with the position of the image in texture0 and in the target.
 #define source constants1[0].xy
 #define goal constants1[0].zw
 vec4 whole(vec4 texel) { return floor(texel * 255.0 + 0.5); }
 vec2 pixelPlace() { return floor(gl_FragCoord.xy) - goal; }
 vec4 texelAt(vec2 p) { return whole(pixel0(p + source)); }
-// Of whole numbers, rounded down, also where the device divides a little short.
+// Divides integers and rounds down. Correct even on GPUs whose division comes out slightly low.
 float quotient(float a, float b) { return floor((a + 0.5) / b); }
 vec3 quotient(vec3 a, float b) { return floor((a + 0.5) / b); }
 
-// Brightness in 1/4096, as software counts it.
+// Returns the luma in units of 1/4096, computed as on the CPU.
 float luma(vec3 c) { return 1224.0 * c.r + 2404.0 * c.g + 466.0 * c.b; }
-// Between colours that stand multiplied by their alpha and those that don't. With MULTIPLIED, pictures hold the first.
+// Conversions between straight and premultiplied alpha. MULTIPLIED means that the images are premultiplied.
 vec4 premultiplied(vec4 p) { return vec4(quotient(p.rgb * p.a, 255.0), p.a); }
 vec4 straight(vec4 p) { return vec4(p.a > 0.0 ? min(quotient(p.rgb * 255.0, p.a), 255.0) : vec3(0.0), p.a); }
 #ifdef MULTIPLIED

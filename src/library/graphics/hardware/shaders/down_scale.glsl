@@ -1,4 +1,4 @@
-// The average of a block: two pixels a side, or FOUR, or EIGHT.
+// Averages blocks of 2 x 2 pixels, or 4 x 4 with FOUR, or 8 x 8 with EIGHT.
 #if defined(EIGHT)
 #define SIDE 8
 #elif defined(FOUR)

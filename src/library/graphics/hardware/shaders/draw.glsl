@@ -1,33 +1,40 @@
-// Pictures and flat shapes. OPAQUE: the picture's alpha doesn't count; MASKED: nothing where the mask isn't 0; VARIED:
-// some have less than full brightness, or are added to the target although the others are mixed; STANDING: what is
-// wholly transparent hides nothing behind it; RUNNING: the colour runs from corner to corner; PLAIN: there is no picture,
-// only the colour; ADJUSTED: a colour is added to each draw, and its alpha tested; COLOR_FIRST: the inverse is that of
-// the coloured picture.
+// Draws images and flat shapes. Options:
+// OPAQUE       ignores the image's alpha
+// MASKED       draws only where the mask is 0
+// VARIED       some quads are tinted, or are additive in an otherwise alpha-blended batch
+// STANDING     there is a depth buffer, so fully transparent pixels are discarded
+// RUNNING      the colour is interpolated between vertices
+// PLAIN        there is no image, only the colour
+// ADJUSTED     adds a colour and applies the alpha test
+// COLOR_FIRST  applies the tint before inverting
 //
-// Another picture takes part with WIPE: it decides how much is seen; CROSSFADE: it is seen in part; STENCIL: its alpha
-// counts, too. With ON_SCREEN it lies on the target, else on the picture.
+// These options use a second texture, which is positioned relative to the image, or to the target with ON_SCREEN:
+// WIPE       it determines how much of each pixel is visible
+// CROSSFADE  it is mixed with the image
+// STENCIL    its alpha multiplies the image's alpha
 //
-// The blend modes ask for one of these:
-// MIXED   what is drawn over the target; the picture's inverse with INVERTED
-// AMOUNT  what is added to the target; with EVEN, what is subtracted from it
-// FACTOR  what the target is multiplied with
-// FADED   the same as far as the opacity goes; the target then loses one step, since software rounds it down twice. Its
-//         factor is a second colour with SECOND; else a second draw, with STEP, gives the step
-// EXACT   a formula of the device alone. SKIPS: invisible pixels are left out; QUADRUPLE: four times as bright; STRONG:
-//         the strength also counts for the colours, which stand multiplied by the alpha
+// Each blend mode except Replace selects one of these outputs:
+// MIXED   the colour to draw over the target; INVERTED inverts the image
+// AMOUNT  the amount to add to the target, or with EVEN the amount to subtract
+// FACTOR  the factor to multiply the target by
+// FADED   like FACTOR, but weighted by the opacity. The target is then reduced by 1/255, because the software renderer
+//         rounds down twice. With SECOND, the factor is the second output of dual-source blending; otherwise a second
+//         pass with STEP subtracts the 1/255.
+// EXACT   for blend modes that exist only on the GPU. SKIPS discards transparent pixels, QUADRUPLE multiplies the
+//         colour by four, and STRONG also applies the opacity to the colour, for premultiplied alpha.
 //
-// All others count as the software renderer, so that only the device's own rounding differs: colours are
-// whole steps from 0 to 255, rounded down, and opacities below the whole count in 1/256.
-#define secondScale constants1[0].xy  // from a place in texture0 to one in texture1
+// All but EXACT reproduce the software renderer's arithmetic, so that only the GPU's own rounding differs: colours are
+// integers from 0 to 255, rounded down, and partial opacities are in units of 1/256.
+#define secondScale constants1[0].xy  // maps coordinates in texture0 to coordinates in texture1
 #define secondShift constants1[0].zw
-#define secondChannel constants1[1]   // which of its channels counts
-#define wipeEdge constants1[2].x      // how wide the soft edge is
-#define wipeStart constants1[2].y     // how far the border is
+#define secondChannel constants1[1]   // selects the channel of texture1
+#define wipeEdge constants1[2].x      // width of the soft edge
+#define wipeStart constants1[2].y     // progress of the wipe
 #define secondRatio constants1[2].z
 #define alphaReference constants1[2].w
-#define secondBounds constants1[3]    // beyond them its outermost pixels go on
+#define secondBounds constants1[3]    // coordinates in texture1 are clamped to these
 #define addedColor constants1[4].rgb
-#define passes constants1[5].xyz    // whether alpha may be below the reference, equal, above
+#define passes constants1[5].xyz      // whether an alpha below, equal to or above the reference passes
 #ifdef SECOND
 layout(location = 0, index = 1) out vec4 factorOfTarget;
 #endif
@@ -111,15 +118,15 @@ void main() {
         return;
     }
 #endif
-#if defined(STANDING) || defined(FACTOR)  // nothing hides nothing, and takes no light away
+#if defined(STANDING) || defined(FACTOR)  // transparent pixels must not write depth or darken the target
     if (opacity == 0.0) discard;
 #endif
-    float parameter = color.a > 0.9999 ? 1.0 : color.a;  // where the device can't keep it flat
+    float parameter = color.a > 0.9999 ? 1.0 : color.a;  // some GPUs interpolate FLAT values inexactly
 #if defined(AMOUNT) || defined(INVERTED) || defined(FADED)
-    if (opacity < 1.0) parameter = min(parameter, unit);  // 255 is the whole only for whole pixels
+    if (opacity < 1.0) parameter = min(parameter, unit);  // an opacity of 255 means 1 only for opaque pixels
 #endif
 #ifdef AMOUNT
-    if (opacity == 1.0) parameter = min(parameter / unit, 1.0);  // of which it takes 1/255
+    if (opacity == 1.0) parameter = min(parameter / unit, 1.0);  // for those, the opacity is in units of 1/255
 #endif
     opacity *= parameter;
 
@@ -130,7 +137,7 @@ void main() {
 #ifdef AMOUNT
     vec3 amount = floor(floor(pixel.rgb * 255.0 + 0.5) * opacity + 0.0001);
 #ifdef EVEN
-    amount.rg -= mod(amount.rg, 2.0);  // the lowest bits of red and green are lost
+    amount.rg -= mod(amount.rg, 2.0);  // the software renderer drops the lowest bit of red and green
 #endif
     pixel.rgb = amount / 255.0;
 #endif

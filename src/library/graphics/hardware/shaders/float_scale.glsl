@@ -1,4 +1,4 @@
-// The only filter that doesn't count in steps: for pictures of floats.
+// Scales and offsets the channels of a floating-point image, without rounding them to integers.
 void main() {
     vec4 pixel = pixel0(pixelPlace() + source);
 #ifdef MULTIPLIED

@@ -1,11 +1,11 @@
-// One direction of the blur in a picture whose last pixel is `last`. 65536 is a weight of 1; there are four of them,
-// with EIGHT or SIXTEEN as many as that.
+// One direction of a Gaussian blur. `last` is the position of the image's last pixel. There are 4 weights, or 8 with
+// EIGHT, or 16 with SIXTEEN. A weight of 65536 means 1.
 #define way constants1[1].xy
 #define last constants1[1].zw
 #define weights(i) constants1[2 + (i)]
 vec4 at(vec2 p) { return texelAt(clamp(p, vec2(0.0), last)); }
 
-// The pixels `near` and one further, on both sides.
+// Returns the weighted sum of the pixels at distances `near` and `near` + 1 on both sides.
 vec4 pairs(vec2 p, float near, float weight) {
     vec2 a = way * near, b = a + way;
     return weight * (at(p - a) + at(p - b) + at(p + a) + at(p + b));

@@ -1,4 +1,4 @@
-// texture1: a row of colours, the darkest pixel's first.
+// Gradient map. texture1 holds a row of colours, starting with the one for the darkest pixels.
 #define begin constants1[1].xy
 #define width constants1[1].z
 #define reversed constants1[1].w

@@ -1,11 +1,11 @@
-// A hue runs from 0 to 1535: red, yellow, green, cyan, blue and magenta are 256 apart. STRETCHED: the brightness scale,
-// which keeps it.
-#define ownHue constants1[1].x  // how much of it stays: 0 or 1
+// Adjusts hue, saturation and brightness. Hues range from 0 to 1535, with red, yellow, green, cyan, blue and magenta
+// 256 apart. STRETCHED selects the brightness scale filter instead, which preserves the hue.
+#define ownHue constants1[1].x  // weight of the original hue: 0 or 1
 #define addedHue constants1[1].y
 #define moreSaturation constants1[1].z
 #define moreBrightness constants1[1].w
-#define lowest constants1[1].x  // with STRETCHED: what becomes black, and steps of the result in 1/4096
-#define stretch constants1[1].y
+#define lowest constants1[1].x   // with STRETCHED: the brightness that becomes black
+#define stretch constants1[1].y  // with STRETCHED: the scale factor, in units of 1/4096
 float high(vec3 p) { return max(max(p.r, p.g), p.b); }
 float low(vec3 p) { return min(min(p.r, p.g), p.b); }
 vec3 distances(vec3 p) { return quotient((high(p) - p) * 256.0, max(high(p) - low(p), 1.0)); }

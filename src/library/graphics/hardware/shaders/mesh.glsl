@@ -1,8 +1,9 @@
-// Stands before both halves of every program that draws in space, also before a program's own shaders: these may use
-// all of it. Places and directions are in the camera's space.
-//
-// LIT: by DIRECTIONAL, SPOTS and POINTS lights, through SHADOWS shadow maps. BUMPED, LAYERED: see mesh_pixel.glsl. WHOLE:
-// a program's own shader takes part, and may read all that runs from corner to corner. COLORED: the vertices have colours.
+// Prepended to the vertex and pixel shaders of every 3D program, including custom shaders, which may use everything
+// declared here. Positions and directions are in camera space. Options:
+// LIT      lit by DIRECTIONAL, SPOTS and POINTS lights, with SHADOWS shadow maps (each macro is a count)
+// WHOLE    the program includes a custom shader, so all varyings are declared
+// COLORED  the vertices have colours
+// For BUMPED and LAYERED, see mesh_pixel.glsl.
 #ifdef VERTEX
 attribute vec3 input0;
 attribute vec3 input1;
@@ -26,15 +27,15 @@ attribute vec4 input8;
 
 CONSTANTS0(22 + (DIRECTIONAL + SPOTS + POINTS) * 7);  // the scene
 #define toTarget mat4(constants0[0], constants0[1], constants0[2], constants0[3])
-#define shadowEdge(map) constants0[16 + (map)].xy  // how far behind the first surface it darkens, and over which depth
+#define shadowEdge(map) constants0[16 + (map)].xy  // depth bias, and depth range over which the shadow fades in
 #define shadowSize(map) constants0[16 + (map)].zw
-#define fogKind constants0[19].x  // 1 exponential, 2 squared, 3 linear
+#define fogKind constants0[19].x  // 1 exponential, 2 exponential squared, 3 linear
 #define fogEnd constants0[19].y   // end / (end - start)
 #define fogSlope constants0[19].z
 #define fogDensity constants0[19].w
-#define targetCorner constants0[20].xy  // from where the target's pixels are counted
+#define targetCorner constants0[20].xy  // origin of the target's pixel coordinates
 #define maskPixel constants0[20].zw     // 1 / the mask's size
-#define shadowBlur(map) constants0[21][map]  // pixels of the map
+#define shadowBlur(map) constants0[21][map]  // in shadow map texels
 #define lightRow(i) (22 + (i) * 7)
 #define lightPosition(i) constants0[lightRow(i)].xyz
 #define lightRange(i) constants0[lightRow(i)].w  // squared
@@ -43,16 +44,16 @@ CONSTANTS0(22 + (DIRECTIONAL + SPOTS + POINTS) * 7);  // the scene
 #define lightDiffuse(i) constants0[lightRow(i) + 2].rgb
 #define lightOuter(i) constants0[lightRow(i) + 2].w  // cosine of half the outer cone
 #define lightSpecular(i) constants0[lightRow(i) + 3].rgb
-#define lightCone(i) constants0[lightRow(i) + 3].w  // 1 / (cosine of half the inner cone - that of the outer one)
+#define lightCone(i) constants0[lightRow(i) + 3].w  // 1 / (cos(inner cone / 2) - cos(outer cone / 2))
 #define lightAmbient(i) constants0[lightRow(i) + 4].rgb
 #define lightAttenuation(i) constants0[lightRow(i) + 5].xyz
-#define lightShadows(i) constants0[lightRow(i) + 6].xyz  // 1 for each map that darkens it
+#define lightShadows(i) constants0[lightRow(i) + 6].xyz  // 1 for each shadow map that affects the light
 
 CONSTANTS1(17);  // the surface
 #define diffuse constants1[0]
 #define specular constants1[1]
 #define ambient constants1[2]
-#define emissive constants1[3]  // with the ambient light of directional ones, which is the same everywhere
+#define emissive constants1[3]  // includes the ambient term of directional lights, which is the same everywhere
 #define bright constants1[4].rgb
 #define opacity constants1[4].w
 #define added constants1[5].rgb
@@ -61,15 +62,16 @@ CONSTANTS1(17);  // the surface
 #define outline constants1[6].w
 #define outlineColor constants1[7]
 #define own constants1[8]
-#define placeU constants1[9]  // what a place in texture0 goes through
+#define placeU constants1[9]  // coordinate transform for texture0
 #define placeV constants1[10]
-#define tested constants1[11]  // whether less, equal, greater alphas pass than the last one, of 255
-#define joins constants1[12]   // how layer, toon, toonShine and sphere join: 0 over, 1 add, 2 multiply, 3 multiply twice
-#define matrixCount constants1[13].x  // of each copy
+#define tested constants1[11]  // xyz: whether an alpha below, equal to or above w (0 to 255) passes
+// Blend operations for layer, toon, toonShine and sphere: 0 over, 1 add, 2 multiply, 3 multiply and double.
+#define joins constants1[12]
+#define matrixCount constants1[13].x  // per instance
 #define strength constants1[13].y
-#define toCameraRow(i) constants1[14 + (i)]  // of a single matrix: what gives x, y and z in the camera's space
+#define toCameraRow(i) constants1[14 + (i)]  // for a single matrix: the vectors that produce camera-space x, y and z
 
-uniform sampler2D texture0;   // the surface's first picture
+uniform sampler2D texture0;   // the surface's main texture
 uniform sampler2D texture1;   // normals
 uniform sampler2D texture2;   // shine
 uniform sampler2D texture3;   // toon

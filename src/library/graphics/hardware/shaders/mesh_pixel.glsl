@@ -1,10 +1,20 @@
-// TEXTURED, LAYERED, BUMPED, SHINY, SPHERE, TOON_MAP, TOON_SHINE_MAP: the surface has such a picture. SPECULAR: it has
-// highlights. TOON=1: light and highlight go through pictures, or steps; TOON=2: light does, and it mirrors `sphere`.
-// VERTEX_LIT: the vertices' colours hold the light. GLOWING: it has ambient or emissive colours. TRANSLUCENT: some of
-// it lets others through. FOGGY, MASKED, TESTED. TINTED: more becomes of a colour before it meets the target, which
-// cuts it at 1 anyway. What the blend asks for: INVERTED, QUADRUPLE, STRONG (times the strength), FADED, PREMULTIPLIED;
-// DISCARDS: what is wholly transparent leaves no depth. OPAQUE: the alpha of the first picture is ignored.
-// SHADOW_TAPS: the number of shadow map texels that are sampled along each axis.
+// The pixel shader for 3D draws. Options:
+// TEXTURED, LAYERED, BUMPED, SHINY, SPHERE, TOON_MAP, TOON_SHINE_MAP
+//                the surface has the corresponding texture
+// OPAQUE         ignores the alpha of the main texture
+// SPECULAR       the surface has highlights
+// GLOWING        the surface has an ambient or emissive colour
+// TOON=1         diffuse light and highlights are mapped through ramp textures, or quantised if there are none
+// TOON=2         diffuse light is mapped through a ramp texture, and the surface reflects the `sphere` map
+// VERTEX_LIT     the vertex colours already include the lighting
+// SHADOW_TAPS    the number of shadow map texels that are sampled along each axis
+// TRANSLUCENT    some pixels may not be fully opaque
+// DISCARDS       fully transparent pixels are discarded, so they don't write depth
+// FOGGY, MASKED, TESTED
+//                apply fog, the full-screen mask and the alpha test
+// TINTED         tints and clamps the colour before further processing; otherwise the target clamps it to 1 anyway
+// INVERTED, QUADRUPLE, STRONG, FADED, PREMULTIPLIED
+//                modify the colour as the blend mode requires; STRONG multiplies it by the ink's opacity
 vec3 join(vec3 below, vec4 above, float how) {
     if (how == 1.0) return below + above.rgb;
     if (how == 2.0) return below * above.rgb;
@@ -14,10 +24,10 @@ vec3 join(vec3 below, vec4 above, float how) {
 
 #ifdef LIT
 #if SHADOWS > 0
-// Returns the share of the light that a shadow map lets through, averaged over a square as wide as the blur, or one
-// texel. The depths themselves are not averaged: that would move the shadow.
+// Returns the fraction of the light that a shadow map lets through, averaged over a square as wide as the blur and at
+// least one texel wide. The depths themselves are not averaged, since that would move the shadow.
 float reach(sampler2D map, int slot) {
-    int row = 4 + slot * 4;  // of the matrix that leads there
+    int row = 4 + slot * 4;  // first row of the camera-to-shadow-map matrix
     mat4 toShadow = mat4(constants0[row], constants0[row + 1], constants0[row + 2], constants0[row + 3]);
     vec3 p = (toShadow * vec4(position, 1.0)).xyz;
     vec2 edge = shadowEdge(slot), size = shadowSize(slot);
@@ -28,7 +38,7 @@ float reach(sampler2D map, int slot) {
     for (int y = 0; y < SHADOW_TAPS; ++y)
         for (int x = 0; x < SHADOW_TAPS; ++x) {
             vec2 at = floor(from) + vec2(x, y);
-            vec2 part = max(min(at + 1.0, from + side) - max(at, from), 0.0);  // of this texel, inside the square
+            vec2 part = max(min(at + 1.0, from + side) - max(at, from), 0.0);  // texel's overlap with the square
             dark += part.x * part.y * clamp((p.z - texture2D(map, (at + 0.5) / size).r - edge.x) / edge.y, 0.0, 1.0);
         }
     return 1.0 - dark / (side * side);
@@ -36,7 +46,7 @@ float reach(sampler2D map, int slot) {
 #endif
 
 float strongest(vec3 c) { return max(max(c.r, c.g), c.b); }
-vec3 atFullValue(vec3 c) {  // the same hue
+vec3 atFullValue(vec3 c) {  // keeps the hue
     float high = strongest(c);
     return high - min(min(c.r, c.g), c.b) < 1e-5 ? vec3(1.0) : c / high;
 }
@@ -60,7 +70,7 @@ vec4 shade(vec4 pixel) {
 #endif
 
     vec3 toViewer = normalize(-position), around = vec3(0.0), light = vec3(0.0), highlight = vec3(0.0);
-    vec3 all = vec3(0.0);  // the lights' colours, however they fall
+    vec3 all = vec3(0.0);  // sum of the light colours, regardless of direction
     float amount = 0.0;
 #ifdef GLOWING
     around = emissive.rgb;
@@ -139,13 +149,13 @@ vec4 shade(vec4 pixel) { return vec4(pixel.rgb * diffuseColor.rgb + specularColo
 vec4 shade(vec4 pixel) { return pixel * diffuseColor; }
 #endif
 
-float clearness() {  // of the fog
+float clearness() {  // returns the fog factor, where 1 means no fog
     if (fogKind == 3.0) return clamp(fogEnd + fogSlope * position.z, 0.0, 1.0);
     float thick = position.z * fogDensity;
     return exp(-(fogKind == 2.0 ? thick * thick : thick));
 }
 
-vec4 picture() {  // the surface's, joined with its layer
+vec4 picture() {  // returns the main texture combined with the layer
     vec4 pixel = vec4(1.0);
 #ifdef TEXTURED
     pixel = texture2D(texture0, place);
@@ -159,7 +169,7 @@ vec4 picture() {  // the surface's, joined with its layer
     return pixel;
 }
 
-vec4 finish(vec4 pixel) {  // mask, tests, ink and fog
+vec4 finish(vec4 pixel) {  // applies the mask, alpha test, ink and fog
 #ifdef MASKED
     if (texture2D(texture15, (gl_FragCoord.xy - targetCorner) * maskPixel).r > 0.0) discard;
 #endif

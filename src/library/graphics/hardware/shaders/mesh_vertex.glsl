@@ -1,5 +1,7 @@
-// BONES=4, BONES=8: so many bones move a vertex; else its copy's one matrix. COPIED=1: there are several. OUTLINE: the
-// surface grows along its normals.
+// The vertex shader for 3D draws. Options:
+// BONES     the number of bones per vertex, 4 or 8; with 0, each instance has a single matrix
+// COPIED=1  there are several instances
+// OUTLINE   expands the surface along its normals
 #if BONES > 0
 attribute vec4 input9;
 attribute vec4 input10;
@@ -13,7 +15,7 @@ attribute vec4 input12;
 #define vertexMoreWeights input12
 #endif
 
-vec4 toX, toY, toZ;  // what gives a place in the camera's space
+vec4 toX, toY, toZ;  // the vectors that transform a position to camera space
 #if COPIED > 0 || BONES > 0
 CONSTANTS2(MATRICES * 3);
 #endif
@@ -30,7 +32,7 @@ vec3 toCamera(vec3 v, float w) {
     return vec3(dot(from, toX), dot(from, toY), dot(from, toZ));
 }
 
-// All that the pixels need, for a vertex that is here.
+// Writes all the outputs for a vertex at the position `corner`.
 void put(vec3 corner) {
 #if BONES > 0
     toX = toY = toZ = vec4(0.0);
@@ -51,7 +53,7 @@ void put(vec3 corner) {
     position = toCamera(corner, 1.0);
 #ifdef OUTLINE
     vec3 outwards = toCamera(vertexNormal, 0.0);
-    position += outwards * (outline / max(length(outwards), 1e-6));  // however the figure is scaled
+    position += outwards * (outline / max(length(outwards), 1e-6));  // independent of the model's scale
 #endif
     gl_Position = toTarget * vec4(position, 1.0);
     vec4 at = vec4(vertexPlace, 1.0, 1.0);

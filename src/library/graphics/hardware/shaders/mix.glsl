@@ -1,4 +1,4 @@
-// texture1: the second picture. Channels 0 to 3 are the first one's, 4 to 7 its.
+// Picks each channel from one of two images: channels 0 to 3 are from texture0, and 4 to 7 from texture1.
 #define begin constants1[1].xy
 #define from constants1[2]
 float pick(float channel, vec4 a, vec4 b) {

@@ -1,22 +1,22 @@
-// How much of the light around each pixel its surroundings hide: the share of 64 places above the surface that lie
-// behind something else. They turn from pixel to pixel in a pattern of 4 x 4, whose mean ssao.glsl takes.
-// texture1: depths; texture2: the rows of what leads from the camera's space to the target, then of the way back.
+// Computes ambient occlusion: the fraction of 64 sample points above the surface that are hidden by other geometry. The
+// samples are rotated per pixel in a 4 x 4 pattern, which ssao.glsl averages out.
+// texture1 is the depth buffer. texture2 holds the rows of the camera-to-target matrix, followed by its inverse.
 #define radius constants1[1].x
 #define bias constants1[1].y
 #define strength constants1[1].z
 #define farthest constants1[1].w
-#define screen constants1[2].xy  // its size
-#define corner constants1[2].zw  // where the picture lies on it
+#define screen constants1[2].xy  // size of the screen
+#define corner constants1[2].zw  // position of the image on the screen
 mat4 matrix(float first) {
     return mat4(pixel2(vec2(first, 0.0)), pixel2(vec2(first + 1.0, 0.0)), pixel2(vec2(first + 2.0, 0.0)),
                 pixel2(vec2(first + 3.0, 0.0)));
 }
-vec3 seen(vec2 pixel, mat4 back) {  // in the camera's space
+vec3 seen(vec2 pixel, mat4 back) {  // returns the pixel's position in camera space
     vec2 at = (pixel + 0.5) / screen * vec2(2.0, -2.0) + vec2(-1.0, 1.0);
     vec4 p = back * vec4(at, pixel1(pixel).r, 1.0);
     return p.xyz / p.w;
 }
-// Along the surface: toward the neighbour that is as far away, not over an edge.
+// Returns a surface tangent. Uses whichever neighbour is closer in depth, to avoid crossing an edge.
 vec3 slope(vec2 pixel, vec2 way, vec3 here, mat4 back) {
     vec3 after = seen(min(pixel + way, screen - 1.0), back) - here, before = here - seen(max(pixel - way, 0.0), back);
     bool isFirst = dot(before, before) == 0.0, isLast = dot(after, after) == 0.0;
@@ -44,7 +44,7 @@ void main() {
         vec4 onTarget = toTarget * vec4(place, 1.0);
         vec2 at = floor((onTarget.xy / onTarget.w * vec2(0.5, -0.5) + 0.5) * screen);
         vec3 nearest = seen(clamp(at, vec2(0.0), screen - 1.0), back);
-        // The surface itself hides nothing, nor does what is far before it.
+        // Ignore occlusion by the surface itself, and fade out occlusion by geometry far in front of it.
         if (nearest.z < place.z - bias && dot(nearest - here, normal) > bias)
             hidden += smoothstep(0.0, 1.0, radius / max(abs(here.z - nearest.z), 1e-6));
     }

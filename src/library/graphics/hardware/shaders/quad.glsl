@@ -1,24 +1,24 @@
-// Every quad. Corners are pixels of the target.
-attribute vec2 input0;  // corner
-attribute vec2 input1;  // its place in texture0; below 0: the quad is added to the target, where others are mixed
-attribute vec4 input2;  // strength, red, green, blue
+// The vertex shader for all 2D draws and filters. Positions are in target pixels.
+attribute vec2 input0;  // position
+attribute vec2 input1;  // coordinates in texture0; a negative u marks an additive quad in an alpha-blended batch
+attribute vec4 input2;  // opacity, red, green, blue
 CONSTANTS0(4);          // as in common.glsl
-#define targetPixel constants0[0].xy  // in clip space
+#define targetPixel constants0[0].xy  // size of a pixel in clip space
 #define unit constants0[2].z
 #define depth constants0[2].w
-#define nudge constants0[3].xy  // of sharp pictures: see TargetValues
+#define nudge constants0[3].xy  // for nearest-neighbour sampling; see TargetValues
 LINEAR varying vec2 place;
 #ifdef RUNNING
 LINEAR varying vec4 color;
 #else
-FLAT varying vec4 color;  // opacity as draw.glsl counts it
+FLAT varying vec4 color;  // alpha is the opacity, in the units that draw.glsl uses
 #endif
 FLAT varying float added;
 
 void main() {
     gl_Position = vec4(input0 * targetPixel + vec2(-1.0, 1.0), depth, 1.0);
     color = vec4(input2.yzw, input2.x < 1.0 ? input2.x * unit : 1.0);
-#ifdef RUNNING  // triangles: their coordinates may really be negative
+#ifdef RUNNING  // triangles, whose texture coordinates can be negative
     place = input1 + nudge;
     added = 0.0;
 #else

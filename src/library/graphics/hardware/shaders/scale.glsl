@@ -1,7 +1,7 @@
-// One direction of a scale, along the rows or DOWN: each pixel is a sum of TAPS4, 8, 16, 32, 64 or 128 pixels that follow
-// each other. texture1 tells in its first row which is the first one, in the others their weights, four in a pixel. Between
-// the directions the colours stand multiplied by their alpha, so that what can't be seen doesn't bleed into the rim. With
-// FLOATS colours may be brighter than white.
+// One scaling pass, horizontal by default or vertical with DOWN. Each output pixel is a weighted sum of consecutive
+// source pixels, whose number is selected by TAPS4, 8, 16, 32, 64 or 128. The first row of texture1 holds the index of
+// the first source pixel, and the other rows hold four weights per texel. Between the two passes, alpha is
+// premultiplied so that transparent pixels don't bleed into edges. With FLOATS, colours may be brighter than white.
 #if defined(TAPS128)
 #define TAPS 128
 #elif defined(TAPS64)
@@ -43,7 +43,7 @@ void main() {
                weights.w * at(p, next + 3.0);
     }
 #ifdef DOWN
-    // Near an edge the sums go beyond the whole, colours and alpha alike: only their quotient is the colour.
+    // Near an edge both the colour and alpha sums can overshoot, so divide by alpha before clamping.
     sum.rgb = max(sum.rgb / max(sum.a, 1.0 / 65536.0), 0.0);
     sum.a = clamp(sum.a, 0.0, 1.0);
 #ifndef FLOATS

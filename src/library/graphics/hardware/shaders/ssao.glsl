@@ -1,7 +1,7 @@
-// texture1: how much of the light is hidden (occlusion.glsl).
+// Applies ambient occlusion to the image. texture1 is the output of occlusion.glsl.
 #define shade constants1[1].rgb
 #define amount constants1[1].a
-#define last constants1[2].xy  // pixel of texture1
+#define last constants1[2].xy  // position of the last pixel of texture1
 
 void main() {
     vec2 p = pixelPlace();

@@ -1,4 +1,4 @@
-// texture1: what each value of a channel becomes, in that channel.
+// Applies a lookup table. Each channel of texture1 maps the values of that channel.
 float look(float value, vec4 channel) { return dot(whole(pixel1(vec2(value, 0.0))), channel); }
 
 void main() {

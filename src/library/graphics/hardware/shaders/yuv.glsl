@@ -1,15 +1,15 @@
-// texture0: brightness, texture1: colour as u, v.
-#define cells constants1[1].xy    // so many pixels have one colour
-#define alphaAt constants1[1].zw  // where the alpha lies, as red of a second picture, in both textures; 0: opaque
-#define one constants1[2].x       // what the weights count in
+// Converts YUV to RGB. texture0 is the luma plane, and texture1 is the chroma plane (u, v).
+#define cells constants1[1].xy    // number of pixels per chroma sample, along each axis
+#define alphaAt constants1[1].zw  // x offsets in both planes of the image whose red is the alpha; 0 means opaque
+#define one constants1[2].x       // the weight that represents 1
 #define black constants1[2].y
 #define light constants1[2].z
 #define vToRed constants1[2].w
 #define uToGreen constants1[3].x
 #define vToGreen constants1[3].y
 #define uToBlue constants1[3].z
-#define corner constants1[4].xy  // of the area in its picture
-#define begin constants1[4].zw   // of the colours in their texture
+#define corner constants1[4].xy  // position of the area in its image
+#define begin constants1[4].zw   // position of the chroma plane in its texture
 vec3 convert(vec2 p, vec2 chroma) {
     float bright = light * (texelAt(p).r - black);
     vec2 uv = whole(pixel1(chroma)).ra - 128.0;
