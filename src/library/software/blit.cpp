@@ -11,15 +11,15 @@ namespace library {
 
 namespace {
 
-// The size that a draw may read: a wipe image smaller than the source hides what lies outside it.
+// Returns the size that a draw may read. A wipe image smaller than the source hides the rest of the source.
 Size ReadableSize(const MemoryImage& source, const MemoryImage* wipe) {
     if (!wipe) return {source.width, source.height};
     return {std::min(source.width, wipe->width), std::min(source.height, wipe->height)};
 }
 
-// One axis of a scaled draw, in 64 bits: `place` pixels of the target show `length` texels.
+// One axis of a scaled draw, in 64-bit arithmetic. `length` texels are mapped to `place` target pixels.
 struct Scale {
-    int64_t start, place, step;  // step: pixels of the target for one texel, in 1/65536
+    int64_t start, place, step;  // `step` is in target pixels per texel, in units of 1/65536
     int length;
     bool mirrored;
     Scale(int64_t from, int64_t to, int length)
@@ -32,7 +32,7 @@ struct Scale {
         const int texel = int(std::min<int64_t>((position - start) * 65536 / step, length - 1));
         return mirrored ? length - 1 - texel : texel;
     }
-    // The pixels between low and high that show one of the first `readable` texels.
+    // Returns the range of pixels between `low` and `high` that map to the first `readable` texels.
     std::pair<int, int> Visible(int low, int high, int readable) const {
         int first = int(std::clamp<int64_t>(start, low, high)),
             last = int(std::clamp<int64_t>(start + place, low, high));
@@ -86,7 +86,7 @@ void BlitScaled(MemoryImage& target, const MemoryImage& source, Rect place, Ink 
 
     std::array<uint32_t, LongestRun> columns, texels;
     std::array<uint8_t, LongestRun> wipeTexels;
-    // Columns in blocks, and each block down all rows: neighbours that show the same texels are drawn together.
+    // Process the columns in blocks, each from top to bottom. Adjacent rows with the same texels are drawn together.
     const int rowsAtOnce = pen.LongestRun() > 1 ? bottom - top : 1;
     for (int firstRow = top; firstRow < bottom; firstRow += rowsAtOnce)
         for (int column = left; column < right; column += pen.LongestRun()) {

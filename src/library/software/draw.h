@@ -1,8 +1,8 @@
-// The software renderer: draws images and flat shapes into images in main memory, in integers, so that every machine
-// gives the same pixels.
+// The software renderer. Draws images and flat shapes into images in CPU memory. Pixels are computed with integer
+// arithmetic, so the result is the same on every machine.
 //
-// All draws obey the clip rectangle. A draw that makes no sense (formats that differ, a target with palette or alpha)
-// draws nothing and reports nothing. Colours are pixels as the target stores them.
+// All draws are clipped to the clip rectangle. An invalid draw (mismatched formats, or a target with a palette or
+// alpha) does nothing and reports no error. Colours are given in the target's pixel format.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -15,20 +15,20 @@
 namespace library {
 
 void SetPixelClip(Rect clip);
-void BuildBorderTable(Byte border, Byte range);  // how strong a draw is by the wipe image's value
+void BuildBorderTable(Byte border, Byte range);  // builds the table that maps wipe image values to opacities
 uint8_t GetBorderStrength(uint8_t value);
 
-// In the following calls pixels of the key colour, or those of alpha 0, are left out, unless the ink is opaque; `wipe`
-// is a wipe image of one byte a pixel that lies over the source, or null. The nearest pixel is taken, whatever the ink
-// says.
+// The following functions skip pixels that match the colour key or have an alpha of 0, unless the ink is opaque. `wipe`
+// is either null or a wipe image, with one byte per pixel, that is aligned with the source. Sampling is always
+// nearest-neighbour, even with a smooth ink.
 void Blit(MemoryImage& target, const MemoryImage& source, Point at, Ink ink = {}, const MemoryImage* wipe = nullptr);
 
-// Reversed sides mirror.
+// Reversing the sides of `place` mirrors the image.
 void BlitScaled(MemoryImage& target, const MemoryImage& source, Rect place, Ink ink = {},
                 const MemoryImage* wipe = nullptr);
 
 struct BlitRotation {
-    Point centre;     // where the middle of the source comes to lie
+    Point centre;     // position of the source's centre in the target
     float angle = 0;  // radians, clockwise
     float scaleX = 1, scaleY = 1;
     Flip flip;
@@ -36,19 +36,19 @@ struct BlitRotation {
 void BlitRotated(MemoryImage& target, const MemoryImage& source, const BlitRotation& rotation, Ink ink = {},
                  const MemoryImage* wipe = nullptr);
 
-// Corners clockwise from top-left.
+// The corners are in clockwise order, starting at the top left.
 void BlitQuad(MemoryImage& target, const MemoryImage& source, const std::array<Point, 4>& corners, Ink ink = {},
               const MemoryImage* wipe = nullptr);
 
-// The lowest row of a triangle is left out, so that neighbours meet.
+// A triangle's bottom row is not drawn, so that adjacent triangles meet without overlapping.
 struct TexturedPoint {
-    int x = 0, y = 0;  // pixel of the target
-    int u = 0, v = 0;  // pixel of the source
+    int x = 0, y = 0;  // in target pixels
+    int u = 0, v = 0;  // in source pixels
 };
 void BlitTriangle(MemoryImage& target, const MemoryImage& source, const std::array<TexturedPoint, 3>& corners,
                   Ink ink = {}, const MemoryImage* wipe = nullptr);
 
-// Shapes are areas: core/curves.h and core/triangles.h have their pixels.
+// Fills rectangles. Other shapes are first converted to rectangles by core/curves.h and core/triangles.h.
 void FillAreas(MemoryImage& target, std::span<const Rect> areas, uint32_t color, Ink ink = {});
 
 }  // namespace library

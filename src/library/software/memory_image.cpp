@@ -21,7 +21,7 @@ constexpr ColorFormat PaletteOf(ColorFormat entries) {
 constexpr ColorFormat A8R5G6B5 = SetupColorFormat(32, 0xF800, 0x07E0, 0x001F, 0xFF0000);
 constexpr ColorFormat Channel8 = SetupColorFormat(8, 0xFF, 0xFF, 0xFF, 0xFF);
 constexpr ColorFormat Channel16 = SetupColorFormat(16, 0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF);
-// By PixelKind: without alpha, with it, with a palette.
+// Indexed by PixelKind, then by variant: without alpha, with alpha, with a palette.
 constexpr ColorFormat Formats[][3] = {{R5G6B5, A8R5G6B5, PaletteOf(R5G6B5)},
                                       {XRGB32, ARGB32, PaletteOf(XRGB32)},
                                       {Channel8, Channel8, Channel8},
@@ -88,7 +88,7 @@ ImageView ViewOf(const MemoryImage& image) {
     return view;
 }
 
-// The red of an image becomes the target's alpha.
+// Copies the red channel of `image` to the target's alpha.
 static bool TransferAlpha(const ImageView& image, Rect area, const MemoryImage& target, Point position) {
     Image colors = MakeImage(area.Width(), area.Height(), XRGB32);
     if (!colors || !CopyArea(image, area, colors, {})) return false;
@@ -135,7 +135,7 @@ static void FillRows(uint8_t* row, int rowBytes, Size size, uint32_t color) {
     for (; size.height > 0; --size.height, row += rowBytes) {
         auto* pixels = reinterpret_cast<Pixel*>(row);
 #ifdef __x86_64__
-        // The processor's own way: it doesn't read the memory first.
+        // The CPU's string instruction avoids reading the memory before writing it.
         if (sizeof(Pixel) == 4 && length >= 256) {
             size_t count = length;
             asm volatile("rep stosl" : "+D"(pixels), "+c"(count) : "a"(color) : "memory");

@@ -1,9 +1,9 @@
-// Images in main memory for the software renderer: every texture, the draw screen and the text images are these when no
-// graphics device draws. What draws into them is in draw.h.
+// Images in CPU memory. The software renderer stores every texture, the draw screen and text images in this form. The
+// functions that draw into them are in draw.h.
 //
-// A MemoryImage is a view: a size and the first pixel. Views of one image share its pixels, which live as long as the
-// last of them; copying a view copies no pixels. A view without `data` belongs to no image: nothing is drawn from it or
-// into it.
+// A MemoryImage is a view, consisting of a size and a pointer to the first pixel. Views of the same image share its
+// pixels, which are released with the last view; copying a view doesn't copy pixels. A view without `data` is empty,
+// and drawing from it or into it does nothing.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -14,25 +14,25 @@
 
 namespace library {
 
-// The last two have one channel, of 8 and 16 bits, and neither alpha nor palette.
+// Byte and TwoBytes have a single channel of 8 or 16 bits, and no alpha or palette.
 enum class PixelKind : uint8_t { R5G6B5, XRGB32, Byte, TwoBytes };
 constexpr bool HasColors(PixelKind kind) { return kind < PixelKind::Byte; }
 
 struct MemoryPixels {
-    int rowBytes = 0;  // from one row to the next
+    int rowBytes = 0;  // offset from one row to the next
     const ColorFormat* format = nullptr;
-    bool hasKeyColor = true;  // pixels equal to keyColor are transparent in draws that ask for it
-    uint32_t keyColor = 0;    // as pixels are stored: a palette index, a 16-bit or a whole 32-bit pixel
+    bool hasKeyColor = true;  // pixels equal to `keyColor` are transparent unless the ink is opaque
+    uint32_t keyColor = 0;    // in the stored format: a palette index, or a 16-bit or full 32-bit pixel
     PixelKind pixelKind = PixelKind::XRGB32;
-    bool hasPalette = false;               // pixels are indexes of one byte
-    bool hasAlpha = false;                 // ARGB32, or four bytes: R5G6B5, alpha, one unused
-    Palette palette = {};                  // the indexes' colours, as the kind stores them
-    std::unique_ptr<PixelBlock[]> buffer;  // null: somebody else keeps the pixels
+    bool hasPalette = false;               // pixels are one-byte palette indices
+    bool hasAlpha = false;                 // ARGB32, or four bytes: R5G6B5, alpha and an unused byte
+    Palette palette = {};                  // colours in the format of `pixelKind`
+    std::unique_ptr<PixelBlock[]> buffer;  // null if the caller owns the pixels
 };
 
 struct MemoryImage {
     int width = 0, height = 0;
-    uint8_t* pixels = nullptr;  // the top-left one
+    uint8_t* pixels = nullptr;  // points to the top-left pixel
     std::shared_ptr<MemoryPixels> data;
 
     uint8_t* At(int x, int y) const {
@@ -41,16 +41,16 @@ struct MemoryImage {
     Rect Bounds() const { return {0, 0, width, height}; }
 };
 
-// The pixels of a new image are not cleared. False when the view belongs to an image already, when the size can't be,
-// or when memory is short.
+// Allocates an image with uninitialised pixels. Returns false if `image` is not empty, the size is invalid or there is
+// not enough memory.
 bool SetupPixels(MemoryImage& image, int width, int height, PixelKind kind, bool alpha, bool palette = false);
-// An image over pixels that the caller keeps for as long as it and its views live: a foreign frame to draw into. False
-// also when rows overlap or begin between two pixels.
+// Wraps existing pixels, such as an external frame to draw into. The caller must keep them alive as long as the image
+// and its views. Also returns false if the rows would overlap or are not aligned to the pixel size.
 bool SetupPixels(MemoryImage& image, int width, int height, PixelKind kind, bool alpha, uint8_t* pixels, int rowBytes);
 
-// An area that leaves the source gives an empty view.
+// Returns a view of an area, or an empty view if the area is empty or not entirely inside the source.
 MemoryImage PartOf(const MemoryImage& source, Rect area);
-// The same for one draw, many times cheaper: it doesn't keep the pixels alive.
+// Like PartOf, but much cheaper because it doesn't keep the pixels alive. Intended for a single draw.
 inline MemoryImage BorrowPart(const MemoryImage& source, Rect area) {
     if (!source.data || area.left < 0 || area.top < 0 || area.right > source.width || area.bottom > source.height ||
         area.IsEmpty())
@@ -61,17 +61,18 @@ inline MemoryImage BorrowPart(const MemoryImage& source, Rect area) {
 ImageView ViewOf(const MemoryImage& image);
 
 struct TransparentParts {
-    const ImageView* alpha = nullptr;  // its red is the alpha of the pixels at the same places
-    bool keyed = false;                // so are pixels of the target's keyColor
+    const ImageView* alpha = nullptr;  // its red channel supplies the alpha of the corresponding pixels
+    bool keyed = false;                // pixels that match the target's `keyColor` become transparent
 };
-// Pixels of any format, converted and cut at the edges. One channel takes the image's red. Afterwards a target without
-// alpha has a transparent colour only when `keyed` says so. False when nothing was copied.
+// Copies pixels of any format, converting them and clipping at the edges. A single-channel target receives the image's
+// red channel. Afterwards, a target without alpha has a colour key only if `keyed` is set. Returns false if nothing was
+// copied.
 bool Transfer(const ImageView& image, Rect area, MemoryImage& target, Point position,
               const TransparentParts& parts = {});
-// Between palette images the indexes are copied. False as above.
+// Copies an area; between palette images, copies the indices. Returns false if nothing was copied.
 bool CopyRect(MemoryImage& target, const MemoryImage& source, Rect area, Point position);
 
-// One stored pixel value over the area, whatever the draw state says.
+// Fills an area with a raw pixel value, ignoring the draw state.
 void FillPixels(MemoryImage& image, Rect area, uint32_t color);
 
 const ColorFormat& FormatOfKind(PixelKind kind, bool alpha, bool palette);

@@ -14,8 +14,8 @@ namespace library {
 
 namespace {
 
-// One bit for each pixel whose masked bits have this value. Most of a sprite is empty or opaque for many pixels on end:
-// a look at the bits saves the work on them.
+// Returns one bit per pixel, set if the pixel's masked bits equal `value`. Sprites mostly consist of long stretches of
+// transparent or opaque pixels, and testing the bits avoids blending those.
 template <int count>
 uint32_t Matches(const uint32_t* pixels, uint32_t mask, uint32_t value) {
     uint32_t bits = 0;
@@ -48,11 +48,11 @@ template <class Words>
 void Load(Words& words, const uint32_t* pixels) {
     std::memcpy(&words, pixels, sizeof words);
 #if !defined __NO_INLINE__ && !defined __clang__
-    asm("" : "+v"(words));  // else the compiler reads memory again for each use
+    asm("" : "+v"(words));  // stops the compiler from reloading from memory for each use
 #endif
 }
 
-// Copies the pixels that aren't the key; `keys` has a bit for each that is.
+// Copies the pixels that don't match the colour key. `keys` has a bit set for each pixel that does.
 template <int count>
 void CopyOthers(uint32_t* target, const uint32_t* source, uint32_t key, uint32_t keys) {
     typename Lanes<count>::Words color, old;
@@ -71,7 +71,7 @@ template <>
 }
 #endif
 
-// Each draws one group of pixels.
+// Each of these operations draws one group of pixels.
 struct Copy {
     static constexpr bool ReadsAll = true;
     explicit Copy(const PixelArea&) {}
@@ -122,7 +122,8 @@ struct MixAlpha {
         if (Matches<count>(source, AlphaBits, 0) == AllBits<count>) return;
         typename Lanes<count>::Words color, old;
         Load(color, source), Load(old, target);
-        const auto alpha = color >> 24, weight = (alpha - (alpha == 255)) * strength;  // a match is -1: 255 weighs 256
+        // A true vector comparison is -1, so an alpha of 255 has a weight of 256.
+        const auto alpha = color >> 24, weight = (alpha - (alpha == 255)) * strength;
         auto mixed = old & AlphaBits;
         for (const int shift : {0, 8, 16}) {
             const auto d = old >> shift & 255, s = color >> shift & 255;
@@ -160,7 +161,7 @@ struct AddTexels {
     }
 };
 
-// The last one to three pixels.
+// Draws the last one to three pixels.
 template <class Operation>
 void DrawRest(const Operation& operation, uint32_t* target, const uint32_t* source, int width) {
     uint32_t colors[4] = {}, pixels[4] = {};
@@ -172,13 +173,13 @@ void DrawRest(const Operation& operation, uint32_t* target, const uint32_t* sour
 template <int count, class Operation>
 void DrawRow(const Operation& operation, uint32_t* target, const uint32_t* source, int width) {
 #ifdef __x86_64__
-    if (std::is_same_v<Operation, Copy> && width >= 256) {  // the processor's own way: it doesn't read the target first
+    if (std::is_same_v<Operation, Copy> && width >= 256) {  // the string instruction avoids reading the target first
         auto left = size_t(width);
         asm volatile("rep movsl" : "+D"(target), "+S"(source), "+c"(left) : : "memory");
         return;
     }
 #endif
-    constexpr int Ahead = 256;  // processors read ahead by themselves, but not far enough for this pace
+    constexpr int Ahead = 256;  // hardware prefetching doesn't reach far enough ahead at this speed
     for (; width >= count; width -= count, target += count, source += count) {
         __builtin_prefetch(source + Ahead);
         if (Operation::ReadsAll) __builtin_prefetch(target + Ahead, 1);
@@ -188,7 +189,7 @@ void DrawRow(const Operation& operation, uint32_t* target, const uint32_t* sourc
     if (width) DrawRest(operation, target, source, width);
 }
 
-// Tiles and small sprites: one column of groups after another, since their rows are too short for a loop of their own.
+// Draws tiles and small sprites one column of groups at a time, since their rows are too short for an inner loop.
 template <int count, class Operation>
 void DrawColumns(const Operation& operation, PixelArea area) {
     constexpr int Ahead = 64;
@@ -227,12 +228,12 @@ constexpr auto VersionsOfArea =
     VersionsByWidth<DrawArea<4, Operation>, DrawArea<8, Operation>, DrawArea<16, Operation>>;
 
 #ifdef __x86_64__
-[[gnu::noinline]] void CopyOther(const PixelArea& area) { VersionsOfArea<Copy>[1](area); }  // keeps the next one short
+[[gnu::noinline]] void CopyOther(const PixelArea& area) { VersionsOfArea<Copy>[1](area); }  // keeps CopyTile small
 
-// The tile that maps are made of has a row to a register: all rows are read before the first is written, so that no
-// read waits for a write.
+// Copies a 16 x 16 map tile with one register per row. All rows are loaded before the first is stored, so that no load
+// waits for a store.
 [[gnu::target("arch=x86-64-v4")]] void CopyTile(const PixelArea& area) {
-    constexpr int Side = 16, Ahead = 192;  // bytes
+    constexpr int Side = 16, Ahead = 192;  // in pixels and in bytes
     if (area.width != Side || area.height != Side) return CopyOther(area);
     __m512i rows[Side];
     const uint8_t* source = area.source;

@@ -1,5 +1,5 @@
-// The short way for the draws that games are full of: whole rectangles of 32-bit pixels whose texels are colours as
-// they stand. Many pixels at once, no stages between; each gives the pixels that the stages would give.
+// Fast paths for the most common draws in games: whole rectangles of 32-bit pixels whose texels need no conversion.
+// They process many pixels at once in a single stage, and give the same results as the two stages of pixels.h.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -9,22 +9,22 @@
 
 namespace library {
 
-struct PixelArea {  // a rectangle of both images
+struct PixelArea {  // corresponding rectangles in the target and the source
     uint8_t* target;
     const uint8_t* source;
     ptrdiff_t targetStep, sourceStep;  // bytes from row to row
     int width;
     uint32_t keyColor;
-    int height;  // not beside the width: compared as one number, the two would wait for each other
+    int height;  // kept apart from `width`, or both would be compared in one load that waits for both stores
     uint32_t strength;
 };
 using DrawPixelArea = void(const PixelArea&);
 
-// The ways there are: by Transparency (alpha, skips), then by the processor's version.
+// A table of fast paths, indexed by Transparency (`alpha`, then `skips`) and then by instruction set.
 using PixelAreaDraws = std::array<std::array<Versions<DrawPixelArea>, 2>, 2>;
 extern const PixelAreaDraws areaCopies, areaMixes, areaSums;
 
-// For texels that are drawn as they lie, or copied out of their image. Null where the short way doesn't reach.
+// Returns the fast path for a draw, or null if there is none. The texels may be in their image or gathered from it.
 inline DrawPixelArea* FindPixelAreaDraw(const MemoryImage& target, const MemoryImage& source, Ink ink,
                                         const MemoryImage* wipe, Walk walk) {
     const MemoryPixels &to = *target.data, &from = *source.data;
@@ -40,6 +40,6 @@ inline DrawPixelArea* FindPixelAreaDraw(const MemoryImage& target, const MemoryI
     if (ink.blend == Blend::Mix && ink.strength > 0) return draw(areaMixes);
     return ink.blend == Blend::Add && ink.strength == 255 ? draw(areaSums) : nullptr;
 }
-bool IsCopy(DrawPixelArea* draw);  // all texels as they are
+bool IsCopy(DrawPixelArea* draw);  // returns whether `draw` copies all texels unchanged
 
 }  // namespace library

@@ -13,17 +13,18 @@ int pixelVersion = LimitPixelInstructions(2);
 
 namespace {
 
-constexpr uint32_t Whole = 256 * 256, Skip = ~0u;  // weights: the colour alone; the target's pixel stays as it is
+// Special weights: Whole uses only the source colour, and Skip leaves the target pixel unchanged.
+constexpr uint32_t Whole = 256 * 256, Skip = ~0u;
 
 // ---- formats ----
 
 struct Channel {
-    int shift, width, bright;  // `bright`: where the brightness has its factor
+    int shift, width, bright;  // `bright` is the bit offset of this channel's factor in the packed tint
     constexpr uint32_t Of(uint32_t pixel) const { return pixel >> shift & ((1u << width) - 1); }
 };
 
-// `guards` are the lowest bits of the channels above another one: adding and subtracting whole pixels catches carries
-// there.
+// `guards` has the bit just above each colour channel. These bits catch carries and borrows when whole pixels are added
+// or subtracted.
 struct Xrgb32 {
     using Pixel = uint32_t;
     static constexpr Channel blue{0, 8, 0}, green{8, 8, 8}, red{16, 8, 16}, alpha{24, 8, 0};
@@ -63,7 +64,7 @@ void PrepareRun(const PixelRule& rule, PixelRun& run, const uint8_t* texels, con
         return;
     }
     if constexpr (texel == Texel::ColorAlpha) {
-        const uint32_t full = !rule.transparency.alpha ? 0 : trans ? 255 : 256;  // alpha that takes no part
+        const uint32_t full = !rule.transparency.alpha ? 0 : trans ? 255 : 256;  // alphas from this value up are opaque
         for (int i = 0; i < count; ++i) {
             uint32_t alpha = Format::alpha.Of(stored[i]);
             const bool skip = trans && alpha == 0;
@@ -153,7 +154,7 @@ void BlendRun(const PixelRule& rule, uint8_t* target, const PixelRun& run, int c
     }
 }
 
-// ---- the functions of a draw ----
+// ---- function selection ----
 
 template <class Format>
 struct Functions {
@@ -176,7 +177,8 @@ struct Functions {
 
 uint32_t BrightOf(Ink ink) { return uint32_t(ink.bright[0] << 16 | ink.bright[1] << 8 | ink.bright[2]); }
 
-// What textured and flat draws share: whether the target can be drawn into, the ink's blend and its short cuts.
+// Chooses the blending for a textured or flat draw, using a cheaper equivalent where there is one. Returns nothing if
+// the target can't be drawn into, or the ink is unsupported or has no effect.
 std::optional<Blending> ChooseBlending(PixelRule& rule, const MemoryImage& target, Ink ink, bool fromPalette) {
     if (!target.data || !HasColors(target.data->pixelKind) || target.data->hasPalette || target.data->hasAlpha)
         return {};
@@ -224,7 +226,7 @@ bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryIma
         rule.alphaInColor = !is32 && bright && !wipe && (*blending == Blending::Add || *blending == Blending::Subtract);
         rule.exactGreen = !is32 && !bright && !wipe;
     }
-    if (is32 && bright && *blending == Blending::Store) blending = Blending::Mix;  // leaves the fourth byte alone
+    if (is32 && bright && *blending == Blending::Store) blending = Blending::Mix;  // preserves the fourth byte
 
     const Texel texel = data.hasPalette ? Texel::Index : data.hasAlpha ? Texel::ColorAlpha : Texel::Color;
     if (source.data.get() == target.data.get()) rule.longestRun = 1;

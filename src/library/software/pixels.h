@@ -1,10 +1,10 @@
-// The pixel work below all software draws. A draw chooses its rule once; its walk over the target then hands over runs
-// of adjacent pixels, together with the texels that belong to them.
+// The pixel pipeline behind all software draws. A draw chooses its `PixelRule` once, then traverses the target and
+// passes in runs of adjacent pixels together with their texels.
 //
-// A run passes two stages. The first turns texels into colours and weights: palette, transparency, inversion,
-// brightness, wipe image. The second blends the colours into the target.
+// Each run goes through two stages. The first converts texels to colours and weights, applying the palette,
+// transparency, inversion, tint and wipe image. The second blends the colours into the target.
 //
-// A weight is the product of source alpha and the wipe image's strength, each 0 to 256; 256 means "takes no part".
+// A weight is the product of the source alpha and the wipe opacity. Each ranges from 0 to 256, where 256 is opaque.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -18,17 +18,17 @@ constexpr int LongestRun = 512;
 
 struct PixelDrawState {
     Rect clip;
-    std::array<uint8_t, 256> borderTable = {};  // strength of a draw by the wipe image's value
+    std::array<uint8_t, 256> borderTable = {};  // maps a wipe image value to an opacity
 };
 extern PixelDrawState drawState;
 
 constexpr bool IsDarkened(Ink ink) { return (ink.bright[0] & ink.bright[1] & ink.bright[2]) != 255; }
-// Colours come to the target as they are.
+// Returns whether the ink passes source colours to the target unchanged.
 constexpr bool Copies(Ink ink) {
     return !IsDarkened(ink) && (ink.blend == Blend::Copy || (ink.blend == Blend::Mix && ink.strength == 255));
 }
 
-// Its clip rectangle, as far as the target has pixels.
+// Returns the clip rectangle, limited to the target's bounds.
 inline Rect GetPixelClip(const MemoryImage& target) {
     const Rect& clip = drawState.clip;
     const int left = std::max(clip.left, 0), top = std::max(clip.top, 0);
@@ -36,72 +36,72 @@ inline Rect GetPixelClip(const MemoryImage& target) {
             std::max(top, std::min(clip.bottom, target.height))};
 }
 
-// Walks differ in what they make of source alpha.
+// The kind of traversal, which affects how source alpha is treated.
 enum class Walk { Blit, ScaledBlit, Rotated };
 
-// What is transparent in the source of a draw.
+// How a draw treats transparency in its source.
 struct Transparency {
-    bool skips = false;  // texels of the key colour, or of alpha 0, are left out
-    bool alpha = false;  // the others count as much as their alpha says
+    bool skips = false;  // texels that match the colour key or have an alpha of 0 are skipped
+    bool alpha = false;  // the remaining texels are weighted by their alpha
 };
 inline Transparency FindTransparency(const MemoryImage& source, Ink ink, const MemoryImage* wipe, Walk walk) {
     if (ink.blend == Blend::Replace) return {};
     const bool skips = !ink.opaque && source.data->hasKeyColor;
-    // A plain blit takes texels as they stand.
+    // A plain blit copies texels unchanged.
     const bool plain = walk == Walk::Blit && !skips && !wipe && Copies(ink);
     return {skips, source.data->hasAlpha && !plain};
 }
 
 struct PixelRun {  // ready to be blended
     const uint32_t* colors = nullptr;
-    const uint32_t* weights = nullptr;  // null: all of them whole
+    const uint32_t* weights = nullptr;  // null if all weights are at their maximum
     std::array<uint32_t, LongestRun> colorMemory, weightMemory;
 };
 
 struct PixelRule {
-    // `wipe`: one byte for each texel, or null.
+    // `wipeTexels` has one byte per texel, or is null.
     void Prepare(PixelRun& run, const uint8_t* texels, const uint8_t* wipeTexels, int count) const {
         prepare(*this, run, texels, wipeTexels, count);
     }
     void Blend(uint8_t* target, const PixelRun& run, int count) const { blend(*this, target, run, count); }
 
-    int longestRun = LongestRun;  // 1 for an image drawn into itself: each pixel sees what the ones before it left
+    int longestRun = LongestRun;  // 1 if an image is drawn into itself, so each pixel sees the earlier writes
     void (*prepare)(const PixelRule&, PixelRun&, const uint8_t* texels, const uint8_t* wipeTexels, int count) = nullptr;
     void (*blend)(const PixelRule&, uint8_t* target, const PixelRun&, int count) = nullptr;
 
-    // What the functions read.
+    // Parameters of `prepare` and `blend`.
     Transparency transparency;
-    bool alphaInColor = false;  // alpha scales the colour before its brightness does, the weight stays whole
-    bool exactGreen = false;    // green of 16 bits multiplies with five more bits
+    bool alphaInColor = false;  // alpha scales the colour before the tint, and doesn't affect the weight
+    bool exactGreen = false;    // multiplies the green of 16-bit pixels with five extra bits of precision
     uint32_t keyColor = 0;
     uint32_t invert = 0, bright = 0xFFFFFF;
-    uint32_t strength = 256;  // of the ink; 256: takes no part
+    uint32_t strength = 256;  // the ink's opacity; 256 means fully opaque
     const uint32_t* palette = nullptr;
 };
 
-// False: the draw has nothing to do.
+// Returns false if there is nothing to draw.
 bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryImage& source, Ink ink,
                      const MemoryImage* wipe, Walk walk);
 
-// One colour over any pixels: what all shapes are made of. They may lie anywhere; what the clip rectangle leaves out is
-// not drawn.
+// Draws rectangles in a single colour; all shapes are built from these. The rectangles may have any position, and are
+// clipped to the clip rectangle.
 class FlatPen {
 public:
     FlatPen(MemoryImage& target, uint32_t color, Ink ink);
-    explicit operator bool() const { return rule.blend; }  // false: there is nothing to draw
+    explicit operator bool() const { return rule.blend; }  // false if there is nothing to draw
     void Box(Rect area);
     const Rect clip;
 
 private:
     MemoryImage& target;
     PixelRule rule;
-    bool fills = false;  // nothing below shows through
+    bool fills = false;  // the colour replaces the target's pixels without blending
     PixelRun run;
 };
 
-// The processor's own versions of the loops: 0 plain, 1 AVX2, 2 AVX-512. All give the same pixels. Returns what is in
-// use from now on, never more than the processor can.
+// Limits the instruction set used by the pixel loops: 0 baseline, 1 AVX2, 2 AVX-512. All give the same results. Returns
+// the level now in use, which never exceeds what the CPU supports.
 int LimitPixelInstructions(int highest);
-extern int pixelVersion;  // that is in use
+extern int pixelVersion;  // the level in use
 
 }  // namespace library

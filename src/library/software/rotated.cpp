@@ -1,5 +1,5 @@
-// Images that don't lie straight: triangles, quads, rotated images. All walk the rows of the target and step through
-// the source in fixed point.
+// Draws that are not axis-aligned: triangles, quads and rotated images. All of them traverse the target row by row and
+// step through the source in fixed point.
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -13,7 +13,7 @@ namespace library {
 
 namespace {
 
-// 18 fraction bits, kept in 64 bits: positions far outside stay right.
+// Fixed point with 18 fractional bits. Using 64 bits keeps positions far outside the image correct.
 using Fixed = int64_t;
 constexpr int FractionBits = 18;
 constexpr Fixed One = 1 << FractionBits;
@@ -25,23 +25,23 @@ struct Texture {
     Fixed height = Fixed(wipe ? std::min(image.height, wipe->height) : image.height) * One;
 };
 
-struct TexelWalk {  // along a row of the target
+struct TexelWalk {  // source position and step along a row of the target
     Fixed u, v, du, dv;
     TexelWalk After(int64_t pixels) const { return {u + pixels * du, v + pixels * dv, du, dv}; }
 };
 
-// The steps during which a position stays from 0 up to `limit`.
+// Returns the range of steps for which the position is at least 0 and less than `limit`.
 std::pair<int64_t, int64_t> StepsInside(Fixed position, Fixed step, Fixed limit, int64_t count) {
     const auto isInside = [limit](Fixed p) { return p >= 0 && p < limit; };
-    if (isInside(position) && isInside(position + (count - 1) * step)) return {0, count};  // most often
+    if (isInside(position) && isInside(position + (count - 1) * step)) return {0, count};  // the common case
     if (step < 0) position = limit - 1 - position, step = -step;
     if (step == 0) return {0, position >= 0 && position < limit ? count : 0};
     const auto stepsTo = [&](Fixed distance) { return distance <= 0 ? 0 : std::min((distance - 1) / step + 1, count); };
     return {stepsTo(-position), stepsTo(limit - position)};
 }
 
-// Where the texels lie. Positions inside an image fit into 32 bits up to 16384 pixels a side, and what overflows on the
-// way there comes back.
+// Computes texel offsets. In images of up to 16384 pixels per side, positions inside the image fit in 32 bits, and any
+// intermediate overflow cancels out.
 template <class Position>
 void FindPlaces(uint32_t* places, const TexelWalk& walk, uint32_t rowLength, int count) {
     const Position u = Position(walk.u), v = Position(walk.v), du = Position(walk.du), dv = Position(walk.dv);
@@ -80,7 +80,7 @@ void DrawRow(TexelPen& pen, int x, int y, const Texture& texture, TexelWalk walk
 
 void BlitTriangle(MemoryImage& target, const MemoryImage& source, const std::array<TexturedPoint, 3>& corners, Ink ink,
                   const MemoryImage* wipe) {
-    // Which of several on one column comes first decides where texels start: this order is part of the picture.
+    // The order of vertices with equal x determines where texel stepping starts, so it affects the output.
     auto [a, b, c] = corners;
     if (a.x > b.x) std::swap(a, b);
     if (a.x > c.x) std::swap(a, c);
@@ -89,11 +89,11 @@ void BlitTriangle(MemoryImage& target, const MemoryImage& source, const std::arr
         double x, y;
     };
     const Way to1 = {double(b.x) - a.x, double(b.y) - a.y}, to2 = {double(c.x) - a.x, double(c.y) - a.y};
-    const double area = to2.x * to1.y - to1.x * to2.y;  // twice, with a sign
+    const double area = to2.x * to1.y - to1.x * to2.y;  // twice the signed area
     TexelPen pen(target, source, ink, wipe, Walk::Rotated);
     if (area == 0 || !pen) return;
 
-    struct Slope {  // texels for each pixel to the right and down
+    struct Slope {  // change in a texel coordinate per pixel to the right and per pixel down
         double x, y;
     };
     const auto slopeOf = [&](double first, double second) {
@@ -105,7 +105,7 @@ void BlitTriangle(MemoryImage& target, const MemoryImage& source, const std::arr
         constexpr double Farthest = 0x1p60;
         if (std::max(std::abs(right), std::abs(down)) <= Far)
             return start * One + right * TruncateToInt(slope.x) + down * TruncateToInt(slope.y);
-        // So many cut steps would add up to whole texels.
+        // Over such a distance, the truncation errors of the steps would add up to whole texels.
         return Fixed(
             std::clamp(double(start * One) + double(right) * slope.x + double(down) * slope.y, -Farthest, Farthest));
     };
@@ -139,7 +139,7 @@ void BlitRotated(MemoryImage& target, const MemoryImage& source, const BlitRotat
         !std::isfinite(rotation.angle) || !pen)
         return;
 
-    // All of this is single precision, each result cut toward zero; what no position can be ends far outside.
+    // Uses single precision and truncates each result towards zero. NaN and out-of-range values end up far outside.
     const auto fixed = [](float value) {
         constexpr float Far = 0x1p56f;
         return Fixed(value > -Far && value < Far ? value : Far);
@@ -154,7 +154,7 @@ void BlitRotated(MemoryImage& target, const MemoryImage& source, const BlitRotat
     struct Position {
         Fixed x, y;
     };
-    // Clockwise from where the source's top left comes to lie.
+    // Clockwise, starting with the source's top-left corner.
     std::array<Position, 4> corners = {{{x - a, y - b}, {x + d, y - e}, {x + a, y + b}, {x - d, y + e}}};
 
     if (rotation.flip.x || rotation.flip.y) {
@@ -178,14 +178,14 @@ void BlitRotated(MemoryImage& target, const MemoryImage& source, const BlitRotat
     const int top = cut(lowY.y, -2, clip.top, clip.bottom), bottom = cut(highY.y, 4, clip.top, clip.bottom);
     if (left >= right || top >= bottom) return;
 
-    // The source's position is worked out for two rows; the others lie evenly between.
+    // Compute the source position for the top and bottom rows, and interpolate linearly between them.
     const auto positionAt = [&](int row) {
         const int64_t dx = int64_t(left) - rotation.centre.x, dy = int64_t(row) - rotation.centre.y;
         return Position{fixed(float(dx * cosine + dy * sine) / scaleX) + (source.width >> 1) * One,
                         fixed(float(dy * cosine - dx * sine) / scaleY) + (source.height >> 1) * One};
     };
     const Position first = positionAt(top), last = positionAt(bottom);
-    constexpr float LongestStep = 0x1p40f;  // a row of them still fits
+    constexpr float LongestStep = 0x1p40f;  // a whole row of such steps can't overflow
     const Fixed uByX = Fixed(std::clamp(c / scaleX, -LongestStep, LongestStep));
     const Fixed vByX = Fixed(std::clamp(-s / scaleY, -LongestStep, LongestStep));
     const Fixed uByY = (last.x - first.x) / (bottom - top), vByY = (last.y - first.y) / (bottom - top);

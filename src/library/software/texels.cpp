@@ -16,7 +16,7 @@ static void Gather(void* run, const uint8_t* texels, const uint32_t* places, int
     for (; count >= group; count -= group, places += group, to += group)
 #pragma GCC unroll 8
         for (int i = 0; i < group; i += 2) {
-            uint64_t two;  // places: one read for both
+            uint64_t two;  // loads two offsets at once
             std::memcpy(&two, places + i, sizeof two);
             to[i] = from[uint32_t(two)];
             to[i + 1] = from[two >> 32];
@@ -32,7 +32,7 @@ void GatherTexels(void* run, const uint8_t* texels, int texelSize, const uint32_
     }
 }
 
-// Where a row is magnified, the texels of many pixels lie side by side: they are read at once and put in order.
+// In a magnified row, the texels for a group of pixels are adjacent, so they are loaded together and then shuffled.
 template <int lanes>
 static void GatherGroups(uint32_t* run, const uint32_t* row, int width, const uint32_t* places, int count) {
     using Words = typename Lanes<lanes>::Words;
@@ -47,7 +47,7 @@ static void GatherGroups(uint32_t* run, const uint32_t* row, int width, const ui
         Words order, texels, sorted;
         std::memcpy(&order, places + done, sizeof order);
         std::memcpy(&texels, row + first, sizeof texels);
-#ifdef __clang__  // which shuffles only in a constant order
+#ifdef __clang__  // Clang's shuffle supports only constant indices
         for (int i = 0; i < lanes; ++i) sorted[i] = texels[order[i] - first];
 #else
         sorted = __builtin_shuffle(texels, order - first);

@@ -1,4 +1,4 @@
-// Draws that show texels not one to one, scaled or turned, collect them first: one for each pixel of a run.
+// Texel gathering. Scaled and rotated draws first gather one texel for each pixel of a run, then draw the run.
 #pragma once
 #include <cstdint>
 
@@ -7,23 +7,24 @@
 
 namespace library {
 
-// A place counts texels from the first one. `run` takes texels of the size that the image has.
+// Copies the texels at the offsets `places`, counted in texels, to `run`. They keep their size of `texelSize` bytes.
 void GatherTexels(void* run, const uint8_t* texels, int texelSize, const uint32_t* places, int count);
 
-// The same for places that rise or fall evenly within a row of that many texels.
+// Like GatherTexels, for offsets that increase or decrease steadily within one row of `width` texels.
 void GatherRow(void* run, const uint8_t* row, int width, int texelSize, const uint32_t* places, int count);
 
-// Draws the runs.
+// Draws runs of gathered texels.
 class TexelPen {
 public:
     TexelPen(MemoryImage& target, const MemoryImage& source, Ink ink, const MemoryImage* wipe, Walk walk);
-    explicit operator bool() const { return draw || rule.blend; }  // false: there is nothing to draw
+    explicit operator bool() const { return draw || rule.blend; }  // false if there is nothing to draw
     int LongestRun() const { return rule.longestRun; }
-    // Texels that are only copied may be collected in their place, and that is all. Null: they have to be drawn.
+    // If the draw is a plain copy, returns the address in the target so that the texels can be gathered straight into
+    // it. Otherwise returns null, and they must be passed to Draw.
     uint32_t* PlaceOfCopies(int x, int y) const {
         return copies ? reinterpret_cast<uint32_t*>(target.At(x, y)) : nullptr;
     }
-    // The same run on each of the rows.
+    // Draws the same run on each of `rows` rows.
     void Draw(int x, int y, int count, int rows, const uint32_t* texels, const uint8_t* wipeTexels);
 
 private:
