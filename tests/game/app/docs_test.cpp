@@ -38,7 +38,7 @@ TEST(Documentation, NamesEveryWordForTheProgram) {
     std::string words;
     for (const std::string_view word : CommandLineWords)
         words += std::string(word) + (word == "-f" ? "FOLDER\n" : word == "--key-file" ? "FILE\n" : "\n");
-    EXPECT_EQ(Rows("\n## Words for the program\n", 1), words);
+    EXPECT_EQ(Rows("\n## Command-line arguments\n", 1), words);
 }
 
 TEST(Documentation, NamesFilesOfTheCodeThatExist) {
