@@ -1,5 +1,5 @@
-// The core library of Live2D models, which its vendor gives to those who make games with it. A program that has it
-// calls its functions by name; a machine without it is no error.
+// Loads the Live2D core library, which its vendor supplies to game developers. A program that ships it looks up its
+// functions by name. It is not an error if the library is missing.
 #pragma once
 #include <functional>
 #include <memory>
@@ -9,17 +9,20 @@
 
 namespace library {
 
-bool StartLive2D();  // the graphics run by then; false: there is no such library, or software drawing
+// Loads the library; call it after the graphics system has started. Returns false if the library is missing or lacks a
+// required function, or if the software renderer is in use.
+bool StartLive2D();
 void EndLive2D();
-void SetLive2DLibrary(std::string_view path);  // before the start; else it is looked for beside the program
-void* FindLive2DFunction(const char* name);    // null when it isn't there
+// Sets the library's path; call it before StartLive2D. By default the library is looked for next to the executable.
+void SetLive2DLibrary(std::string_view path);
+void* FindLive2DFunction(const char* name);  // returns null if the function is not found
 
 struct Live2DModel {
     static constexpr HandleType Type = HandleType::Live2DModel;
-    std::shared_ptr<void> model;  // the program's; it goes with the handle
+    std::shared_ptr<void> model;  // your model data, released when the handle is deleted
 };
 
-// Asks `find` for all functions that the library must have; the first one that is missing is logged.
+// Returns whether `find` resolves every required function. Logs the first one that is missing.
 bool HasLive2DFunctions(const std::function<void*(const char* name)>& find);
 
 }  // namespace library

@@ -1,4 +1,4 @@
-// What the settings of a Live2D model hold: a text, yes or no, nothing, or an error in place of what was asked for.
+// A value in a Live2D model's settings: a string, a boolean, null, or the error from a failed lookup.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -16,7 +16,7 @@ struct Live2DValue {
     }
     bool IsText() const { return kind == Text || kind == Error; }
     bool ToTruth(bool otherwise) const { return kind == Truth ? truth : otherwise; }
-    // None of them has members.
+    // Always returns an error, because none of these kinds has members.
     static Live2DValue Find(std::string_view /*key*/) { return {Error, "JsonError:type mismatch"}; }
     bool operator==(std::string_view other) const { return IsText() && text == other; }
     bool operator==(bool other) const { return kind == Truth && truth == other; }

@@ -15,16 +15,16 @@
 namespace library {
 namespace {
 
-constexpr int MaximumModels = 32768;  // of each type
-constexpr size_t MostBones = 256;     // of a mesh that the device bends: their numbers are bytes
+constexpr int MaximumModels = 32768;  // per handle type
+constexpr size_t MostBones = 256;     // per mesh skinned on the GPU, where bone indices are bytes
 
 struct ReadyMesh {
     MeshBuffer vertices, indices;
-    int weights = 0;          // that the device sees with each vertex
-    bool moved = false;       // by the processor: there are more than the device takes
-    bool bent = false;        // by a shape
-    bool colored = false;     // MeshDraw
-    VectorD lowest, highest;  // its corners at rest
+    int weights = 0;          // weights per vertex in the GPU buffer
+    bool moved = false;       // skinned on the CPU, because it has too many bones or weights for the GPU
+    bool bent = false;        // affected by a shape
+    bool colored = false;     // see MeshDraw
+    VectorD lowest, highest;  // bounding box in the rest pose
 };
 struct ReadyBase {
     ModelBase base;
@@ -40,31 +40,31 @@ struct BaseRecord {
 
 bool Has(const auto& list, int64_t index) { return index >= 0 && uint64_t(index) < list.size(); }
 
-// Empty: all that it names is there.
+// Returns a description of the first error in `base`, or an empty string if it is valid.
 std::string_view FindFault(const ModelBase& base) {
     for (size_t i = 0; i < base.frames.size(); ++i)
         if (base.frames[i].parent < -1 || base.frames[i].parent >= int(i))
-            return "a parent that isn't before its frame";
+            return "a frame's parent is not an earlier frame";
     for (const ModelMeshBase& mesh : base.meshes) {
-        if (!Has(base.frames, mesh.frame)) return "a frame that isn't there";
-        if (!Has(base.materials, mesh.material)) return "a material that isn't there";
+        if (!Has(base.frames, mesh.frame)) return "a mesh's frame does not exist";
+        if (!Has(base.materials, mesh.material)) return "a mesh's material does not exist";
         for (const uint32_t index : mesh.indices)
-            if (!Has(mesh.vertices, index)) return "a vertex that isn't there";
+            if (!Has(mesh.vertices, index)) return "a vertex index is out of range";
         for (const ModelBone& bone : mesh.bones)
-            if (!Has(base.frames, bone.frame)) return "a bone's frame that isn't there";
+            if (!Has(base.frames, bone.frame)) return "a bone's frame does not exist";
         for (const ModelWeight& weight : mesh.weights)
-            if (!Has(mesh.bones, weight.bone)) return "a bone that isn't there";
+            if (!Has(mesh.bones, weight.bone)) return "a weight's bone does not exist";
         if (mesh.vertices.empty() ? !mesh.weights.empty() : mesh.weights.size() % mesh.vertices.size() != 0)
-            return "more weights for some vertices than for others";
+            return "the vertices of a mesh have different numbers of weights";
     }
     for (const ModelShapeBase& shape : base.shapes)
         for (const ModelShapeBase::Offset& offset : shape.offsets)
             if (!Has(base.meshes, offset.mesh) || !Has(base.meshes[size_t(offset.mesh)].vertices, offset.vertex))
-                return "a shape of a vertex that isn't there";
+                return "a shape refers to a vertex that does not exist";
     return {};
 }
 
-// Vertices as the device takes them: behind each stand its bones, and how much each counts.
+// Packs vertices in the GPU's layout, in which each is followed by its bone indices and weights.
 void Pack(std::span<const Vertex3D> vertices, const ModelMeshBase& mesh, int weights, MeshBuffer& buffer) {
     struct Four {
         std::array<uint8_t, 4> bones = {};
@@ -122,14 +122,14 @@ ModelLook Times(const ModelLook& a, const ModelLook& b) {
 
 }  // namespace
 
-// What a model's draws keep from one to the next.
+// State that a model keeps between draws.
 struct ModelDrawing {
     std::shared_ptr<ReadyBase> base;
-    std::vector<Matrix4D> places;    // of the frames in the world
-    std::vector<ModelLook> looks;    // of the frames, then of the meshes
-    std::vector<float> shapeRates;   // that `meshes` shows
-    struct Mesh {                    // its own vertices, where it doesn't show the base's
-        std::vector<Vertex3D> bent;  // by shapes, for the processor to move
+    std::vector<Matrix4D> places;    // world transforms of the frames
+    std::vector<ModelLook> looks;    // combined looks of the frames, followed by those of the meshes
+    std::vector<float> shapeRates;   // the rates that `meshes` was computed for
+    struct Mesh {                    // the model's own vertices, if they differ from the base's
+        std::vector<Vertex3D> bent;  // morphed vertices, kept for skinning on the CPU
         std::optional<MeshBuffer> buffer;
     };
     std::vector<Mesh> meshes;
@@ -137,7 +137,8 @@ struct ModelDrawing {
 
 namespace {
 
-// Parents come before their children, so one pass will do. False: the program has changed the model's sizes.
+// Computes the world transforms and looks. Parents precede their children, so one pass is enough. Returns false if the
+// caller has resized the model's vectors.
 bool Pose(Model& model) {
     ModelDrawing& own = *model.drawing;
     const ModelBase& base = own.base->base;
@@ -169,7 +170,7 @@ bool IsTranslucent(const Model& model, size_t mesh) {
            surface.diffuse.alpha * look.diffuse.alpha != 1 || surface.texture.translucent;
 }
 
-// Shapes bend vertices only when a rate has changed.
+// Recomputes the morphed vertices if a rate has changed.
 void Morph(Model& model) {
     ModelDrawing& own = *model.drawing;
     if (own.shapeRates == model.shapeRates) return;
@@ -186,7 +187,7 @@ void Morph(Model& model) {
     }
 }
 
-// So that it is seen from afar, an outline has at least a width in pixels.
+// Widens an outline to a minimum width in pixels, so that it stays visible from a distance.
 float WidenOutline(const Surface& surface, const Matrix4D& toCamera, const Matrix4D& toScreen) {
     const auto& origin = toCamera.rows[3];
     const auto xOnScreen = [&](double x) {
@@ -199,7 +200,7 @@ float WidenOutline(const Surface& surface, const Matrix4D& toCamera, const Matri
     return float(surface.outline * (dots < 1e-8 ? 1e7 : least / dots));
 }
 
-// One mesh, with each of the copies' places.
+// Draws one mesh for every copy. `places` holds the frame transforms of all copies.
 void DrawMesh(Model& model, size_t index, std::span<const Matrix4D> places, const Matrix4D& view,
               const Matrix4D& toScreen) {
     ModelDrawing& own = *model.drawing;
@@ -308,8 +309,8 @@ std::optional<bool> IsMeshTranslucent(int handle, int mesh) {
 }
 
 Result<int> MakeModelBase(ModelBase base) {
-    if (!CanDraw3D()) return Report({"3D models need a graphics device"});
-    if (const auto fault = FindFault(base); !fault.empty()) return Report({FormatText("A model names %s", fault)});
+    if (!CanDraw3D()) return Report({"3D models require a GPU"});
+    if (const auto fault = FindFault(base); !fault.empty()) return Report({FormatText("Invalid model: %s", fault)});
     const int handle = AllocateHandle(HandleType::ModelBase);
     if (handle < 0) return WhyNoHandle(HandleType::ModelBase);
     auto ready = std::make_shared<ReadyBase>();
@@ -323,7 +324,7 @@ Result<int> MakeModelBase(ModelBase base) {
 
 Result<int> MakeModel(int modelBase) {
     const BaseRecord* record = LookupHandle<BaseRecord>(modelBase);
-    if (!record) return Report({"The model's base is gone"});
+    if (!record) return Report({"The model base does not exist"});
     const int handle = AllocateHandle(HandleType::Model);
     if (handle < 0) return WhyNoHandle(HandleType::Model);
     Model& model = *LookupHandle<Model>(handle);

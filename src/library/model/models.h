@@ -1,9 +1,12 @@
-// 3D models. A program fills a ModelBase with plain vectors and makes a handle of it; each Model made from it is one
-// thing to see, with a place, a pose and colours of its own. In software drawing there are none.
+// 3D models. Fill a ModelBase with plain vectors and create a handle for it, then create any number of Models from that
+// handle. Each Model is an instance with its own position, pose and colours. Models require a GPU.
 //
-// LookupHandle<Model> gives the record. What is changed there shows from the next draw on; nothing has to be told.
-//     ModelBase cube = {.frames = {{}}, .materials = {{.texture = {bricks}}}, .meshes = {{.vertices = v, .indices =
-//     i}}};
+//     ModelBase cube = {.frames = {{}},
+//                       .materials = {{.texture = {bricks}}},
+//                       .meshes = {{.vertices = v, .indices = i}}};
+//
+// A frame is a node in the model's transform hierarchy, and a shape is a morph target. To modify a model, get its
+// struct with LookupHandle<Model>. Changes apply from the next draw, with no further call needed.
 #pragma once
 #include <cstdint>
 #include <memory>
@@ -14,35 +17,37 @@
 
 namespace library {
 
-struct ModelLook {  // times what it stands on: a mesh's its frame's, a frame's its parent's, the first's the model's
+// Looks are multiplied down the hierarchy: from the model to its root frames, to their children, to their meshes.
+struct ModelLook {
     bool visible = true;
     float opacity = 1;
     ColorF diffuse = {1, 1, 1, 1}, ambient = diffuse, specular = diffuse, emissive = diffuse;
 };
 
 struct ModelFrameBase {
-    int parent = -1;  // a frame before this one; -1: the model itself
+    int parent = -1;  // index of an earlier frame, or -1 for the model itself
     Matrix4D place = {};
 };
 struct ModelBone {
     int frame = 0;
-    Matrix4D toFrame = {};  // from the mesh at rest to the frame at rest
+    Matrix4D toFrame = {};  // inverse bind matrix: from mesh space to the frame's space in the rest pose
 };
 struct ModelWeight {
-    int bone = 0;  // of the mesh
+    int bone = 0;  // index into the mesh's `bones`
     float weight = 0;
 };
 struct ModelMeshBase {
     int frame = 0, material = 0;
     std::vector<Vertex3D> vertices = {};
-    std::vector<uint32_t> indices = {};  // triangles
-    // With weights the frames of these move it, not its own. Every vertex has equally many.
+    std::vector<uint32_t> indices = {};  // triangle list
+    // If there are weights, the mesh follows its bones' frames instead of `frame`. Every vertex must have the same
+    // number of weights.
     std::vector<ModelBone> bones = {};
     std::vector<ModelWeight> weights = {};
     bool translucentVertices = false;
-    bool drawnLast = false;  // after all others that let something through
+    bool drawnLast = false;  // drawn after all other translucent meshes
 };
-struct ModelShapeBase {  // bends meshes: each vertex moves by its offset, as far as the model's rate says
+struct ModelShapeBase {  // moves each vertex by its offset times the shape's rate in Model::shapeRates
     struct Offset {
         int mesh = 0, vertex = 0;
         Vector offset = {};
@@ -54,43 +59,46 @@ struct ModelBase {
     std::vector<Surface> materials = {};
     std::vector<ModelMeshBase> meshes = {};
     std::vector<ModelShapeBase> shapes = {};
-    std::vector<int> textures = {};  // deleted when the last model of this base has gone
-    bool materialOrder = false;      // drawn by material; else opaque meshes first
+    std::vector<int> textures = {};  // deleted once the base and all of its models have been deleted
+    bool materialOrder = false;      // draws meshes in material order instead of opaque meshes first
 };
 
 struct ModelFrame {
     Matrix4D place = {};
     ModelLook look = {};
-    Matrix4 texturePlace = {};  // what the places in its meshes' first pictures go through
+    Matrix4 texturePlace = {};  // texture coordinate transform for its meshes (see VertexList3D::texturePlace)
 };
 struct ModelMesh {
     ModelLook look = {};
-    std::optional<Ink> ink = {};  // in place of the material's
+    std::optional<Ink> ink = {};  // overrides the material's ink
 };
 struct Model {
     static constexpr HandleType Type = HandleType::Model;
     Matrix4D place = {};
     ModelLook look = {};
-    std::vector<ModelFrame> frames = {};  // these four keep the sizes of the base's, else nothing is drawn
+    // These four vectors must keep the same sizes as in the base, or nothing is drawn.
+    std::vector<ModelFrame> frames = {};
     std::vector<ModelMesh> meshes = {};
     std::vector<Surface> materials = {};
     std::vector<float> shapeRates = {};
-    // To show it many times: the world places of all frames, one set after the other. The next draw forgets them.
-    // All copies use the outline width of the nearest one.
+    // To draw several copies at once, store the world transforms of all frames for each copy in turn. The next draw
+    // clears the list. All copies use the outline width of the nearest one.
     std::vector<Matrix4D> copies = {};
-    std::shared_ptr<void> companion = {};               // whatever goes with the model: its physics
-    std::shared_ptr<struct ModelDrawing> drawing = {};  // the library's
+    std::shared_ptr<void> companion = {};               // your data, released with the model, e.g. its physics
+    std::shared_ptr<struct ModelDrawing> drawing = {};  // internal to the library
 };
 
 enum class ModelPart : uint8_t { All, Translucent, Opaque };
 
-Result<int> MakeModelBase(ModelBase base);  // fails when something in it names what isn't there
-Result<int> MakeModel(int modelBase);       // the base's handle may go before its models
+Result<int> MakeModelBase(ModelBase base);  // fails if any index in `base` is out of range
+Result<int> MakeModel(int modelBase);       // you may delete the base's handle before its models
 void DrawModel(int model, ModelPart part = ModelPart::All);
 std::optional<bool> IsMeshTranslucent(int model, int mesh);
-int GetRampTexture(int ramp);  // for `toon` with Join::Multiply: black to white, -1 in four steps, -2 evenly
+// Returns a black-to-white ramp to use as Surface::toon with Join::Multiply. Pass -1 for four steps or -2 for a smooth
+// gradient. Returns -1 for any other value.
+int GetRampTexture(int ramp);
 
-void StartModels();  // the graphics run by then
+void StartModels();  // call after the graphics system has started
 void EndModels();
 
 }  // namespace library

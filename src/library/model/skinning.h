@@ -1,4 +1,4 @@
-// Vertices that the processor moves: by shapes, and by bones that are too many for the graphics device.
+// Vertex deformation on the CPU: morph targets, and skinning for meshes that exceed the GPU's bone or weight limits.
 #pragma once
 #include <span>
 #include <vector>
@@ -7,10 +7,10 @@
 
 namespace library {
 
-// One mesh as the shapes bend it at these rates; its normals stay. Rates below 1e-7 count for nothing.
+// Returns a mesh's vertices with the shapes applied at these rates, ignoring rates below 1e-7. Normals are unchanged.
 std::vector<Vertex3D> MorphVertices(const ModelBase& base, int mesh, std::span<const float> rates);
 
-// Vertices with the mesh's weights go through these matrices, one for each of its bones.
+// Skins `vertices` in place using the mesh's weights. `bones` holds one matrix for each of the mesh's bones.
 void SkinVertices(const ModelMeshBase& mesh, std::span<const Matrix4D> bones, std::span<Vertex3D> vertices);
 
 }  // namespace library
