@@ -92,7 +92,7 @@ TEST(Library, SaysWhatIsWrongBeforeItsStart) {
     EXPECT_FALSE(NextFrame());
     const std::string told = testing::internal::GetCapturedStderr();
     EXPECT_NE(told.find("StartLibrary comes first"), told.npos) << told;
-    EXPECT_NE(told.find("There are no frames before StartLibrary"), told.npos) << told;
+    EXPECT_NE(told.find("NextFrame can't be called before StartLibrary"), told.npos) << told;
 }
 
 TEST(Library, TellsWhatFailsUnlessThereIsALog) {
@@ -220,8 +220,9 @@ TEST(Library, LogsWhyALoadFailsWhateverIsLoaded) {
         Load load;
         const char *isOther, *isLarge;
     } loads[] = {
-        {"texture", [](auto& path) { return LoadTexture(path); }, "No decoder knows it", "A picture can't have more"},
-        {"wipe", [](auto& path) { return LoadWipe(path); }, "This is no picture", "A picture can't have more"},
+        {"texture", [](auto& path) { return LoadTexture(path); }, "The file is not a supported image",
+         "The image file is larger"},
+        {"wipe", [](auto& path) { return LoadWipe(path); }, "The file is not an image", "The image file is larger"},
         {"mask", [](auto& path) { return LoadMask(path); }, "This is no picture", "The file is larger than 1 GiB"},
         {"sound", [](auto& path) { return LoadSound(path); }, "No decoder knows it", "The file is larger than 1 GiB"},
         {"sound on disk", [](auto& path) { return LoadSound(path, {.keep = SoundLoad::OnDisk}); },

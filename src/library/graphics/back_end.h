@@ -1,6 +1,6 @@
-// One table of operations for each way to draw: OpenGL 3, OpenGL 2, software. The calls of drawing.h, textures.h,
-// screens.h and masks.h check handles and cut areas; what arrives here is valid. What can fail says why; the public
-// call logs it.
+// The table of operations that each renderer (OpenGL 3, OpenGL 2, software) implements. The functions in drawing.h,
+// textures.h, screens.h and masks.h validate handles and clip areas, so the arguments here are always valid. An
+// operation that fails returns the reason, and the public function logs it.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -27,7 +27,7 @@ struct DeviceImage;
 
 struct PixelSource;  // restore.cpp
 
-// Of formats that are no colours of 8 bits; 0 for those.
+// Returns the number of channels, or 0 for the 8-bit colour formats (ARGB8 and XRGB8).
 constexpr int CountChannels(TextureFormat format) {
     constexpr int counts[] = {0, 0, 1, 2, 1, 2, 4, 1, 2, 4, 1, 2, 4};
     return counts[size_t(format)];
@@ -35,22 +35,22 @@ constexpr int CountChannels(TextureFormat format) {
 constexpr bool HasColors(TextureFormat format) { return CountChannels(format) % 4 == 0; }
 constexpr bool HasFloats(TextureFormat format) { return format >= TextureFormat::R16F; }
 
-// The pixels behind one or more textures.
+// The pixels shared by one or more textures.
 struct TextureImage {
     Size size;
     TextureFormat format = TextureFormat::ARGB8;
-    bool target = false, rewritten = false, grows = false;  // TextureOptions
-    bool cube = false;                                      // no draw shows it, but shaders
-    int levels = 1;         // the picture itself and its smaller copies, each half as large
-    bool asInFile = false;  // the next pixels may stay compressed, and bring all levels and sides with them
-    int samples = 1;        // TextureOptions
-    bool wipe = false;      // a wipe image: its strength is the alpha; in software drawing one byte a pixel
-    int movie = -1;         // whose frames feed the image
-    std::shared_ptr<const PixelSource> source;  // restore.h; null: none is kept
-    bool changed = false;                       // since it had the pixels of that
+    bool target = false, rewritten = false, grows = false;  // see TextureOptions
+    bool cube = false;                                      // cube map; only shaders can sample it
+    int levels = 1;                                         // number of mipmap levels, including the full-size image
+    bool asInFile = false;  // the next write may stay compressed, and includes all levels and faces
+    int samples = 1;        // see TextureOptions
+    bool wipe = false;      // wipe image: its values act as alpha; one byte per pixel in the software renderer
+    int movie = -1;         // handle of the movie that supplies the pixels, or -1
+    std::shared_ptr<const PixelSource> source;  // see restore.h; null if no source is kept
+    bool changed = false;                       // the pixels have changed since they were read from `source`
 
-    std::shared_ptr<hardware::DeviceImage> onDevice;  // where the pixels are with a hardware back end
-    MemoryImage memory;                               // and in software drawing
+    std::shared_ptr<hardware::DeviceImage> onDevice;  // pixel storage for the OpenGL renderers
+    MemoryImage memory;                               // pixel storage for the software renderer
 
     Size SizeOfLevel(int level) const { return {std::max(size.width >> level, 1), std::max(size.height >> level, 1)}; }
     bool HasAlpha() const { return format == TextureFormat::ARGB8 || CountChannels(format) == 4; }
@@ -63,10 +63,10 @@ struct Texture {
     static constexpr HandleType Type = HandleType::Texture;
     std::shared_ptr<TextureImage> image;
     Size size;
-    PointF corner;       // where it begins in its image; between pixels only when it was made so
-    bool stays = false;  // TextureOptions
+    PointF corner;       // offset in the image; fractional only if it was created that way
+    bool stays = false;  // see TextureOptions
     int* lost = nullptr;
-    // The whole pixels of the image that belong to it.
+    // Returns the texture's area of the image, in whole pixels.
     Rect Pixels() const { return AreaAt({int(corner.x), int(corner.y)}, size); }
     ~Texture();
 };
@@ -76,98 +76,100 @@ struct SceneView;
 struct Shader;
 struct Surface;  // draw_3d.h
 
-// A filter that can be done: all areas lie inside their pictures, and one that reads a second picture has it.
+// A validated filter request: all areas are inside their images, and `second` is set if the filter needs it.
 struct FilterJob {
     const ImageFilter& filter;
-    Texture *source = nullptr, *target = nullptr, *second = nullptr;  // source, target: null for the screen
+    Texture *source = nullptr, *target = nullptr, *second = nullptr;  // a null source or target means the screen
     Rect area, secondArea;
-    Point position;  // of the result in the target, which may cut it; negative only for filters that resize
+    Point position;  // the result's offset in the target, which may clip it; negative only for filters that resize
     bool premultiplied = false;
 
-    Size SizeOfResult() const {  // the area of planes is one of what they make
+    Size SizeOfResult() const {  // for planar input, `area` already refers to the output image
         return TraitsOf(filter).planes ? SizeOf(area) : GetFilteredSize(filter, SizeOf(area));
     }
 };
 
 struct BackEnd {
-    // Makes the device and the draw screen; false: this way doesn't work here. cardOnly: see SelectRenderer.
+    // Creates the device and the screen. Returns false if this renderer is unavailable. See SelectRenderer for
+    // `cardOnly`.
     bool (*open)(bool cardOnly);
-    void (*close)();         // no texture is left by then
-    bool (*resizeScreen)();  // GetScreenSize has changed; textures, masks and fonts stay
-    bool (*sendScreen)();    // what was drawn, to the device; false: the last frame was the same. Null without one
+    void (*close)();         // called after all textures have been released
+    bool (*resizeScreen)();  // called when GetScreenSize changes; textures, masks and fonts are kept
+    // Submits the frame to the GPU. Returns false if it matches the previous one. Null in the software renderer.
+    bool (*sendScreen)();
     void (*showScreen)();
-    void (*showAgain)();  // the last picture: the window has lost it, or has another size
-    // What is drawn there belongs to no frame: the next one is compared with the last one as if nothing had been. Null:
-    // this way has nothing to rehearse.
+    void (*showAgain)();  // presents the last frame again after the window was exposed or resized
+    // Runs `draw` outside any frame, so that it doesn't affect the comparison of the next frame with the previous one.
+    // Null if the renderer needs no shader warm-up.
     void (*drawApart)(const std::function<void()>& draw) = nullptr;
-    // The graphics card may be reset by the system: everything on it is gone then. Null: this way has no card.
-    bool (*tellsOfLoss)();  // whether the next call would ever tell it
+    // The system can reset the GPU, which loses the context and everything in it. Null in the software renderer.
+    bool (*tellsOfLoss)();  // returns whether `isLost` can ever return true
     bool (*isLost)();
 
     // Pixels.
-    Result<void> (*makePixels)(TextureImage& image);  // all 0
-    // Pixels in plain memory: any thread can prepare those of a picture, and makePixels leaves them as they are.
+    Result<void> (*makePixels)(TextureImage& image);  // zero-initialised
+    // Converts an image to the renderer's storage in CPU memory; thread-safe. makePixels keeps such prepared pixels.
     MemoryImage (*preparePixels)(const ImageView& picture) = nullptr;
     void (*releasePixels)(TextureImage& image);
     Result<void> (*writePixels)(Texture& texture, Point at, const ImageView& image, Rect area);
-    // Null in place of a texture to read: the draw screen. The view serves until the next call.
+    // A null source texture means the screen. The view is valid until the next call.
     Result<ImageView> (*readPixels)(Texture* texture, Rect area);
-    // Of a side of a cube and a smaller copy of the picture. Null in software drawing, which has neither.
+    // Reads one mipmap level of one face. Null in the software renderer, which has neither cube maps nor mipmaps.
     Result<ImageView> (*readSurface)(TextureImage& image, int face, int level);
     Result<void> (*copyPixels)(Texture* source, Rect area, Texture& target, Point at);
-    void (*clear)(Rect area);  // of what is drawn on, to transparent black, whatever the draw area
-    void (*fill)(Texture& texture, Rect area, Color color);  // pixels become the colour with its alpha
-    bool (*filterTexture)(const FilterJob& job);  // false: not in this way; filters.cpp does it on the processor
+    void (*clear)(Rect area);  // clears the current render target to transparent black, ignoring the draw area
+    void (*fill)(Texture& texture, Rect area, Color color);  // also writes the colour's alpha
+    bool (*filterTexture)(const FilterJob& job);             // returns false to make filters.cpp fall back to the CPU
 
-    // GetDrawSettings() has changed in this respect.
-    void (*setScreen)(Texture* screen, int face, int level);  // null: the draw screen
+    // Called when the corresponding draw setting changes (GetDrawSettings).
+    void (*setScreen)(Texture* screen, int face, int level);  // null means the screen
     void (*setArea)();
-    void (*setSecondPicture)();  // or whether every draw is masked, or the depth
+    void (*setSecondPicture)();  // also for the mask flag, added colour, alpha test and depth
 
-    // Draws. A part counts in the pixels of its texture, and is never more than it has. The second picture lies on the
-    // whole texture.
-    void (*drawPlain)(Texture& texture, Ink ink, Rect part, PointF at);       // at its own size
-    void (*drawPicture)(Texture& texture, Ink ink, RectF part, RectF place);  // reversed sides mirror
+    // Draws. `part` is in texture pixels and is always inside the texture. The second texture is positioned relative to
+    // the whole texture.
+    void (*drawPlain)(Texture& texture, Ink ink, Rect part, PointF at);       // unscaled
+    void (*drawPicture)(Texture& texture, Ink ink, RectF part, RectF place);  // swapped sides flip the image
     void (*drawQuad)(Texture& texture, Ink ink, const Corners& corners);
-    void (*drawRotated)(Texture& texture, Ink ink,
-                        const Rotation& rotation);  // about its middle, with one scale for both axes
+    // Rotates about the centre, with the same scale on both axes.
+    void (*drawRotated)(Texture& texture, Ink ink, const Rotation& rotation);
     void (*drawQuads)(Texture& texture, Ink ink, std::span<const TextureQuad> quads);
-    void (*drawLetters)(const Letters& text, const Rotation& rotation, Ink ink);              // null on the device
-    void (*drawPageLetters)(Texture& texture, Ink ink, std::span<const PageLetter> letters);  // null in software
-    // Three corners for each. Without a texture only their colours. Null in software drawing.
+    void (*drawLetters)(const Letters& text, const Rotation& rotation, Ink ink);              // software only
+    void (*drawPageLetters)(Texture& texture, Ink ink, std::span<const PageLetter> letters);  // GPU only
+    // Takes three vertices per triangle. Without a texture, draws only their colours. Null in the software renderer.
     void (*drawTriangles)(Texture* texture, Ink ink, std::span<const ScreenVertex> corners);
-    void (*fillAreas)(std::span<const Rect> areas, Color color, Ink ink);  // inside the draw area
-    void (*fillQuad)(const Corners& corners, Color color, Ink ink);        // with soft edges; null in software drawing
+    void (*fillAreas)(std::span<const Rect> areas, Color color, Ink ink);  // already clipped to the draw area
+    void (*fillQuad)(const Corners& corners, Color color, Ink ink);        // anti-aliased; GPU only
 
-    // Whatever waits of the draws above goes first. Null: nothing is seen in space.
+    // Flushes pending 2D draws, then draws a mesh. Null if the renderer doesn't support 3D.
     void (*renderMesh)(const MeshDraw& mesh, const Surface& surface, const SceneView& view) = nullptr;
-    void (*clearDepth)(Rect area) = nullptr;  // of what is drawn on
-    // With renderMesh there are also these.
+    void (*clearDepth)(Rect area) = nullptr;  // on the current render target
+    // These are also set if renderMesh is.
     Result<void> (*checkShader)(const Shader& shader) = nullptr;
-    int (*countTargets)() = nullptr;  // that a shader writes at once
+    int (*countTargets)() = nullptr;  // returns how many render targets a shader can write at once
     int (*countMatrices)() = nullptr;
 
-    // The full-screen mask, one byte a pixel: masked draws leave alone what is not 0. It has changed in this area.
-    // Null: there is none.
+    // Updates the area `changed` of the full-screen mask. The mask has one byte per pixel, and masked draws skip pixels
+    // where it is non-zero. Null removes the mask.
     void (*setMask)(const ImageView* mask, Rect changed);
 };
 
 extern const BackEnd SoftwareBackEnd;  // software/back_end.cpp
 extern const BackEnd OpenGL3BackEnd;   // hardware/back_ends.cpp
-extern const BackEnd OpenGL2BackEnd;   // the same
+extern const BackEnd OpenGL2BackEnd;   // hardware/back_ends.cpp
 
-// The second picture that draws obey now; null when there is none.
+// Returns the current second texture, or null if there is none.
 inline Texture* FindSecondPicture() {
     const int texture = GetDrawSettings().second.texture;
     return texture > 0 ? LookupHandle<Texture>(texture) : nullptr;
 }
 
-// How the draw screen appears in the window.
+// How the screen is displayed in the window.
 struct Appearance {
     Rect place;
-    bool smooth = false;   // scaled with colours between the pixels'
-    unsigned exposed = 0;  // another number when the window has lost what it showed
-    bool hidden = false;   // minimised: frames are drawn, but not shown
+    bool smooth = false;   // scaled with linear filtering
+    unsigned exposed = 0;  // changes whenever the window's contents are lost
+    bool hidden = false;   // the window is minimised: frames are drawn but not presented
     bool operator==(const Appearance&) const = default;
 };
 Appearance GetAppearance();

@@ -20,14 +20,14 @@ struct VertexBuffer {
 struct IndexBuffer {
     static constexpr HandleType Type = HandleType::IndexBuffer;
     MeshBuffer data;
-    std::optional<uint32_t> highest;  // of the indices; empty: they have changed
+    std::optional<uint32_t> highest;  // cached highest index; empty after the indices change
 };
 
 constexpr size_t MostLights = 6;  // hardware/shaders/mesh.glsl
 static struct {
     int defaultLight = 0;
-    std::array<Light, MostLights> lights;  // of the last draw
-    MeshBuffer vertices, indices;          // of lists that have no buffers; they only grow
+    std::array<Light, MostLights> lights;  // used by the last draw
+    MeshBuffer vertices, indices;          // scratch buffers for lists that have no buffers; they never shrink
 } state3D;
 
 const Scene& GetScene() {
@@ -40,11 +40,11 @@ void ChangeScene(const std::function<void(Scene&)>& change) {
     graphics.settings.scene = changed;
 }
 
-// Where and how it is looked at.
+// The camera.
 
 static ShadowMap* FindDrawnMap() { return LookupHandle<ShadowMap>(graphics.settings.screen); }
 
-// The light's own space: it has the whole area between -1 and 1 in x and y, and between 0 and 1 in z.
+// Returns the transform to light space, in which the map's region spans -1 to 1 in x and y, and 0 to 1 in z.
 static Matrix4D GetShadowView(const ShadowMap& map) {
     const VectorD z = Normalize(map.direction), side = Cross(VectorD{0, 1, 0}, z);
     const VectorD x = Normalize(Dot(side, side) > 1e-7 ? side : Cross(VectorD{1, 0, 0}, z)), y = Cross(z, x);
@@ -75,7 +75,7 @@ static Camera MakeFirstCamera() {
 
 Camera GetCamera() {
     Camera camera = GetScene().camera ? *GetScene().camera : MakeFirstCamera();
-    if (const ShadowMap* map = FindDrawnMap()) {  // it is the light that looks
+    if (const ShadowMap* map = FindDrawnMap()) {  // a shadow map is rendered from the light's point of view
         camera.view = GetShadowView(*map);
         camera.viewport =
             BuildViewportMatrix(map->size.width / 2., map->size.height / 2., map->size.width, map->size.height);
@@ -101,7 +101,7 @@ void SetCameraScreenCenter(double x, double y) {
     SetCamera(camera);
 }
 
-// The view turns by these backward: about y, then x, then z.
+// The view matrix applies the inverse of these rotations: about y, then x, then z.
 CameraAngles ComputeCameraAngles() {
     const auto v = GetCamera().view.rows;
     const double ahead = std::hypot(v[0][2], v[2][2]);
@@ -109,7 +109,7 @@ CameraAngles ComputeCameraAngles() {
         const double down = v[1][2] < 0 ? 1 : -1;
         return {0, down * std::numbers::pi / 2, std::atan2(-v[0][1], down * v[2][1])};
     }
-    const double up = v[1][1] < 0 ? -1 : 1;  // upside down: it has looked over the top
+    const double up = v[1][1] < 0 ? -1 : 1;  // -1 if the camera has pitched past vertical and is upside down
     return {std::atan2(up * v[0][2], up * v[2][2]), std::atan2(0 - v[1][2], up * ahead),
             std::atan2(up * v[1][0], up * v[1][1])};
 }
@@ -125,7 +125,7 @@ static Matrix4D GetCameraToScreen(const Camera& camera) {
 }
 Matrix4D GetCameraToScreen() { return GetCameraToScreen(GetCamera()); }
 
-// From pixels onto the whole target.
+// Returns the transform from pixels to clip space.
 static Matrix4D GetScreenToTarget(Size size) {
     return {{{{2. / size.width, 0, 0, 0}, {0, -2. / size.height, 0, 0}, {0, 0, 1, 0}, {-1, 1, 0, 1}}}};
 }
@@ -146,10 +146,10 @@ std::optional<VectorD> ProjectScreenToWorldD(const VectorD& point) {
     return VectorD{x / w, y / w, z / w};
 }
 
-// A box is surely not seen when all its corners lie beyond the same side of what is seen.
+// A box is certain to be invisible if all its corners are outside the same frustum plane.
 static bool IsHidden(std::span<const VectorD, 8> corners, const Matrix4D& toScreen) {
     const Rect& area = graphics.settings.area;
-    if (area.IsEmpty()) return false;  // nothing is known, as on a shadow map
+    if (area.IsEmpty()) return false;  // no area to test against, e.g. on a shadow map
     int beyond = 63;
     for (const VectorD& corner : corners) {
         const auto [x, y, z, w] = TransformVector(corner, toScreen);
@@ -166,7 +166,7 @@ bool IsBoxHidden(const VectorD& lowest, const VectorD& highest, const Matrix4D& 
     return IsHidden(corners, toScreen);
 }
 
-// What lights it, and what lies between.
+// Lights, fog and shadows.
 
 int MakeLight(const Light& light) {
     const int handle = AllocateHandle(HandleType::Light);
@@ -185,7 +185,7 @@ void SetFog(const Fog& fog) {
 }
 
 Result<int> MakeShadowMap(Size size) {
-    if (size.width <= 0 || size.height <= 0) return Report({"A shadow map needs a size"});
+    if (size.width <= 0 || size.height <= 0) return Report({"A shadow map's width and height must be positive"});
     const int handle = AllocateHandle(HandleType::ShadowMap);
     if (handle < 0) return WhyNoHandle(HandleType::ShadowMap);
     LookupHandle<ShadowMap>(handle)->size = size;
@@ -255,8 +255,8 @@ static void UpdateMovies(const Surface& surface) {
 void RenderMesh(const MeshDraw& mesh, const Surface& surface) {
     ShadowMap* into = FindDrawnMap();
     if (!CanDraw3D() || mesh.count <= 0 || (!into && graphics.settings.area.IsEmpty())) return;
-    if (into && mesh.outline > 0) return;  // it lies around its figure, and would keep the light from all of it
-    if (into && !into->texture) ClearShadowMap(graphics.settings.screen);  // its record was set anew meanwhile
+    if (into && mesh.outline > 0) return;  // an outline encloses its model and would put all of it in shadow
+    if (into && !into->texture) ClearShadowMap(graphics.settings.screen);  // the caller has overwritten the struct
     WaitWhileInactive();
     UpdateMovies(surface);
     const Scene& scene = GetScene();
@@ -302,7 +302,7 @@ void DrawVertices3D(const VertexList3D& list, const Surface& surface) {
     const size_t first = size_t(list.first), count = list.count < 0 ? all - first : size_t(list.count);
     if (count == 0 || count > all - first) return;
     if (indexed) {
-        // Buffers stay from draw to draw, so that they are looked through once.
+        // Buffers persist between draws, so each is scanned only once.
         if (indices && !indices->highest) indices->highest = FindHighest(named);
         const bool sound = indices && *indices->highest < vertexCount;
         if (!sound && FindHighest(named.subspan(first, count)) >= vertexCount) return;
@@ -323,7 +323,7 @@ void DrawVertices3D(const VertexList3D& list, const Surface& surface) {
 
 template <class Buffer, class Element>
 static Result<int> MakeBuffer(int count) {
-    if (count <= 0 || count > limits::MeshElements) return Report({"A buffer can't have so many elements"});
+    if (count <= 0 || count > limits::MeshElements) return Report({"The buffer's element count is out of range"});
     const int handle = AllocateHandle(Buffer::Type);
     if (handle < 0) return WhyNoHandle(Buffer::Type);
     const std::vector<Element> elements(static_cast<size_t>(count));
@@ -333,9 +333,9 @@ static Result<int> MakeBuffer(int count) {
 }
 template <class Element>
 static Result<void> Write(MeshBuffer* buffer, int first, std::span<const Element> elements) {
-    if (!buffer) return Report({"The buffer is gone"});
+    if (!buffer) return Report({"The buffer does not exist"});
     if (!buffer->Has(first, elements.size(), sizeof(Element)))
-        return Report({"The buffer ends before what is written"});
+        return Report({"The range to write is outside the buffer"});
     buffer->Write(size_t(first) * sizeof(Element), std::as_bytes(elements));
     return {};
 }

@@ -1,9 +1,9 @@
-// Drawing in space: a camera, lights, fog, depth and shadows. It needs a graphics device; in software drawing the calls
-// succeed and nothing is seen.
+// 3D drawing: the camera, lights, fog, depth and shadows. It requires a GPU; with the software renderer the calls
+// succeed but draw nothing.
 //
-// x runs to the right, y up, z away from the viewer; front faces run clockwise; angles are radians. Each screen has a
-// depth of its own, cleared with it. A Surface says how a thing looks: of the DrawSettings only screen, area, mask and
-// scene count here.
+// The x axis points right, y up and z away from the viewer. Front faces are wound clockwise, and angles are in radians.
+// Each render target has its own depth buffer, which is cleared with it. A Surface defines an object's appearance. Of
+// the DrawSettings, only the render target, the area, the mask and the scene apply to 3D draws.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -21,160 +21,170 @@ namespace library {
 
 struct Projection {
     enum Kind : uint8_t { Perspective, Orthographic, Direct } kind = Perspective;
-    double fieldOfView = 1.0471975803375244;  // from the screen's lower edge to its upper
-    double height = 1;                        // Orthographic: what is seen between these edges
+    double fieldOfView = 1.0471975803375244;  // vertical, from the bottom edge of the screen to the top
+    double height = 1;                        // for Orthographic: the height of the visible volume
     double nearest = 10, farthest = 10000;
-    double dotAspect = 1;  // stretches the picture to the sides
-    Matrix4D matrix = {};  // Direct
+    double dotAspect = 1;  // stretches the image horizontally
+    Matrix4D matrix = {};  // for Direct: the projection matrix
 };
 
-// A point comes to its pixel through world, view, projection and viewport.
+// Points are transformed to pixels by the world, view, projection and viewport matrices, in that order.
 struct Camera {
-    Matrix4D world = {};  // of vertex lists; models have their own
+    Matrix4D world = {};  // applies to vertex lists; models have their own transforms
     Matrix4D view = {}, viewport = {};
     Projection projection = {};
 };
 
-// A new draw screen gets a camera before which the point (x, y, 0) lies on the pixel x, height - y.
+// Selecting a draw screen resets the camera to a default that maps the point (x, y, 0) to the pixel (x, height - y).
 Camera GetCamera();
 void SetCamera(const Camera& camera);
 void SetCameraPosTargetUp(const VectorD& eye, const VectorD& target, const VectorD& up = {0, 1, 0});
-void SetCameraScreenCenter(double x, double y);  // the pixel that the camera looks at
+void SetCameraScreenCenter(double x, double y);  // sets the pixel that the camera points at
 
 struct CameraAngles {
-    double horizontal = 0, vertical = 0, twist = 0;  // vertical is positive when it looks down
+    double horizontal = 0, vertical = 0, twist = 0;  // `vertical` is positive when looking down
 };
 CameraAngles ComputeCameraAngles();
 
-VectorD ProjectWorldToScreenD(const VectorD& point);                 // pixel, and depth from 0 to 1
-std::optional<VectorD> ProjectScreenToWorldD(const VectorD& point);  // empty: the camera has no way back
-bool IsBoxOutsideViewFrustum(std::span<const VectorD, 8> corners);   // surely not seen in the draw area
+// Returns the point's pixel coordinates in x and y, and its depth (0 to 1) in z.
+VectorD ProjectWorldToScreenD(const VectorD& point);
+// Reverses ProjectWorldToScreenD. Returns nothing if the camera's transform is not invertible.
+std::optional<VectorD> ProjectScreenToWorldD(const VectorD& point);
+// Returns true only if the box is certain to be invisible in the draw area.
+bool IsBoxOutsideViewFrustum(std::span<const VectorD, 8> corners);
 
-// LookupHandle<Light> gives a light's record; what is changed there shows from the next draw on. Six lights count:
-// directional ones first, then spots, then points.
+// To modify a light, get its struct with LookupHandle<Light>; changes apply from the next draw. At most six lights are
+// used: directional lights first, then spotlights, then point lights.
 struct Light {
     static constexpr HandleType Type = HandleType::Light;
     enum Kind : uint8_t { Point = 1, Spot, Directional } kind = Point;
     bool enabled = true;
     VectorD position, direction = {0, 0, 1};
     ColorF diffuse = {1, 1, 1, 1}, specular = {1, 1, 1, 1}, ambient = {.33f, .33f, .33f, .33f};
-    float range = 2000;                                // nothing beyond
-    std::array<float, 3> attenuation = {.1f};          // strength: 1 / (a + b * distance + c * distance squared)
-    float innerCone = 2, outerCone = 2;                // whole angles; it fades between them,
-    float falloff = 1;                                 // with this power
-    std::array<bool, 3> shadows = {true, true, true};  // the shadow maps that darken it
+    float range = 2000;                                // nothing beyond this distance is lit
+    std::array<float, 3> attenuation = {.1f};          // intensity = 1 / (a + b * distance + c * distance^2)
+    float innerCone = 2, outerCone = 2;                // full cone angles; a spotlight fades out between them
+    float falloff = 1;                                 // exponent of that fade
+    std::array<bool, 3> shadows = {true, true, true};  // which shadow map slots apply to this light
 };
 int MakeLight(const Light& light = {});
-int GetDefaultLight();    // directional; there from the start
-void DiscardAllLights();  // but the default one
+int GetDefaultLight();    // returns the directional light that exists from start-up
+void DiscardAllLights();  // deletes all lights except the default one
 void EnableLighting(bool enabled);
 
 struct Fog {
     bool enabled = false;
     enum Kind : uint8_t { Exponential = 1, SquaredExponential, Linear } kind = Linear;
     Color color = {255, 255, 255};
-    float start = 0, end = 1500;  // Linear: clear up to here, nothing to see from there
-    float density = 1;            // the others
+    float start = 0, end = 1500;  // for Linear: no fog up to `start`, full fog from `end`
+    float density = 1;            // for the exponential kinds
 };
 void SetFog(const Fog& fog);
 
-// What draws in space obey beside the lights: all that the calls of this file and BindRenderTarget set. The
-// DrawSettings have it, so that a DrawOn begins with the scene of before, but for the camera, and leaves it as it was.
+// The settings for 3D draws, apart from the lights: everything set by the functions in this file and BindRenderTarget.
+// The scene is part of the DrawSettings, so a DrawOn inherits it, except for the camera, and restores it afterwards.
 struct Scene {
-    std::optional<Camera> camera = {};  // none: the one that a new screen gets
+    std::optional<Camera> camera = {};  // empty means the render target's default camera
     Fog fog = {};
     bool lighting = true;
-    std::array<int, 3> shadowMaps = {};  // BindShadowMap; 0 or less: none
+    std::array<int, 3> shadowMaps = {};  // set by BindShadowMap; 0 or less means none
     struct FurtherScreen {
         int screen = 0, face = 0, level = 0;
     };
-    std::array<FurtherScreen, 7> furtherScreens = {};  // of slot 1 and up
+    std::array<FurtherScreen, 7> furtherScreens = {};  // additional render targets in slots 1 to 7
 };
 
-enum class Join : uint8_t { Over, Add, Multiply, MultiplyTwice };  // how a picture joins the colours below it
+enum class Join : uint8_t { Over, Add, Multiply, MultiplyTwice };  // how a texture is blended with the colour below
 
 struct SurfaceTexture {
-    // Or a shadow map; 0 or less: none. The first picture may be a part of an image, which then isn't repeated; all
-    // others count as a whole, also `ownTextures`. A cube, the texture that is drawn on, and one that is larger than
-    // the device's count as none.
+    // A texture or a shadow map; 0 or less means none. Surface::texture can be a part of an image, in which case it
+    // doesn't repeat. All other textures, including `ownTextures`, use their whole image. Cube maps (except in
+    // `ownTextures`), the current render target and textures that exceed the GPU's maximum size are ignored.
     int handle = 0;
     Join join = Join::Over;
-    enum Filter : uint8_t { Nearest, Linear, Anisotropic } filter = Linear;  // Nearest, too, if the ink isn't smooth
+    enum Filter : uint8_t { Nearest, Linear, Anisotropic } filter = Linear;  // always Nearest unless the ink is smooth
     enum Address : uint8_t { Wrap = 1, Mirror, Clamp, Border } u = Wrap, v = Wrap;
-    PointF scale = {1, 1};     // of its places; only of the first
-    bool translucent = false;  // some of its pixels let others through
-    int samples = 16;          // that Anisotropic takes for a pixel, at most: 1 to 16
+    PointF scale = {1, 1};     // scales the texture coordinates; applies only to Surface::texture
+    bool translucent = false;  // the texture has pixels that are not opaque
+    int samples = 16;          // maximum samples per pixel for Anisotropic, 1 to 16
 };
 
 struct Surface {
-    Ink ink = {.smooth = true};  // means the same as in 2D, but that Copy also covers with what is transparent
-    // Toon: light and highlight go through the pictures `toon` and `toonShine`, without them in four steps. ToonSphere:
-    // light goes through `toon`, and it mirrors `sphere`. Unlit: no light, no fog.
+    Ink ink = {.smooth = true};  // as in 2D, except that Blend::Copy also draws transparent pixels
+    // Shading model:
+    // - Toon maps diffuse light and highlights through the ramp textures `toon` and `toonShine`, or to four steps if
+    //   they are not set.
+    // - ToonSphere maps diffuse light through `toon` and reflects the sphere map `sphere`.
+    // - Unlit ignores lights and fog.
     enum Kind : uint8_t { Plain, Toon, ToonSphere, Unlit } kind = Plain;
-    ColorF diffuse = {1, 1, 1, 1}, specular = {}, ambient = {}, emissive = {};  // the first two times the vertices'
-    float power = 20;                                                           // the higher, the smaller the highlight
+    // `diffuse` and `specular` are multiplied by the vertex colours.
+    ColorF diffuse = {1, 1, 1, 1}, specular = {}, ambient = {}, emissive = {};
+    float power = 20;  // specular exponent: higher values give smaller highlights
     SurfaceTexture texture = {}, layer = {}, normals = {}, shine = {}, toon = {}, toonShine = {}, sphere = {};
 
-    bool premultiplied = false;                 // the screen holds colours multiplied by their alpha
-    std::array<int16_t, 3> added = {};          // to red, green, blue of the result
-    Comparison alphaTest = Comparison::Always;  // pixels are drawn whose alpha compares so ...
-    Byte alphaReference = {};                   // ... with this
+    bool premultiplied = false;                 // the render target has premultiplied alpha
+    std::array<int16_t, 3> added = {};          // added to the red, green and blue of the result
+    Comparison alphaTest = Comparison::Always;  // a pixel is drawn only if its alpha passes this comparison
+    Byte alphaReference = {};                   // the value that alpha is compared with
     enum Cull : uint8_t { None, Back, Front } cull = Back;
     bool depthTest = true, depthWrite = true, wireframe = false;
     Comparison depthComparison = Comparison::LessEqual;
     int depthBias = 0;
 
-    // Around the toon kinds of models, as wide on large ones as on small ones. `outlineDots` alone makes none.
-    float outline = 0, outlineDots = 0;  // width in space, and at least in pixels
+    // Outline around models with a Toon or ToonSphere surface. Its width doesn't depend on the model's scale. There is
+    // no outline if `outline` is 0, regardless of `outlineDots`.
+    float outline = 0, outlineDots = 0;  // width in world units, and minimum width in pixels
     ColorF outlineColor = {0, 0, 0, 1};
-    bool onlyOutline = false;  // nothing else of a model is drawn, nor does it throw a shadow
+    bool onlyOutline = false;  // draws only the model's outline, and casts no shadow
 
-    int vertexShader = 0, pixelShader = 0;  // of the program (shaders.h); 0 or less: the library's
-    std::array<int, 4> ownTextures = {};    // texture11 to texture14 there
-    std::array<int, 5> ownConstants = {};   // constants3 to constants7
+    int vertexShader = 0, pixelShader = 0;  // custom shaders (shaders.h); 0 or less means the default
+    std::array<int, 4> ownTextures = {};    // `texture11` to `texture14` in custom shaders
+    std::array<int, 5> ownConstants = {};   // `constants3` to `constants7` in custom shaders
     ColorF own = {};
 };
 
 struct Vertex3D {
-    Vector position, normal = {0, 0, -1};  // towards the first camera
+    Vector position, normal = {0, 0, -1};  // the default normal faces the default camera
     Vector tangent = {}, binormal = {};
-    uint32_t diffuse = 0xFFFFFFFF, specular = 0xFFFFFFFF;  // 0xAARRGGBB, as the device reads them: ToARGB
-    PointF place = {}, layerPlace = {};                    // in the pictures, from 0 to 1
-    ColorF own = {};                                       // for shaders of the program
+    uint32_t diffuse = 0xFFFFFFFF, specular = 0xFFFFFFFF;  // 0xAARRGGBB, as the GPU reads them; see ToARGB
+    PointF place = {}, layerPlace = {};                    // texture coordinates, 0 to 1
+    ColorF own = {};                                       // extra data for custom shaders
 };
 
 struct VertexList3D {
-    std::span<const Vertex3D> vertices = {};  // or a buffer
-    std::span<const uint32_t> indices = {};   // or a buffer; neither: the vertices in their order
+    std::span<const Vertex3D> vertices = {};  // ignored if `vertexBuffer` is set
+    std::span<const uint32_t> indices = {};   // ignored if `indexBuffer` is set; with neither, draws are unindexed
     int vertexBuffer = 0, indexBuffer = 0;
-    int first = 0, count = -1;  // of the indices, else of the vertices; -1: the rest
+    int first = 0, count = -1;  // range of indices, or of vertices if unindexed; -1 means the rest
     PrimitiveType primitive = PrimitiveType::Triangles;
-    bool pixels = false;        // positions are pixels of the screen, y down: no camera, no light, no fog
-    Matrix4 texturePlace = {};  // what places in the first picture go through, as u, v, 1, 1
+    bool pixels = false;        // positions are screen pixels, y down; ignores the camera, lights and fog
+    Matrix4 texturePlace = {};  // transforms the coordinates in Surface::texture, as (u, v, 1, 1)
 };
-// Nothing for a list that names a vertex or a buffer which isn't there.
+// Draws a vertex list. Draws nothing if it refers to a vertex or buffer that doesn't exist.
 void DrawVertices3D(const VertexList3D& list, const Surface& surface = {});
 
-// Vertices and indices that stay from draw to draw.
+// Vertex and index buffers, which persist between draws.
 Result<int> MakeVertexBuffer(int count);
 Result<int> MakeIndexBuffer(int count);
 Result<void> WriteVertices(int buffer, int first, std::span<const Vertex3D> vertices);
 Result<void> WriteIndices(int buffer, int first, std::span<const uint32_t> indices);
 
-// What a light sees from outside the area. As long as a DrawOn of the map lives, draws in space go into it; bound to
-// one of three slots, it darkens the lights that name the slot. LookupHandle<ShadowMap> gives the record.
+// The depth of a box-shaped region, as seen by a light outside it. To render the map, make 3D draws during a DrawOn for
+// it. Then bind it to one of three slots, where it casts shadows for the lights that enable that slot (Light::shadows).
+// To modify a map, get its struct with LookupHandle<ShadowMap>.
 struct ShadowMap {
     static constexpr HandleType Type = HandleType::ShadowMap;
     Size size = {};
     VectorD direction = {0, -1, 0};
-    VectorD lowest = {}, highest = {};  // corners of the area
-    float bias = .002f, edge = .0007f;  // darkness begins so far behind the first surface and grows over so much depth
-    // The rims of shadows run over so many pixels of the map, 8 at most; what lies as near to a surface throws none on
-    // it. Like direction and area, it is set before the map is drawn.
+    VectorD lowest = {}, highest = {};  // opposite corners of the region
+    // A shadow starts at a depth of `bias` behind the nearest surface and fades in over a further depth of `edge`.
+    float bias = .002f, edge = .0007f;
+    // Width of soft shadow edges in texels of the map, at most 8. Objects within that distance of a surface cast no
+    // shadow on it. Set this, the direction and the region before rendering the map.
     float blur = 0;
     std::shared_ptr<struct ShadowTexture> texture = {};
 };
 Result<int> MakeShadowMap(Size size);
-void BindShadowMap(int slot, int map);  // 0 or less: none
+void BindShadowMap(int slot, int map);  // a `map` of 0 or less unbinds the slot
 
 }  // namespace library

@@ -13,21 +13,21 @@
 
 namespace library {
 
-// Every draw begins with this. Nothing is seen before the start of the service either.
+// Every draw starts with this check. It also returns true before the graphics system has started.
 static bool NothingIsSeen() {
     if (graphics.settings.area.IsEmpty()) return true;
     WaitWhileInactive();
     return false;
 }
 
-// Draws of pictures and letters with this. A wipe that hasn't begun shows nothing, whatever the blend makes of nothing.
+// The same check for images and text. A wipe that hasn't started draws nothing, regardless of the blend mode.
 static inline bool NoPictureIsSeen() {
     if (NothingIsSeen()) return true;
     const SecondPicture& second = graphics.settings.second;
     return second.texture && TakeCurrent(second.texture) && second.border == 255 && second.kind == SecondPicture::Wipe;
 }
 
-// Null: there is nothing to draw.
+// Returns null if there is nothing to draw.
 static inline Texture* TakeTexture(int texture) { return NoPictureIsSeen() ? nullptr : TakeCurrent(texture); }
 
 static RectF Mirrored(RectF place, Flip flip) {
@@ -37,11 +37,11 @@ static RectF Mirrored(RectF place, Flip flip) {
 }
 static RectF PlaceAt(PointF at, float width, float height) { return {at.x, at.y, at.x + width, at.y + height}; }
 
-// Draws the part of the texture where all of it would fill the place, as far as the texture has it.
+// Stretches `part` over `place`, omitting any of it that is outside the texture.
 static void DrawPartOf(Texture& texture, Ink ink, const Rect& part, RectF place) {
     Rect seen = part;
     ClipRectToRect(seen, {0, 0, texture.size.width, texture.size.height});
-    // Its sides differ, and are numbers.
+    // False if the width or height is zero or NaN.
     const bool hasSize = std::islessgreater(place.left, place.right) && std::islessgreater(place.top, place.bottom);
     if (seen.IsEmpty() || !hasSize) return;
     if (seen != part) {
@@ -107,11 +107,11 @@ void DrawRotated(int texture, const Rotation& rotation, Ink ink) {
     if (!data || scale.x == 0 || scale.y == 0) return;
     if (!wanted && scale.x == scale.y) return graphics.backEnd->drawRotated(*data, ink, rotation);
 
-    // Only what is both turned and scaled unevenly needs free corners.
+    // Only an image that is both rotated and scaled needs a general quad.
     const float width = float(data->size.width), height = float(data->size.height);
     const PointF pivot = wanted.value_or(PointF{width * .5f, height * .5f});
     if (angle == 0) {
-        // Between two pixels the nearest one is a matter of rounding: some would be seen twice, others never.
+        // Exactly halfway between two pixels, rounding errors would duplicate some texels and drop others.
         const bool exact = scale == PointF{1, 1} && !ink.smooth;
         const auto whole = [exact](float side) {
             return exact && std::abs(side - std::floor(side) - .5f) < .001f ? std::trunc(side) : side;
@@ -153,7 +153,7 @@ void DrawTiled(int texture, Rect area, const Tiling& tiling, Ink ink) {
     ClipRectToRect(area, before);
     if (area.IsEmpty()) return;
 
-    // The copies that meet the area: its corners, counted in copies.
+    // Find the copies that overlap the area by converting its corners to columns and rows.
     double left = 1e9, top = 1e9, right = -1e9, bottom = -1e9;
     for (const double x : {area.left - centreX, area.right - centreX})
         for (const double y : {area.top - centreY, area.bottom - centreY}) {
@@ -163,7 +163,7 @@ void DrawTiled(int texture, Rect area, const Tiling& tiling, Ink ink) {
             top = std::min(top, row), bottom = std::max(bottom, row);
         }
     left = std::floor(left), top = std::floor(top);
-    if ((right - left) * (bottom - top) > 1e6) return;  // copies far smaller than a pixel
+    if ((right - left) * (bottom - top) > 1e6) return;  // the copies are far smaller than a pixel
 
     const auto corner = [&](double column, double row) -> PointF {
         const double x = startX + column * width, y = startY + row * height;
@@ -185,9 +185,9 @@ void DrawQuads(int texture, std::span<const TextureQuad> quads, Ink ink) {
     if (Texture* data = TakeTexture(texture)) graphics.backEnd->drawQuads(*data, ink, quads);
 }
 
-// Lists of corners. Points and lines are their pixels, each with an ink of its own.
+// Vertex lists. Points and lines are drawn pixel by pixel, each pixel with its own ink.
 static void DrawPixel(Texture* texture, Point at, PointF part, Color color, Ink ink) {
-    if (ink.blend == Blend::Copy) ink.blend = Blend::Mix, ink.strength = 255;  // the colour's alpha counts
+    if (ink.blend == Blend::Copy) ink.blend = Blend::Mix, ink.strength = 255;  // so that the colour's alpha applies
     ink.strength = ink.strength * color.alpha / 255;
     if (!texture) return DrawBox(AreaAt(at, {1, 1}), {color.red, color.green, color.blue}, ink);
     const int factors[] = {color.red, color.green, color.blue};
@@ -260,8 +260,8 @@ void DrawPageLetters(int texture, std::span<const PageLetter> letters, Ink ink) 
     if (data && graphics.backEnd->drawPageLetters) graphics.backEnd->drawPageLetters(*data, ink, letters);
 }
 
-// Shapes. All upright ones are areas of one colour, and reach the back ends some hundred at a time: the walk gets the
-// draw area and a function that takes an area within it.
+// Shapes are broken into solid rectangles, which are passed to the renderer in batches. `walk` receives the draw area
+// and a function to call with each rectangle inside it.
 template <class Walk>
 static void DrawAreas(Color color, Ink ink, const Walk& walk) {
     if (NothingIsSeen()) return;
@@ -293,7 +293,7 @@ void DrawBoxOutline(Rect area, Color color, Ink ink) {
     Order(area);
     const auto [left, top, right, bottom] = area;
     if (area.IsEmpty()) return;
-    // No pixel twice, also when the sides touch.
+    // Avoid drawing any pixel twice, even when opposite sides touch.
     const int upper = top + 1, lower = std::max(bottom - 1, upper), inner = left + 1;
     const Rect sides[] = {{left, top, right, upper},
                           {left, lower, right, bottom},
@@ -307,7 +307,7 @@ void DrawBoxOutline(Rect area, Color color, Ink ink) {
     });
 }
 
-// What has slanting sides is two triangles. Only screens with soft edges leave it to the device which pixels it covers.
+// Draws a slanted shape as two triangles. The GPU rasterises it only on multisampled render targets.
 static void DrawTriangles(const Corners& corners, Color color, Ink ink) {
     if (NothingIsSeen()) return;
     if (graphics.backEnd->fillQuad && graphics.target && graphics.target->image->samples > 1)
@@ -315,7 +315,7 @@ static void DrawTriangles(const Corners& corners, Color color, Ink ink) {
     std::array<Point, 4> p;
     std::ranges::transform(corners, p.begin(), [](PointF corner) { return ToPixel(corner); });
     const TriangleRows triangles[] = {TriangleRows({p[0], p[1], p[3]}), TriangleRows({p[2], p[3], p[1]})};
-    // They are as bright as pictures under the same ink.
+    // Apply the tint to the colour here, so that the result matches an image drawn with the same ink.
     const auto [red, green, blue] = std::exchange(ink.bright, Ink().bright);
     color = {uint8_t(color.red * red / 255), uint8_t(color.green * green / 255), uint8_t(color.blue * blue / 255)};
     DrawAreas(color, ink, [&](const Rect& seen, const auto& add) { WalkTriangles(triangles, seen, add); });
@@ -325,7 +325,7 @@ void DrawLine(Point from, Point to, Color color, Ink ink, int thickness) {
     if (thickness <= 1)
         return DrawAreas(color, ink, [&](const Rect& seen, const auto& add) { WalkLine(from, to, seen, add); });
     if (from == to) return;
-    // Lines along an axis are boxes.
+    // Axis-aligned lines are drawn as boxes.
     const int64_t side = thickness / 2;
     const auto around = [&](int middle) {
         return std::pair(CutToInt(middle - side), CutToInt(middle - side + thickness));

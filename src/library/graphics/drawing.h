@@ -1,10 +1,11 @@
-// Drawing. Every call says what, where and, by its ink, how; nothing has to be set before it and put back behind it.
+// 2D drawing. Each call takes its blend mode, opacity and tint as an `Ink`, so there is no global state to set and
+// restore.
 //
-// Places are pixels of the screen that is drawn on, corners run clockwise from the top left, angles are radians,
-// clockwise. What can't be seen, and a texture that is gone, is drawn as nothing. The alpha of a colour counts only in
-// lists of corners: all else is as strong as its ink.
+// Coordinates are in pixels of the current render target. Corners are listed clockwise from the top left, and angles
+// are in radians, clockwise. Drawing a deleted texture, or outside the visible area, does nothing. A colour's alpha is
+// used only in vertex lists; everywhere else the ink determines the opacity.
 //
-// Turned and mirrored pictures may end a pixel further in one way to draw than in another.
+// The edges of rotated and flipped images may differ by one pixel between renderers.
 #pragma once
 #include <array>
 #include <optional>
@@ -17,51 +18,53 @@
 namespace library {
 
 void DrawTexture(int texture, PointF at, Ink ink = {}, Flip flip = {});
-void DrawStretched(int texture, RectF place, Ink ink = {});  // reversed sides mirror
+void DrawStretched(int texture, RectF place, Ink ink = {});  // swap opposite sides of `place` to flip the image
 
-// A part of the texture, as if the whole were drawn and only this seen.
+// Draws an area of a texture. The area is sampled as part of the whole texture, as if the rest were merely hidden.
 void DrawPart(int texture, Rect part, PointF at, Ink ink = {}, Flip flip = {});
 void DrawPartStretched(int texture, Rect part, RectF place, Ink ink = {});
 
-struct TexturePart {  // for many at once: tiles
+struct TexturePart {  // for drawing many areas in one call, e.g. tiles
     Rect part = {};
     PointF at = {};
 };
 void DrawParts(int texture, std::span<const TexturePart> parts, Ink ink = {});
 
-// Where the corners make no parallelogram, devices bend the picture evenly; software drawing shows a fold.
+// Draws a texture on an arbitrary quadrilateral. If that is not a parallelogram, the GPU warps the image evenly, while
+// the software renderer shows a crease.
 using Corners = std::array<PointF, 4>;
 void DrawQuad(int texture, const Corners& corners, Ink ink = {});
 
 struct Rotation {
-    PointF at = {};  // where the pivot comes to lie
+    PointF at = {};  // position of the pivot on the render target
     double angle = 0;
     PointF scale = {1, 1};
-    std::optional<PointF> pivot = {};  // of the texture; empty: its middle
+    std::optional<PointF> pivot = {};  // in texture pixels; defaults to the centre
     Flip flip = {};
-    bool fast = false;  // sine from a table; pixels needn't fall on the screen's
+    bool fast = false;  // uses a sine lookup table and may not align the image to the pixel grid
 };
 void DrawRotated(int texture, const Rotation& rotation, Ink ink = {});
 
-struct Tiling {  // one copy lies in the middle of the area, moved by the offset; the others join it
+// One copy of the texture is centred in the area and moved by `offset`. The other copies repeat around it.
+struct Tiling {
     Point offset = {};
     double scale = 1, angle = 0;
 };
 void DrawTiled(int texture, Rect area, const Tiling& tiling = {}, Ink ink = {});
 
-struct TextureQuad {                  // for many at once: text
-    Corners places = {}, parts = {};  // on the screen; the same corners in the texture, in pixels
-    Color color = {255, 255, 255};    // times the ink's brightness
-    PointF toSecond = {};             // on a device: from a pixel of the texture to that of the second picture on it
+struct TextureQuad {                  // for drawing many quads in one call, e.g. text
+    Corners places = {}, parts = {};  // the corners on the render target and in the texture, in pixels
+    Color color = {255, 255, 255};    // multiplied by the ink's tint
+    PointF toSecond = {};             // GPU only: offset from a texel to the matching texel of the second texture
 };
 // Quads are clipped to the texture: coordinates outside it draw nothing.
 void DrawQuads(int texture, std::span<const TextureQuad> quads, Ink ink = {});
 
-// Lists of corners, for shapes of any kind. The texture's pixels times the colours; texture 0: only these. Nothing in
-// software drawing.
+// Vertex lists, for arbitrary shapes. The texture is multiplied by the vertex colours; with texture 0, only the colours
+// are drawn. The software renderer draws nothing.
 struct ScreenVertex {
-    PointF at = {}, part = {};      // on the screen; in the texture, in pixels
-    Color color = {255, 255, 255};  // runs from corner to corner, also its alpha
+    PointF at = {}, part = {};      // position on the render target and in the texture, in pixels
+    Color color = {255, 255, 255};  // interpolated between vertices, including alpha
 };
 enum class PrimitiveType : uint8_t { Points = 1, Lines, LineStrip, Triangles, TriangleStrip, TriangleFan };
 void DrawVertices(int texture, std::span<const ScreenVertex> vertices, PrimitiveType type = PrimitiveType::Triangles,
@@ -69,19 +72,20 @@ void DrawVertices(int texture, std::span<const ScreenVertex> vertices, Primitive
 
 void DrawImage(const ImageView& image, PointF at, Ink ink = {});
 
-// Shapes of one colour. A frame is one pixel wide, inside its area; a line is drawn without its second end.
-void DrawBox(Rect area, Color color, Ink ink = {});  // sides in any order
+// Solid-colour shapes. Outlines are one pixel wide, and a box's outline is inside its area. Lines exclude their end
+// point.
+void DrawBox(Rect area, Color color, Ink ink = {});  // opposite sides may be in either order
 void DrawBoxOutline(Rect area, Color color, Ink ink = {});
 void DrawLine(Point from, Point to, Color color, Ink ink = {}, int thickness = 1);
 void DrawTriangle(const std::array<Point, 3>& corners, Color color, Ink ink = {});
 void DrawTriangleOutline(const std::array<Point, 3>& corners, Color color, Ink ink = {});
 struct Ellipse {
     Point centre = {};
-    Size radii = {};                             // both 0: one pixel; one of them: nothing
-    bool evenWidth = false, evenHeight = false;  // one column less on the right, one row less below
+    Size radii = {};                             // if both are 0, one pixel is drawn; if only one is, nothing
+    bool evenWidth = false, evenHeight = false;  // omit one column on the right, or one row at the bottom
 };
 void DrawDisc(const Ellipse& ellipse, Color color, Ink ink = {});
-void DrawRing(const Ellipse& ellipse, Color color, Ink ink = {},
-              int thickness = 1);  // half of it on each side of the radius
+// Draws the outline of an ellipse. The thickness is centred on the radius.
+void DrawRing(const Ellipse& ellipse, Color color, Ink ink = {}, int thickness = 1);
 
 }  // namespace library

@@ -9,13 +9,14 @@
 
 namespace library {
 
-static const Fault NoColors = {"The texture has no colours to filter"}, NoArea = {"The area has no size"},
-                   NoPart = {"The second texture has no such part"};
+static const Fault NoColors = {"The texture's format can't be used with this filter"},
+                   NoArea = {"The area to filter is empty"},
+                   NoPart = {"The second area is empty or outside the second texture"};
 
-// ---- Pictures and areas ----
+// ---- Images and areas ----
 
 struct Picture {
-    Texture* texture;  // null: the screen
+    Texture* texture;  // null for the screen
     Size size;
     bool hasColors;
 };
@@ -26,8 +27,8 @@ static std::optional<Picture> FindPicture(int handle) {
     return Picture{texture, texture->size, HasColors(texture->image->format)};
 }
 
-// One side of the area in the source, and where it begins in the target. False when nothing is left. `divisor`: so many
-// pixels of the source become one.
+// One axis of the source area, and its position in the target. Cut clips it and returns false if nothing remains.
+// `divisor` is the number of source pixels per target pixel.
 struct Side {
     int64_t from, to, at;
     bool Cut(int source, int target, int divisor) {
@@ -45,7 +46,7 @@ static bool CutArea(Rect& area, Point& position, Size source, Size target, int d
     return true;
 }
 
-// What belongs to a part of an area, in another one that covers it.
+// Maps `part` of `area` to the corresponding part of `cover`.
 static Rect PartOfCover(const Rect& cover, const Rect& area, const Rect& part) {
     const auto place = [](int at, int from, int length, int coverFrom, int coverLength) {
         return coverFrom + int((int64_t{at} - from) * coverLength / length);
@@ -57,7 +58,7 @@ static Rect PartOfCover(const Rect& cover, const Rect& area, const Rect& part) {
     return {found.left, found.top, std::max(found.right, found.left + 1), std::max(found.bottom, found.top + 1)};
 }
 
-// Scales keep what was asked: of a smaller area they make as much less.
+// Clips a scaling filter but keeps the requested scale: a smaller source area gives a proportionally smaller result.
 static bool CutScale(Size& size, Rect& area, Point& position, Size source, Size target) {
     const Rect asked = area, result = AreaAt(position, size);
     ClipRectToRect(area, AreaAt({}, source));
@@ -72,7 +73,7 @@ static bool CutScale(Size& size, Rect& area, Point& position, Size source, Size 
     return !seen.IsEmpty();
 }
 
-// ---- On the processor, where the way to draw can't ----
+// ---- CPU fallback for filters that the renderer can't run ----
 
 static Result<Image> Read(Texture* texture, const Rect& area) {
     const auto pixels = graphics.backEnd->readPixels(texture, area);
@@ -100,7 +101,7 @@ static Result<void> FilterOnCpu(const FilterJob& job) {
     const Size size = job.SizeOfResult();
     const Rect place = {at.x, at.y, std::min(CutToInt(int64_t{job.position.x} + size.width), target.width),
                         std::min(CutToInt(int64_t{job.position.y} + size.height), target.height)};
-    auto result = Read(job.target, place);  // some filters leave pixels as they are
+    auto result = Read(job.target, place);  // some filters leave target pixels unchanged
     if (!result) return result.Why();
     const Point corner =
         planes ? Point{job.area.left, job.area.top} : Point{at.x - job.position.x, at.y - job.position.y};
@@ -109,9 +110,9 @@ static Result<void> FilterOnCpu(const FilterJob& job) {
     return done ? Write(job.target, at, *result) : done;
 }
 
-// ---- The calls ----
+// ---- Public functions ----
 
-// What a smaller picture leaves of the one that it was made of.
+// Clears the part of `area` that the downscaled result doesn't cover.
 static Result<void> ClearBeside(Texture* texture, const Rect& area, const Rect& result) {
     Rect kept = result;
     ClipRectToRect(kept, area);
@@ -134,11 +135,11 @@ Result<void> FilterTexture(int source, int target, const ImageFilter& filter, co
     Texture* second = TakeCurrent(place.second);
     if (!from || !to || (place.second > 0 && !second)) return NoTexture;
     if (place.second == BackScreen || place.second == FrontScreen)
-        return Fault{"The screen can't be the second picture: copy it into a texture first"};
+        return Fault{"The screen can't be the second texture: copy it to a texture first"};
     const FilterTraits traits = TraitsOf(filter);
     if (!to->hasColors || (traits.planes ? !from->texture : !from->hasColors)) return NoColors;
     if (second && (traits.planes ? second->image->format == TextureFormat::R8 : !HasColors(second->image->format)))
-        return NoColors;  // u and v are two values
+        return NoColors;  // a chroma plane needs two channels, U and V
 
     const Size all = traits.planes ? GetFilteredSize(filter, from->size) : from->size;
     const Rect asked = place.area.value_or(AreaAt({}, all));

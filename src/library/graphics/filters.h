@@ -1,6 +1,6 @@
-// Filters over textures, and over the screen that is drawn on (BackScreen), as source or target: on the graphics device
-// where there is one, else on the processor, with the same result. What is said of draws, like masks and the draw area,
-// doesn't touch them.
+// Image filters for textures. The screen (BackScreen) can also be the source or the target. Filters run on the GPU if
+// there is one and otherwise on the CPU, with the same result. They ignore draw settings such as the mask and the draw
+// area.
 #pragma once
 #include <optional>
 
@@ -11,15 +11,15 @@
 namespace library {
 
 struct FilterPlace {
-    std::optional<Rect> area = {};        // of the source; empty: all of it
-    Point position = {};                  // of the result in the target
-    int second = 0;                       // a texture, never a screen: copy that first (CopyTexture)
-    std::optional<Rect> secondArea = {};  // the part of it that covers the area; empty: all of it
-    bool premultiplied = false;           // in all pictures but a gradient the colours stand multiplied by their alpha
+    std::optional<Rect> area = {};        // area of the source; defaults to all of it
+    Point position = {};                  // position of the result in the target
+    int second = 0;                       // second texture; to use the screen, copy it first (CopyTexture)
+    std::optional<Rect> secondArea = {};  // area of `second` that is mapped onto `area`; defaults to all of it
+    bool premultiplied = false;           // all images except a gradient have premultiplied alpha
 };
 
-// Areas are cut at the edges of both pictures; one of which nothing is left is no failure. What fails leaves the target
-// as it is. DownScale within one picture leaves nothing of the area beside the smaller one.
+// Applies a filter. The area is clipped to both the source and the target, and it is not an error if nothing remains.
+// On failure the target is unchanged. When DownScale is applied in place, it clears the rest of the area.
 Result<void> FilterTexture(int texture, const ImageFilter& filter, const FilterPlace& place = {});  // in place
 Result<void> FilterTexture(int source, int target, const ImageFilter& filter, const FilterPlace& place = {});
 

@@ -14,29 +14,29 @@
 namespace library {
 
 FramePacer::Frame FramePacer::Next(int64_t now, float drawRate) {
-    constexpr int64_t unseen = Millisecond / 10;  // steps that are no stutter
+    constexpr int64_t unseen = Millisecond / 10;  // largest step that causes no visible stutter
     const int64_t step = std::clamp(toDisplay, -unseen, unseen);
     toDisplay -= step;
     next = std::max(next + step + (hurried ? std::exchange(hurried, 0) : period), now - MostBehind * period);
     credit += std::min(drawRate, 0.5f);
-    const int64_t behind = drawRate < 1 ? next : next + period;  // from then on
+    const int64_t behind = drawRate < 1 ? next : next + period;  // the program is late after this time
     const bool draws = now <= behind || credit >= 1;
     if (draws) credit = 0;
     return {next - ExpectedWork(), next, draws};
 }
 
 int64_t FramePacer::ExpectedWork() const {
-    constexpr int64_t most = 12 * Millisecond;  // who needs longer is behind, and hurries anyway
+    constexpr int64_t most = 12 * Millisecond;  // a program that needs longer is late and doesn't wait anyway
     return std::min(*std::ranges::max_element(work) * 5 / 4 + Millisecond / 2, most);
 }
 
 void FramePacer::FollowDisplay(double refreshRate, int64_t waited) {
-    constexpr int64_t margin = 7 * Millisecond;  // before the refresh: drawing may take longer once
+    constexpr int64_t margin = 7 * Millisecond;  // lead time before the refresh, to absorb an occasional slow frame
     const double perSecond = double(Second) / double(period);
-    const double refreshes = std::round(refreshRate / perSecond);  // that each picture should stand
+    const double refreshes = std::round(refreshRate / perSecond);  // display refreshes per frame
     if (refreshes < 1 || std::abs(refreshRate - refreshes * perSecond) > 1) return;
     if (refreshRate * double(margin) > double(Second)) return;
-    if (waited > Millisecond) toDisplay = waited - margin;  // else it was shown at once: the call takes its time, too
+    if (waited > Millisecond) toDisplay = waited - margin;  // a shorter wait is just the overhead of the call
 }
 
 void PresentFrame(FramePacer& pacer, const FramePacer::Frame& frame, int64_t begun) {
@@ -51,10 +51,10 @@ void PresentFrame(FramePacer& pacer, const FramePacer::Frame& frame, int64_t beg
 
 bool NextFrame(int perSecond) {
     if (!IsLibraryStarted()) {
-        (void)Report({"There are no frames before StartLibrary, nor after EndLibrary"});
+        (void)Report({"NextFrame can't be called before StartLibrary or after EndLibrary"});
         return false;
     }
-    // The front screen is shown whenever it is left: SetDrawScreen would show half a frame.
+    // Bypass SetDrawScreen: leaving the front screen presents it, which would show an incomplete frame.
     if (graphics.settings.screen == FrontScreen) graphics.settings.screen = BackScreen;
     static struct {
         int perSecond = 0;

@@ -1,4 +1,4 @@
-// Frames at an even pace. The loop of most programs is
+// Frame pacing. In most programs the main loop looks like this:
 //
 //     while (NextFrame()) {
 //         if (IsKeyDown(Key::Right)) ++x;
@@ -6,9 +6,9 @@
 //         DrawTexture(hero, {x, 100});
 //     }
 //
-// Pictures are shown at fixed moments, so that ten seconds hold as many as they should on any display. The work of a
-// frame begins as late as it can, by what the last ones needed: what the player does until then is in the picture. A
-// program that was held up makes good for a few frames, no more.
+// Frames are presented at fixed intervals, so the frame rate is the same on any display. To minimise input latency,
+// work on a frame starts as late as possible, based on how long recent frames took. After a stall the pacer catches up
+// on at most a few frames.
 #pragma once
 #include <array>
 #include <cstddef>
@@ -16,49 +16,51 @@
 
 namespace library {
 
-// Shows what was drawn, waits until the next frame is due, and reads the devices. False once the program ends.
-// Draws that went to the front screen go to the back one from then on: only whole frames are seen.
+// Presents the frame, waits until the next one is due and polls the input devices. Returns false when the program
+// should exit. If the draw screen is FrontScreen, switches to BackScreen so that only complete frames are shown.
 [[nodiscard]] bool NextFrame(int perSecond = 60);
 
-// For loops of another form: when the work of each frame begins, when its picture is shown, and which are drawn. While
-// the program is behind, it leaves out drawings, but never two in a row at a draw rate of 1.
+// For custom loops: decides when work on each frame starts, when the frame is presented and whether it is drawn. While
+// the program is running late, the pacer skips drawing some frames, but never two in a row at a draw rate of 1.
 class FramePacer {
 public:
-    static constexpr int64_t Millisecond = 1'000'000, Second = 1000 * Millisecond;  // all times are nanoseconds
+    static constexpr int64_t Millisecond = 1'000'000, Second = 1000 * Millisecond;  // all times are in nanoseconds
 
     // The first frame is due at once.
     FramePacer(int64_t now, double perSecond) : period(int64_t(double(Second) / perSecond)), next(now - period) {}
 
     struct Frame {
-        int64_t start = 0, shown = 0;  // wait until then; it may have passed
+        int64_t start = 0, shown = 0;  // when to start work and when to present; may be in the past
         bool draws = true;
     };
-    // `drawRate`: 1, 0.5 or 0.25, the part of the frames that are drawn at least while the program is behind. Below 1
-    // it is behind as soon as a frame's moment has passed, at 1 a whole frame later.
+    // Schedules the next frame. `drawRate` (1, 0.5 or 0.25) is the minimum fraction of frames that are drawn while the
+    // program is late, except that 1 guarantees only every second frame. Below 1, the program is late as soon as a
+    // frame's presentation time has passed; at 1, only a whole frame after that.
     Frame Next(int64_t now, float drawRate);
 
-    void AddWork(int64_t time) { work[frames++ % work.size()] = time; }  // that a frame took, with its drawing
-    // How long the display let the program wait when it showed a picture. Where it refreshes once or a few times a
-    // frame, though never to the hair, the clock goes after it in steps too small to be seen, so that no frame is lost
-    // and none waits long. It goes on while the picture stands still.
+    // Records how long a frame took, including drawing.
+    void AddWork(int64_t time) { work[frames++ % work.size()] = time; }
+    // Records how long presenting a frame waited for the display. If the refresh rate is roughly a multiple of the
+    // frame rate (it is never exact), the schedule follows the display in imperceptible steps, so that no frame is
+    // dropped and none waits long. The adjustment continues while the screen is unchanged.
     void FollowDisplay(double refreshRate, int64_t waited);
 
-    void Delay(int64_t time) { next += time; }            // the whole program stands still so long
-    void HurryTo(int64_t shorter) { hurried = shorter; }  // a period for the next frame only
+    void Delay(int64_t time) { next += time; }            // postpones all following frames
+    void HurryTo(int64_t shorter) { hurried = shorter; }  // overrides the period for the next frame only
 
 private:
-    static constexpr int MostBehind = 6;  // frames that are made good for
+    static constexpr int MostBehind = 6;  // maximum number of frames to catch up on
 
     int64_t ExpectedWork() const;
 
     int64_t period, next, hurried = 0;
-    int64_t toDisplay = 0;              // how far the moments still have to move
-    std::array<int64_t, 16> work = {};  // of the last frames
+    int64_t toDisplay = 0;              // remaining adjustment of the schedule
+    std::array<int64_t, 16> work = {};  // durations of the most recent frames
     size_t frames = 0;
     float credit = 0;
 };
 
-// Shows what was drawn since `begun` at the frame's moment; the graphics card draws meanwhile.
+// Submits the frame to the GPU, then waits and presents it at its scheduled time. `begun` is when work on it started.
 void PresentFrame(FramePacer& pacer, const FramePacer::Frame& frame, int64_t begun);
 
 }  // namespace library

@@ -1,4 +1,4 @@
-// How the modules above take part in drawing.
+// Hooks through which higher-level modules (movies and models) take part in drawing.
 #pragma once
 #include <functional>
 #include <memory>
@@ -10,18 +10,19 @@
 namespace library {
 
 struct MovieHooks {
-    // Opens the movie's file: pictures and sound are read through a stream each, for as long as the movie lives.
+    // Opens the movie's file. Video and audio are each read from a separate stream for the lifetime of the movie.
     using OpenFile = std::function<platform::Result<std::unique_ptr<StreamSource>>()>;
-    // Makes a Movie handle whose picture the texture shows, with the picture's size. The texture's pixels are made
-    // after the call; the movie goes with the last texture that shows a part of it.
+    // Creates a Movie handle that supplies the texture's frames, and sets `size` to the frame size. The texture's
+    // pixels are allocated after the call. The movie is deleted with the last texture that shows any part of it.
     using Show = std::function<platform::Result<int>(int texture, Size& size)>;
-    platform::Result<Show> (*open)(const OpenFile& openFile) = nullptr;  // on any thread; what it gives is called once
-    void (*update)(int movie) = nullptr;  // brings the picture to the frame due now; comes before every draw of it
+    // Can be called on any thread. The function that it returns is called once.
+    platform::Result<Show> (*open)(const OpenFile& openFile) = nullptr;
+    void (*update)(int movie) = nullptr;  // advances the texture to the current frame; called before every draw of it
 };
 void SetMovieHooks(const MovieHooks& hooks);
 
 struct ModelHooks {
-    void (*deleteAll)() = nullptr;  // before the graphics end
+    void (*deleteAll)() = nullptr;  // called before the graphics system shuts down
 };
 void SetModelHooks(const ModelHooks& hooks);
 

@@ -1,4 +1,4 @@
-// Texts: how they lie on the screen, and what they are where no graphics device draws.
+// Low-level text drawing: the transform that positions text, and the glyph data that each renderer draws.
 #pragma once
 #include <array>
 #include <cmath>
@@ -10,9 +10,9 @@
 
 namespace library {
 
-// The way from a text's pixels to the screen's. The pivot is the place in the unscaled text that comes to lie at `at`.
+// The transform from text pixels to screen pixels. `pivot` is the point of the unscaled text that is placed at `at`.
 struct TextAxes {
-    PointF origin, right, down;  // where the text begins, and one pixel of it to the right and down
+    PointF origin, right, down;  // the text's origin, and the steps for one text pixel right and down
     TextAxes(PointF at, double angle, const PointF& scale, const PointF& pivot)
         : origin(at), right(scale.x, 0), down(0, scale.y) {
         if (angle != 0) {
@@ -28,32 +28,32 @@ struct TextAxes {
         return {origin.x + x * right.x + y * down.x, origin.y + x * right.y + y * down.y};
     }
     bool AreUpright() const { return right.y == 0 && down.x == 0; }
-    bool AreWhole() const {  // every pixel of the text is one of the screen
+    bool AreWhole() const {  // returns whether text pixels map exactly to screen pixels
         return right == PointF{1, 0} && down == PointF{0, 1} && origin.x == std::trunc(origin.x) &&
                origin.y == std::trunc(origin.y);
     }
 };
 
-// A letter is a picture of one byte a pixel, or one with colours of its own.
+// A glyph for the software renderer, with either one byte per pixel or full colour.
 struct Letter {
-    Point place;  // of its first pixel, from the text's place
+    Point place;  // offset of its top left pixel from the text's origin
     Size size;
     const uint8_t* values = nullptr;   // row by row
-    const uint32_t* pixels = nullptr;  // 0xAARRGGBB; they win over the values
+    const uint32_t* pixels = nullptr;  // 0xAARRGGBB; takes precedence over `values`
 };
 struct Letters {
     std::span<const Letter> letters;
-    std::array<uint32_t, 256> colors;  // of each value, 0xAARRGGBB; 0: nothing is written there
+    std::array<uint32_t, 256> colors;  // the colour for each value, as 0xAARRGGBB; 0 skips the pixel
 };
-void DrawLetters(const Letters& text, const Rotation& rotation, Ink ink);  // nothing with a graphics device
+void DrawLetters(const Letters& text, const Rotation& rotation, Ink ink);  // does nothing on the GPU
 
-// With one, the letters of a text are parts of a texture that has many. These lie upright, and no second picture lies
-// over them.
+// A glyph for the GPU renderers, stored in a texture atlas. Used only for unrotated text without a second texture.
 struct PageLetter {
-    RectF place, part;  // on the screen, and in the texture
-    Color color, edge;  // times the ink's brightness
-    float toEdge = 0;   // how far to the right the letter's edge lies, which is drawn below it; 0: it has none
+    RectF place, part;  // areas on the screen and in the texture
+    Color color, edge;  // multiplied by the ink's tint
+    float toEdge = 0;   // x offset in the texture of the outline, which is drawn under the glyph; 0 means none
 };
-void DrawPageLetters(int texture, std::span<const PageLetter> letters, Ink ink);  // nothing in software drawing
+// Does nothing in the software renderer.
+void DrawPageLetters(int texture, std::span<const PageLetter> letters, Ink ink);
 
 }  // namespace library

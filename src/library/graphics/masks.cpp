@@ -15,10 +15,10 @@ namespace library {
 
 struct Mask {
     static constexpr HandleType Type = HandleType::Mask;
-    Image image;  // R8; 0 lets draws through
+    Image image;  // R8; 0 means not covered
 };
 
-static Image screenMask;  // the same
+static Image screenMask;  // same format as Mask::image
 
 static void SendMask(Rect changed) {
     if (graphics.backEnd) graphics.backEnd->setMask(screenMask ? &screenMask : nullptr, changed);
@@ -32,7 +32,7 @@ void EndMasks() {
     EndHandles(HandleType::Mask);
 }
 
-// Never shrinks, so that a smaller screen in between loses nothing.
+// The mask never shrinks, so switching to a smaller render target and back loses nothing.
 static bool GrowMask(Size size) {
     size = {std::max(size.width, screenMask.width), std::max(size.height, screenMask.height)};
     if (screenMask && size == Size{screenMask.width, screenMask.height}) return true;
@@ -51,7 +51,7 @@ void FitMaskToTarget() {
 Result<void> MakeScreenMask() {
     WaitWhileInactive();
     if (!GrowMask(graphics.screen) || !GrowMask(graphics.targetSize))
-        return Report({"There is no memory for a mask of the screen"});
+        return Report({"Not enough memory for the full-screen mask"});
     SetMasked(true);
     return {};
 }
@@ -71,12 +71,12 @@ Result<int> LoadMask(std::string_view path, const PictureLoad& load) {
     const int mask = AllocateHandle(HandleType::Mask);
     if (mask < 0) return WhyNoHandle(HandleType::Mask);
     PictureLoad own = load;
-    own.alphaImage = {};  // it may be gone when the file is read, and counts for nothing here
+    own.alphaImage = {};  // unused for masks, and may be dangling by the time the file is read
     const auto read = [own, path = std::string(path)]() -> Result<Image> {
         const auto image = LoadImage(path, own);
         if (!image) return image.Why();
         Image values = TakeChannel(*image, 0);
-        return values ? Result<Image>(std::move(values)) : Fault{"There is no memory for the mask"};
+        return values ? Result<Image>(std::move(values)) : Fault{"Not enough memory for the mask"};
     };
     const auto keep = [mask](Result<Image> values) -> Result<void> {
         if (!values) return values.Why();

@@ -1,6 +1,6 @@
-// The full-screen mask: as large as the screen, one yes or no for every pixel. Draws whose ink is masked leave alone
-// what it covers; while SetMasked (screens.h) is on, all do. Mask images, behind handles of their own, are drawn onto
-// it; DeleteHandle deletes one.
+// The full-screen mask, in which each pixel of the screen is either covered or not. A draw whose ink is `masked` leaves
+// covered pixels unchanged; while SetMasked (screens.h) is on, every draw does. To shape the mask, draw mask images
+// onto it. Mask images are identified by handles and deleted with DeleteHandle.
 #pragma once
 #include <optional>
 #include <string_view>
@@ -12,13 +12,15 @@
 
 namespace library {
 
-Result<void> MakeScreenMask();  // covers nothing, unless it exists; SetMasked is on then
+// Creates a mask that covers nothing, or keeps the existing one, and turns SetMasked on.
+Result<void> MakeScreenMask();
 void DeleteScreenMask();
 void FillScreenMask(bool covered);
 
 Result<int> LoadMask(std::string_view path, const PictureLoad& load = {});
 std::optional<Size> GetMaskSize(int mask);
-// Covered is then what both cover, what either covers, or what the mask image covers.
+// Which pixels are covered after DrawMask: those covered by both the mask and the mask image, by either of them, or by
+// the mask image.
 enum class MaskMode { Both, Either, Replace };
 void DrawMask(int mask, Point at, MaskMode mode);
 void ReleaseAllMasks();

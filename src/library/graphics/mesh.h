@@ -1,4 +1,4 @@
-// One draw in space: the seam between space.cpp, the models above and the ways to draw below.
+// A single 3D draw: the interface between draw_3d.cpp, the model module above it and the renderers below it.
 #pragma once
 #include <algorithm>
 #include <cstddef>
@@ -23,19 +23,19 @@ struct OwnPrograms;
 }
 struct Texture;
 
-// Vertices or indices. The device gets what has changed with the next draw.
+// Vertex or index data. Changes are uploaded to the GPU on the next draw.
 struct MeshBuffer {
     std::vector<std::byte> bytes;
-    size_t changedFrom = 0, changedTo = 0;  // equal: nothing
+    size_t changedFrom = 0, changedTo = 0;  // byte range to upload; empty if they are equal
     std::shared_ptr<platform::gpu::Buffer> device;
-    int deviceNumber = 0;  // another device needs it anew
+    int deviceNumber = 0;  // identifies the device; a new device needs a new upload
 
-    void Write(size_t first, std::span<const std::byte> from) {  // inside
+    void Write(size_t first, std::span<const std::byte> from) {  // the range must be inside the buffer
         std::ranges::copy(from, bytes.begin() + ptrdiff_t(first));
         changedFrom = changedFrom == changedTo ? first : std::min(changedFrom, first);
         changedTo = std::max(changedTo, first + from.size());
     }
-    // False: it ends before that.
+    // Returns whether the buffer contains `count` elements of `size` bytes, starting at element `first`.
     bool Has(int first, size_t count, size_t size = 1) const {
         const size_t all = bytes.size() / size;
         return first >= 0 && size_t(first) <= all && count <= all - size_t(first);
@@ -46,31 +46,32 @@ struct Shader {
     static constexpr HandleType Type = HandleType::Shader;
     ShaderKind kind = ShaderKind::Vertex;
     std::string source;
-    std::shared_ptr<hardware::OwnPrograms> programs;  // that the device has linked with it: they end with it
+    std::shared_ptr<hardware::OwnPrograms> programs;  // shader programs linked with this shader, released with it
 };
 struct ShaderConstants {
     static constexpr HandleType Type = HandleType::ShaderConstantBuffer;
-    static constexpr int Most = 16384;  // bytes, on all devices
-    int size = 0;                       // bytes that the program may write; shaders that name more of them read zeros
+    static constexpr int Most = 16384;  // maximum size in bytes, on all devices
+    int size = 0;                       // writable size in bytes; shaders read zeros beyond it
     MeshBuffer data = {.bytes = std::vector<std::byte>(Most)};
 };
 
-constexpr int MostMatrices = 340;  // at once
-int CountMatrices();               // the same on this device: old ones have room for fewer
+constexpr int MostMatrices = 340;  // per draw call
+int CountMatrices();               // returns the current GPU's limit, which is lower on old ones
 
 struct MeshDraw {
-    MeshBuffer *vertices = nullptr, *indices = nullptr;  // no indices: the vertices in their order
+    MeshBuffer *vertices = nullptr, *indices = nullptr;  // null `indices` means an unindexed draw
     int first = 0, count = 0;
     PrimitiveType primitive = PrimitiveType::Triangles;
-    int weights = 0;                     // 0, 4 or 8 for each vertex: four bytes of bones, four floats, behind it
-    std::span<const Matrix4D> matrices;  // into the camera's space: one for each copy, or all bones of each copy
+    // Bone weights per vertex: 0, 4 or 8. Each group of four follows its vertex as four index bytes and four floats.
+    int weights = 0;
+    std::span<const Matrix4D> matrices;  // transforms to view space: one per instance, or one per bone of each instance
     int copies = 1;
     bool pixels = false;
-    bool opaque = false;  // but for what its picture lets through
+    bool opaque = false;  // opaque, except where its texture is not
     bool colored = true;  // some vertices are not white
-    bool lit = false;     // their colours hold the light (hardware/vertex_light.h)
+    bool lit = false;     // the vertex colours already include lighting (hardware/vertex_light.h)
     const Matrix4* texturePlace = nullptr;
-    float outline = 0, opacity = 1;  // outline above 0: its pass
+    float outline = 0, opacity = 1;  // an `outline` above 0 makes this the outline pass
 };
 void RenderMesh(const MeshDraw& mesh, const Surface& surface);
 
@@ -79,32 +80,32 @@ struct DrawSurface {
     int face = 0, level = 0;
 };
 
-// What the ways to draw need of the scene.
+// The scene data that the renderers need.
 struct SceneView {
-    Matrix4D view, toTarget;        // into the camera's space, then onto the whole target: x, y from -1 to 1
-    std::span<const Light> lights;  // those that count: directional ones, spots, points
+    Matrix4D view, toTarget;        // world to view space, and view to clip space (x, y from -1 to 1)
+    std::span<const Light> lights;  // the active lights: directional, then spot, then point
     std::array<int, 3> counts = {};
     bool lighting = true;
     Fog fog;
-    std::array<ShadowMap*, 3> shadows = {};  // null: none
-    std::array<Matrix4D, 3> toShadow;        // from the camera's space to a place in the map from 0 to 1, and depth
-    ShadowMap* into = nullptr;               // the map that is drawn on
-    std::span<const DrawSurface> furtherTargets;  // of the program's pixel shader
+    std::array<ShadowMap*, 3> shadows = {};       // null for an empty slot
+    std::array<Matrix4D, 3> toShadow;             // view space to map coordinates (0 to 1) and depth
+    ShadowMap* into = nullptr;                    // the shadow map being rendered
+    std::span<const DrawSurface> furtherTargets;  // additional targets for a custom pixel shader
 };
 
 struct ShadowTexture {
-    std::shared_ptr<platform::gpu::Texture> depth;  // null until something is drawn on it
+    std::shared_ptr<platform::gpu::Texture> depth;  // null until the map is first rendered
     int deviceNumber = 0;
-    bool fresh = true;  // to be cleared before
+    bool fresh = true;  // must be cleared before it is rendered to
 };
 
-const Scene& GetScene();  // that draws obey
-// They obey a changed copy from then on: a DrawOn may remember the one before.
+const Scene& GetScene();  // returns the current scene
+// Replaces the current scene with a modified copy, because a DrawOn may still refer to the original.
 void ChangeScene(const std::function<void(Scene&)>& change);
-bool CanDraw3D();              // false in software drawing
-Matrix4D GetCameraToScreen();  // from the camera's space to pixels
-Matrix4D GetCameraToTarget();  // and onto the whole target: x, y from -1 to 1
-// Surely not seen in the draw area. The matrix takes the box to pixels.
+bool CanDraw3D();              // returns false in the software renderer
+Matrix4D GetCameraToScreen();  // returns the transform from view space to pixels
+Matrix4D GetCameraToTarget();  // returns the transform from view space to clip space (x, y from -1 to 1)
+// Returns true only if the box is certain to be invisible in the draw area. `toScreen` transforms it to pixels.
 bool IsBoxHidden(const VectorD& lowest, const VectorD& highest, const Matrix4D& toScreen);
 
 }  // namespace library

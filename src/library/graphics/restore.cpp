@@ -24,7 +24,7 @@ void KeepSource(int texture, std::function<Image()> read, Point corner) {
     image.changed = graphics.target && graphics.target->image.get() == &image;
 }
 
-// False: it has not all the pixels that it had.
+// Refills an image from its source. Returns false if its previous contents could not be fully restored.
 static bool Refill(const std::shared_ptr<TextureImage>& image) {
     const bool changed = std::exchange(image->changed, false);
     if (!image->source) return false;
@@ -36,7 +36,7 @@ static bool Refill(const std::shared_ptr<TextureImage>& image) {
 }
 
 void RestoreGraphics() {
-    LogWrite("The graphics device is opened again\n");
+    LogWrite("The GPU context was lost; reopening the graphics device\n");
     ForEachHandle<Texture>([](int, Texture& texture) {
         if (texture.image) graphics.backEnd->releasePixels(*texture.image);
     });
@@ -47,15 +47,15 @@ void RestoreGraphics() {
     std::unordered_map<const TextureImage*, bool> restored;
     ForEachHandle<Texture>([&](int, Texture& texture) {
         if (!texture.image) return;
-        if (!DrawsOnDevice() && texture.image->HasAlpha()) texture.image->target = false;  // or it would get no pixels
+        if (!DrawsOnDevice() && texture.image->HasAlpha()) texture.image->target = false;  // or makePixels would fail
         const auto [image, isFirst] = restored.try_emplace(texture.image.get());
         if (isFirst) image->second = graphics.backEnd->makePixels(*texture.image) && Refill(texture.image);
         if (!image->second && texture.lost) *texture.lost = 1;
     });
     SendWholeMask();
-    SetDrawSurface(before.screen, before.face, before.level);  // the new device knows of none
+    SetDrawSurface(before.screen, before.face, before.level);  // the new device has no render target yet
     ReturnTo(before);
-    LogWrite("All pictures are back\n");
+    LogWrite("Finished restoring the textures\n");
 }
 
 }  // namespace library

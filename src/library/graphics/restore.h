@@ -1,7 +1,7 @@
-// How textures come back after the graphics card was reset: each image remembers where its pixels came from.
+// Restores textures after the GPU context is lost. Each image remembers the source of its pixels.
 //
-// Sources are kept only where the device can tell of a reset, and while SetSourcesKept (screens.h) allows it. What was
-// drawn or written later can't come back: the image then has the pixels of its last whole source, or none.
+// Sources are kept only if the device can report context loss and SetSourcesKept (screens.h) is on. Later draws and
+// writes can't be restored: the image gets the pixels of its last complete source, or is blank if it has none.
 #pragma once
 #include <functional>
 
@@ -10,13 +10,14 @@
 namespace library {
 
 struct PixelSource {
-    std::function<Image()> read;  // the picture once more; empty when it is gone
-    Point corner;                 // where the image begins in it
+    std::function<Image()> read;  // reads the pixels again; returns an empty image if they are unavailable
+    Point corner;                 // offset of the texture's image within those pixels
 };
 bool AreSourcesKept();
-void KeepSource(int texture, std::function<Image()> read, Point corner = {});  // of what has just filled its image
+// Records the source that the texture's image has just been filled from.
+void KeepSource(int texture, std::function<Image()> read, Point corner = {});
 
-// Between two frames: opens a device anew, or goes on without one, and fills all textures.
+// Reopens the device, or falls back to the software renderer, and refills all textures. Call it between frames.
 void RestoreGraphics();
 
 }  // namespace library

@@ -15,20 +15,20 @@ namespace library {
 GraphicsState graphics;
 
 static struct {
-    Renderer wanted = Renderer::OpenGL3;  // or what comes below it
+    Renderer wanted = Renderer::OpenGL3;  // lower ones are the fallbacks
     bool cardOnly = false;
     bool smoothWindow = true;
     bool waitsForVSync = true;
     void (*restore)() = nullptr;
-    int64_t shownAt = 0;   // milliseconds
-    unsigned exposed = 0;  // of the window, when it was shown last
+    int64_t shownAt = 0;   // time of the last presentation, in milliseconds
+    unsigned exposed = 0;  // the window's exposure count at the last presentation
 } service;
 
 Appearance GetAppearance() {
     const Rect place = GetLetterboxRect();
     const Size size = graphics.screen;
-    // At whole scales every pixel becomes a square of equal ones, so there is nothing to smooth. A smaller picture
-    // would lose rows and columns.
+    // At integer scales every pixel becomes a uniform block, so smoothing is unnecessary. Downscaling always needs it,
+    // or rows and columns would be dropped.
     const bool whole = place.Width() % size.width == 0 && place.Height() % size.height == 0;
     const platform::WindowState& window = GetMainWindow()->State();
     const bool smooth = place.Width() < size.width || (!whole && service.smoothWindow);
@@ -44,8 +44,8 @@ void SelectRenderer(Renderer wanted, bool cardOnly) {
 void SetMovieHooks(const MovieHooks& hooks) { graphics.movies = hooks; }
 void SetModelHooks(const ModelHooks& hooks) { graphics.models = hooks; }
 
-// Pump step. Drawing on the front screen is seen without presenting, and a window keeps its picture when it was covered
-// or got another size.
+// Runs as part of the message pump. Presents the front screen automatically, and repaints the window after it has been
+// covered or resized.
 static void ServeWindow() {
     if (!graphics.backEnd) return;
     if (graphics.settings.screen == FrontScreen && GetMillisecondTime() - service.shownAt >= 32)
@@ -77,11 +77,11 @@ Result<void> StartGraphics() {
 
     if (!OpenBackEnd()) {
         EndGraphics();
-        return Report({"No way to draw works here"});
+        return Report({"No renderer could be started"});
     }
     if (graphics.renderer == Renderer::Software)
-        LogFormat("Drawn by the processor: %s",
-                  service.wanted == Renderer::Software ? "so it was asked for" : "no graphics card works");
+        LogFormat("Using the software renderer: %s",
+                  service.wanted == Renderer::Software ? "it was requested" : "no usable GPU was found");
 
     AddPumpStep(ServeWindow);
     graphics.settings = {};
@@ -123,14 +123,14 @@ static void FitToScreen() {
 }
 
 Result<void> ChangeScreenMode(Size size) {
-    if (size.width <= 0 || size.height <= 0) return Report({"A screen without pixels can't be"});
+    if (size.width <= 0 || size.height <= 0) return Report({"The screen's width and height must be positive"});
     const Size old = graphics.screen;
     if (size == old) return {};
     graphics.screen = size;
     if (graphics.backEnd) {
         if (!graphics.backEnd->resizeScreen()) {
             graphics.screen = old;
-            return Report({"The screen can't have this size"});
+            return Report({"The renderer can't create a screen of this size"});
         }
         FitToScreen();
     }
@@ -144,7 +144,7 @@ void PresentFrame() {
     service.shownAt = GetMillisecondTime();
     service.exposed = GetMainWindow()->State().exposed;
     if (!graphics.backEnd->isLost || !graphics.backEnd->isLost()) return graphics.backEnd->showScreen();
-    // What was drawn is gone, and so is this frame.
+    // The GPU context was lost, along with everything drawn so far, so this frame is dropped.
     RestoreGraphics();
     if (service.restore) service.restore();
 }
@@ -160,7 +160,7 @@ void RefreshWindowScreen() {
 
 bool IsScreenSeen() { return !GetMainWindow() || !GetMainWindow()->State().minimized; }
 
-// What draws obey.
+// Draw settings.
 
 const DrawSettings& GetDrawSettings() { return graphics.settings; }
 
@@ -173,7 +173,8 @@ void SetDrawScreen(int screen) {
 void SetDrawSurface(int screen, int face, int level) {
     if (!graphics.backEnd) return;
     WaitWhileInactive();
-    if (graphics.settings.screen == FrontScreen) PresentFrame();  // first: the restore callback may delete textures
+    // Present before looking up the texture, because the restore callback may delete textures.
+    if (graphics.settings.screen == FrontScreen) PresentFrame();
     Texture* texture = LookupHandle<Texture>(screen);
     texture = texture && texture->image && texture->image->target ? TakeToChange(screen) : nullptr;
     const bool isScreen = screen == BackScreen || screen == FrontScreen;

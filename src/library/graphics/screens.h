@@ -1,7 +1,7 @@
-// The service and its screen: one picture of fixed size that everything is drawn on, and its way into the window.
+// The graphics system and its screen: a fixed-size image that you draw on and then present in the window.
 //
-// The screen's size is the game's, whatever the window measures. A new size keeps every texture and calls the restore
-// callback; window and full screen change nothing here.
+// The program sets the screen size, which is independent of the window size: resizing the window or switching to full
+// screen doesn't affect it. Changing the screen size keeps all textures and calls the restore callback.
 #pragma once
 #include <memory>
 #include <optional>
@@ -12,59 +12,71 @@
 
 namespace library {
 
-enum class Renderer : uint8_t { Software, OpenGL2, OpenGL3 };  // OpenGL2: for cards that know no more than 2.1
+enum class Renderer : uint8_t { Software, OpenGL2, OpenGL3 };  // OpenGL2 is for GPUs limited to OpenGL 2.1
 
-// Counts before the start. Where it doesn't work, the next one down is taken. `cardOnly`: no device that draws on the
-// processor; software drawing does that many times faster.
+// Selects the renderer; call it before StartLibrary. If it is unavailable, the library falls back from OpenGL 3 to
+// OpenGL 2 to software. `cardOnly` rejects software OpenGL drivers, which are many times slower than the software
+// renderer.
 void SelectRenderer(Renderer wanted, bool cardOnly = false);
-Result<void> StartGraphics();  // the window exists by then
+Result<void> StartGraphics();  // the window must already exist
 void EndGraphics();
 Renderer GetRenderer();
-bool DrawsOnDevice();  // a hardware back end draws
+bool DrawsOnDevice();  // returns true if an OpenGL renderer is in use
 
-Result<void> ChangeScreenMode(Size size);  // before or after the start; when it fails, the old size stays
-Size GetScreenSize();                      // 640 x 480 before it is set
-void SetSmoothWindow(bool smooth);         // how the picture fills the window: smoothly at first, or by nearest pixel
-enum class FullScreen : uint8_t { Fitted, OwnSize };  // scaled to the display; pixel for pixel in its middle
+// Sets the screen size, before or after start-up. On failure the size is unchanged.
+Result<void> ChangeScreenMode(Size size);
+Size GetScreenSize();  // 640 x 480 by default
+// Selects smooth (the default) or nearest-neighbour scaling of the screen to the window. Downscaling is always smooth,
+// and scaling by an integer factor never is.
+void SetSmoothWindow(bool smooth);
+enum class FullScreen : uint8_t { Fitted, OwnSize };  // scaled to fit the display, or centred without scaling
 void SetFullScreenSize(FullScreen size);
-// It makes again what depends on the screen's size, and what was drawn, filled, filtered, copied or written in part on
-// textures before the graphics card was reset; SetLostFlag tells which they are. What was loaded or written whole comes
-// back by itself: for that each texture keeps its file, or a copy of its pixels, unless that is turned off.
+// Sets a function that is called after the screen size changes or the GPU context is lost. Use it to recreate anything
+// that depends on the screen size, and the contents of textures that you drew on, filled, filtered, copied to or partly
+// wrote; SetLostFlag identifies those textures. Textures that were loaded or written whole are restored automatically.
 void SetGraphicsRestoreCallback(void (*restore)());
+// Sets whether each texture keeps its source (its file or a copy of its pixels), which is needed to restore it
+// automatically. On by default.
 void SetSourcesKept(bool kept);
 
-// Shows the draw screen. A frame that equals the last one is not drawn or shown again: the call then returns at once,
-// so that it is no clock. NextFrame (frames.h) keeps an even pace.
+// Presents the screen. If the frame is identical to the previous one, it is not rendered or presented again and the
+// call returns immediately, so don't rely on it for timing. Use NextFrame (frames.h) for a steady frame rate.
 void PresentFrame();
-// The first half of it, for whoever waits before that: the graphics card draws meanwhile. Called twice it does no harm.
-// False: the card has nothing new.
+// Submits the frame to the GPU without presenting it, so that the GPU can render while you wait to call PresentFrame.
+// Calling it twice is harmless. Returns false if there was nothing new to submit.
 bool SendFrame();
-void RefreshWindowScreen();  // the last picture once more; happens by itself when the window was covered or resized
-bool IsScreenSeen();         // false: the window is minimised, and frames serve only those who read their pixels
-// The driver of a graphics card makes a program at the first draw of each kind, which may take longer than a frame.
-// This draws one of the kinds that come later, where nobody sees it, the most wanted first: call it whenever there is
-// time. False: there are no more, or they may take longer than so many milliseconds, as the longest one did.
+// Presents the last frame again. This happens automatically after the window has been covered or resized.
+void RefreshWindowScreen();
+// Returns false while the window is minimised, when a frame is only worth drawing if you read its pixels.
+bool IsScreenSeen();
+// Performs one step of shader warm-up; call it whenever there is time to spare. A GPU driver compiles a shader program
+// on the first draw of each kind, which can take longer than a frame, so each call makes one kind of draw off screen,
+// starting with the most common. Returns false without drawing if no kinds are left, or if the slowest step so far took
+// longer than `milliseconds`.
 bool WarmUpDraw(int milliseconds);
-// A changed frame waits for the display, so that no picture is seen torn; else it is shown at once. On at first.
+// Sets whether a changed frame waits for vertical sync, which prevents tearing, or is shown immediately. On by default.
 void SetWaitForVSync(bool waits);
 bool GetWaitForVSync();
 
-// What all draws obey, whatever their ink. It belongs to the screen that is drawn on.
+// Draw settings. They apply to every draw, regardless of its ink, and include the draw screen: the current render
+// target, which is either the screen or a texture.
 
-constexpr int BackScreen = -2, FrontScreen = -4;  // both name the one screen; drawing on the front shows it at once
+// Both constants refer to the same screen. Anything drawn on FrontScreen is presented automatically.
+constexpr int BackScreen = -2, FrontScreen = -4;
 
-// Another picture that takes part in each draw: a transition from one to the other, or a shape that is cut out.
+// A second texture that is combined with every draw, to make a transition or to cut out a shape.
 struct SecondPicture {
-    int texture = 0;               // 0: none
-    Byte border = {}, range = {};  // Wipe: how far the transition is, how soft its edge
+    int texture = 0;  // 0 means none
+    // For Wipe: the position of the transition (0 shows everything, 255 nothing) and the softness of its edge.
+    Byte border = {}, range = {};
     enum Kind : uint8_t {
         CrossFade,
-        Wipe,     // what is bright in a wipe image, or has much alpha, is seen first
-        Stencil,  // the picture's alpha times that of the other
+        Wipe,     // pixels appear first where the wipe image is brightest, or has the highest alpha
+        Stencil,  // multiplies the drawn image's alpha by the second texture's
     } kind = Wipe;
-    Byte ratio = {};        // CrossFade: so much of the other picture is seen, colours and alpha
-    Point at = {};          // its corner, on the picture that is drawn ...
-    bool onScreen = false;  // ... or on the screen
+    Byte ratio = {};        // for CrossFade: the weight of the second texture, for both colour and alpha
+    Point at = {};          // position of the second texture's top left corner on the drawn image
+    bool onScreen = false;  // makes `at` a position on the draw screen instead
     bool operator==(const SecondPicture&) const = default;
 };
 enum class Comparison : uint8_t { Never = 1, Less, Equal, LessEqual, Greater, NotEqual, GreaterEqual, Always };
@@ -72,38 +84,42 @@ enum class Comparison : uint8_t { Never = 1, Less, Equal, LessEqual, Greater, No
 struct Scene;  // draw_3d.h
 
 struct DrawSettings {
-    int screen = BackScreen;  // or a texture that can be drawn on
-    int face = 0, level = 0;  // which side of a cube, which smaller copy of the texture (BindRenderTarget)
-    Rect area = {};           // nothing is drawn outside
+    int screen = BackScreen;  // BackScreen, FrontScreen or a render target texture
+    int face = 0, level = 0;  // cube map face and mipmap level to draw on (BindRenderTarget)
+    Rect area = {};           // draws are clipped to this area
     SecondPicture second = {};
-    bool masked = false;                        // the full-screen mask counts for every draw
-    std::array<int16_t, 3> added = {};          // to red, green and blue of each draw, after its brightness ...
-    Comparison alphaTest = Comparison::Always;  // ... of which those pixels are drawn whose alpha compares so ...
-    Byte alphaReference = {};                   // ... with this; none of it counts in software drawing
-    std::optional<float> depth = {};            // where pictures stand among what is drawn in space (SetDepth)
-    std::shared_ptr<const Scene> scene = {};    // what draws in space obey; null: as it is at first
+    bool masked = false;  // applies the full-screen mask to every draw
+    // Added to the red, green and blue of each draw, after its tint. Ignored by the software renderer.
+    std::array<int16_t, 3> added = {};
+    // A pixel is drawn only if its alpha passes this comparison with the reference. Ignored by the software renderer.
+    Comparison alphaTest = Comparison::Always;
+    Byte alphaReference = {};
+    std::optional<float> depth = {};          // depth of 2D draws in a 3D scene (SetDepth)
+    std::shared_ptr<const Scene> scene = {};  // settings for 3D draws; null means the defaults
     bool operator==(const DrawSettings&) const = default;
 };
 const DrawSettings& GetDrawSettings();
-// The area becomes the whole of it; on what can't be drawn on, nothing is seen. It is the front screen at the start,
-// and when the texture that is drawn on is deleted.
+// Selects the render target and resets the draw area to cover all of it. If `screen` is not a valid render target,
+// draws do nothing. FrontScreen is selected at start-up, and when the texture being drawn on is deleted.
 void SetDrawScreen(int screen);
 void SetDrawArea(Rect area);
-// In software drawing the second picture has to cover the drawn one. On a device nothing is seen under a cube, or under
-// the texture that is drawn on. The blend Multiply knows no soft edge, but Fade does.
+// Sets the second texture. In the software renderer it must cover the drawn image, unless `onScreen` is set. On the
+// GPU, nothing is drawn if it is a cube map or the current render target. Blend::Multiply doesn't support a soft edge;
+// use Blend::Fade for that.
 void SetSecondPicture(const SecondPicture& second = {});
 void SetMasked(bool masked);
 void SetAddedColor(const std::array<int16_t, 3>& added = {});
 void SetAlphaTest(Comparison test = Comparison::Always, Byte reference = 0);
-// Pictures and shapes hide what lies behind this depth and are hidden by what lies before it; 0 is nearest, 1 farthest,
-// as in ProjectWorldToScreenD. Empty: they are drawn over everything.
+// Sets the depth of 2D images and shapes, from 0 (nearest) to 1 (farthest) as in ProjectWorldToScreenD. They then hide
+// anything farther away and are hidden by anything nearer. Without a depth they are drawn over everything.
 void SetDepth(std::optional<float> depth = {});
 
-void ClearScreen();  // what is drawn on, to transparent black, whatever the draw area
+void ClearScreen();  // clears the current render target to transparent black, ignoring the draw area
 void ClearArea(Rect area);
 
-// Draws go onto another screen as long as it lives, onto all of it, without second picture, mask, tests or depth; then
-// all is as before. Draws in space may also go into a shadow map, which is empty at first.
+// Redirects drawing to another render target for the lifetime of the object, then restores the previous settings. The
+// draw area starts as the whole target, with no second texture, mask, added colour, alpha test or depth. For 3D draws
+// the target can also be a shadow map, which is cleared first.
 class DrawOn {
 public:
     explicit DrawOn(int screen);

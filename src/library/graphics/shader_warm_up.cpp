@@ -1,8 +1,8 @@
-// ShaderWarmUp: a draw of each kind where nobody sees it, so that the graphics card has its programs when they are
-// needed.
+// Shader warm-up: makes one off-screen draw of each kind, so that the GPU driver compiles the shader programs before
+// they are needed.
 //
-// Who adds a kind of draw that has a program of its own lists it here. Those in space are left out: their programs hang
-// on the lights and materials of each scene.
+// If you add a kind of draw that has its own shader program, list it here. 3D draws are omitted because their programs
+// depend on each scene's lights and materials.
 #include <algorithm>
 #include <array>
 #include <functional>
@@ -24,12 +24,12 @@ ImageView Blank(const ColorFormat& format) {
     return {format, Side.width, Side.height, Side.width * format.bytesPerPixel, zeros.data()};
 }
 
-// What each kind is drawn with, and on.
+// The textures and render targets that the warm-up draws use.
 struct Props {
     static OwnedHandle Make(TextureFormat format, bool target = false) {
         return MakeTexture(Side, {.format = format, .target = target}).Or(-1);
     }
-    // Pictures with pixels of their own lie together in one large texture.
+    // A texture created from an image is stored in an atlas.
     static OwnedHandle MakePicture() { return MakeTexture(Blank(ARGB32)).Or(-1); }
 
     const OwnedHandle screen = Make(TextureFormat::XRGB8, true), capture = Make(TextureFormat::XRGB8, true),
@@ -38,7 +38,7 @@ struct Props {
 
 using Kind = std::function<void(const Props&)>;
 
-// Transitions: the old screen lies over the new one, and gives way to it.
+// Transitions: the old screen is drawn over the new one and gradually reveals it.
 void Capture(const Props& p) { (void)CopyTexture(p.screen, All, p.capture); }
 void OldScreen(const Props& p) { DrawTexture(p.capture, {0, 0}, {.opaque = true}); }
 void Wipe(const Props& p) {
@@ -46,7 +46,7 @@ void Wipe(const Props& p) {
     OldScreen(p);
 }
 
-// Pictures, letters and shapes. Those that are added need nothing that mixed ones don't.
+// Images, text and shapes. Blend::Add needs no shader programs beyond those of Blend::Mix.
 Kind Picture(Ink ink) {
     return [ink](const Props& p) { DrawTexture(p.picture, {0, 0}, ink); };
 }
@@ -60,7 +60,7 @@ Kind Filter(const ImageFilter& filter) {
 }
 void Movie(const Props& p) { (void)FilterTexture(p.values, p.capture, YuvToRgb{}, {.second = p.pairs}); }
 
-// The same under a mask of its own, in place of the one that the screen may have.
+// Repeats a kind of draw with a temporary mask in place of the full-screen mask.
 Kind Masked(const Kind& kind) {
     return [kind](const Props& p) {
         const ImageView mask = Blank(R8);
@@ -71,7 +71,7 @@ Kind Masked(const Kind& kind) {
     };
 }
 
-// The most wanted come first.
+// Returns the kinds of draw, most common first.
 std::vector<Kind> ListKinds() {
     std::vector<Kind> kinds = {Capture, OldScreen};
     std::vector<Kind> draws = {Wipe, Picture({}), DarkPicture({}), Picture({.opaque = true}),

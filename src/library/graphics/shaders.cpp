@@ -22,11 +22,11 @@ void EndShaders() {
 }
 
 Result<int> MakeShader(ShaderKind kind, std::string_view source) {
-    if (!CanDraw3D()) return Report({"Shaders need a graphics device"});
-    if (kind != ShaderKind::Vertex && kind != ShaderKind::Pixel) return Report({"There are no shaders of this kind"});
+    if (!CanDraw3D()) return Report({"Shaders require a GPU"});
+    if (kind != ShaderKind::Vertex && kind != ShaderKind::Pixel) return Report({"Invalid shader kind"});
     const int handle = AllocateHandle(HandleType::Shader);
     if (handle < 0) return WhyNoHandle(HandleType::Shader);
-    // Only the device has work with it: in the background it comes between the frames.
+    // All the work involves the device, so a background load compiles the shader between frames.
     const auto keep = [handle](Shader shader) {
         auto checked = graphics.backEnd->checkShader(shader);
         if (checked) *LookupHandle<Shader>(handle) = std::move(shader);
@@ -44,7 +44,8 @@ Result<int> MakeShader(ShaderKind kind, std::string_view source) {
 
 Result<int> MakeShaderConstants(int bytes) {
     if (bytes <= 0 || bytes % 16 || bytes > ShaderConstants::Most)
-        return Report({FormatText("Shader constants are whole vec4s, %d bytes at most", ShaderConstants::Most)});
+        return Report(
+            {FormatText("Shader constants must be one or more whole vec4s, at most %d bytes", ShaderConstants::Most)});
     const int handle = AllocateHandle(HandleType::ShaderConstantBuffer);
     if (handle < 0) return WhyNoHandle(HandleType::ShaderConstantBuffer);
     LookupHandle<ShaderConstants>(handle)->size = bytes;
@@ -52,9 +53,9 @@ Result<int> MakeShaderConstants(int bytes) {
 }
 Result<void> WriteShaderConstants(int buffer, int first, std::span<const std::byte> bytes) {
     ShaderConstants* constants = LookupHandle<ShaderConstants>(buffer);
-    if (!constants) return Report({"The shader constants are gone"});
+    if (!constants) return Report({"The shader constant buffer does not exist"});
     if (first < 0 || first > constants->size || bytes.size() > size_t(constants->size - first))
-        return Report({"The constants end before what is written"});
+        return Report({"The range to write is outside the shader constant buffer"});
     constants->data.Write(size_t(first), bytes);
     return {};
 }
@@ -65,7 +66,7 @@ static Rect GetDrawnArea(const Texture* texture, int level) {
                     : texture->Pixels();
 }
 
-// Whether a shader can write it beside the draw screen.
+// Returns whether a shader can write to this texture and the current render target at the same time.
 static bool GoesWithScreen(const Texture* texture, int level) {
     const Texture* screen = graphics.target;
     if (!texture || texture->image->samples > 1 || (screen && screen->image->samples > 1)) return false;
@@ -74,21 +75,21 @@ static bool GoesWithScreen(const Texture* texture, int level) {
 }
 
 Result<void> BindRenderTarget(int slot, int screen, int face, int level) {
-    if (!CanDraw3D()) return Report({"Further screens need a graphics device"});
+    if (!CanDraw3D()) return Report({"Binding render targets requires a GPU"});
     if (slot < 0 || slot >= std::min(graphics.backEnd->countTargets(), int(GetScene().furtherScreens.size()) + 1))
-        return Report({FormatText("There is no place %d for a screen", slot)});
+        return Report({FormatText("Render target slot %d is out of range", slot)});
     const Texture* texture = screen > 0 ? LookupHandle<Texture>(screen) : nullptr;
     const int faces = texture && texture->image->cube ? 6 : 1, levels = texture ? texture->image->levels : 1;
     if (face < 0 || face >= faces || level < 0 || level >= levels)
-        return Report({"The screen has no such face or level"});
+        return Report({"The render target has no such face or mipmap level"});
     if (slot == 0) {
         const bool isScreen = screen == BackScreen || screen == FrontScreen || (texture && texture->image->target);
-        if (!isScreen) return Report({"Only the screen and textures that are targets can be drawn on"});
+        if (!isScreen) return Report({"Only the screen and render target textures can be drawn on"});
         SetDrawSurface(screen, face, level);
         return {};
     }
     if (screen && !GoesWithScreen(texture, level))
-        return Report({"Further render targets must have the size and offset of the first, and no multisampling"});
+        return Report({"Additional render targets must have the size and offset of the first, and no multisampling"});
     ChangeScene([&](Scene& scene) { scene.furtherScreens[size_t(slot) - 1] = {screen, face, level}; });
     return {};
 }

@@ -1,10 +1,13 @@
-// Shaders of the program's own, for Surface::vertexShader and pixelShader, in the language of platform/gpu/device.h.
+// Custom shaders for Surface::vertexShader and Surface::pixelShader, written in the shading language described in
+// platform/gpu/device.h.
 //
-// The library's stand before them (hardware/shaders/space*.glsl), with all their inputs, constants and functions. A
-// vertex shader's main calls `put(corner)`. A pixel shader's sets `result`; the library's own is
+// The library's shader code (hardware/shaders/mesh*.glsl) is prepended to yours, so you can use all of its inputs,
+// constants and functions. A vertex shader's main must call `put(corner)` with the vertex position. A pixel shader's
+// main must set `result`. The default one is
 //     void main() { result = finish(shade(picture())); }
-// with the surface's pictures, the light, and what ink, fog and tests ask for. Further screens get what it writes to
-// `result1` to `result7`. What it reads of Surface::ownTextures it declares by their units, as
+// which samples the surface's textures, computes the lighting, and applies the ink, fog and tests. To draw on
+// additional render targets, write to `result1` to `result7`. To read Surface::ownTextures, declare them by texture
+// unit:
 //     uniform sampler2D texture11; uniform samplerCube texture12;
 #pragma once
 #include <cstddef>
@@ -16,14 +19,15 @@
 namespace library {
 
 enum class ShaderKind : int { Vertex, Pixel };
-Result<int> MakeShader(ShaderKind kind, std::string_view source);  // a fault tells the line
+Result<int> MakeShader(ShaderKind kind, std::string_view source);  // compile errors include the line number
 
-Result<int> MakeShaderConstants(int bytes);  // whole vec4s
+Result<int> MakeShaderConstants(int bytes);  // `bytes` must be a multiple of 16 (one vec4), at most 16384
 Result<void> WriteShaderConstants(int buffer, int first, std::span<const std::byte> bytes);
 
-// Slot 0 is the draw screen; 1 to 7 are for further outputs, each as large as it; 0 in place of a screen takes it away.
-// With several samples for a pixel (TextureOptions) a screen is alone. Parts begin at the same place of their images.
-// `face`: of a cube; `level`: of a texture with smaller ones.
+// Binds a render target. Slot 0 is the draw screen. Slots 1 to 7 receive a pixel shader's additional outputs; pass 0 as
+// `screen` to unbind one. `face` selects a cube map face and `level` a mipmap level.
+// - All targets must have the same size and, if they are parts (MakePart), the same offset in their images.
+// - A multisampled target (TextureOptions::samples) can't be combined with others.
 Result<void> BindRenderTarget(int slot, int screen, int face = 0, int level = 0);
 
 }  // namespace library

@@ -1,4 +1,4 @@
-// The state of the service, for the files of this folder.
+// Internal state of the graphics system, shared by the files in this folder.
 #pragma once
 #include "library/graphics/back_end.h"
 #include "library/graphics/hooks.h"
@@ -9,43 +9,43 @@ namespace library {
 struct DrawSurface;  // mesh.h
 
 struct GraphicsState {
-    const BackEnd* backEnd = nullptr;  // null before the start and after the end
+    const BackEnd* backEnd = nullptr;  // null before start-up and after shutdown
     Renderer renderer = Renderer::Software;
     Size screen = {640, 480};
-    DrawSettings settings;      // the area is empty as long as nothing can be drawn
-    Texture* target = nullptr;  // what `settings.screen` names, null for the draw screen
-    Size targetSize;            // of what is drawn on
+    DrawSettings settings;      // `area` is empty while nothing can be drawn
+    Texture* target = nullptr;  // the texture that `settings.screen` refers to; null for the screen
+    Size targetSize;            // size of the current render target
     struct {
-        size_t count = 0;     // kinds of draws; a reset of the card stops the program anyway, and begins none anew
-        int64_t longest = 0;  // microseconds that one has taken
+        size_t count = 0;     // kinds of draw warmed up; not reset on context loss, which stalls the program anyway
+        int64_t longest = 0;  // duration of the slowest step, in microseconds
     } warmedUp;
     MovieHooks movies;
     ModelHooks models;
 };
 extern GraphicsState graphics;
 
-// Whether a picture of this size has the whole area; nothing has an empty one.
+// Returns whether `area` is non-empty and entirely inside an image of this size.
 inline bool Contains(Size size, const Rect& area) {
     return !area.IsEmpty() && area.left >= 0 && area.top >= 0 && area.right <= size.width && area.bottom <= size.height;
 }
 
-// Whoever draws or reads a texture's pixels takes it from here: a movie gets the picture that is due now. Null: there
-// is no such texture.
+// Looks up a texture in order to draw or read it, advancing a movie to its current frame. Returns null if the handle is
+// invalid.
 inline Texture* TakeCurrent(int handle) {
     Texture* texture = LookupHandle<Texture>(handle);
     if (texture && texture->image->movie >= 0 && graphics.movies.update) [[unlikely]]
         graphics.movies.update(texture->image->movie);
     return texture;
 }
-// And whoever changes them from here.
+// Like TakeCurrent, but for modifying the pixels: also marks the image as changed.
 inline Texture* TakeToChange(int handle) {
     Texture* texture = TakeCurrent(handle);
     if (texture) texture->image->changed = true;
     return texture;
 }
 
-// While one lives, nobody draws on the texture's image: what has several values for each pixel has its pixels only
-// then.
+// Makes a texture's pixels accessible for the lifetime of the object. A multisampled image is resolved only when it
+// stops being the render target, so this temporarily switches to the screen if necessary.
 class Settled {
 public:
     explicit Settled(const Texture* texture) {
@@ -58,35 +58,35 @@ private:
     std::optional<DrawOn> elsewhere;
 };
 
-// A texture of this image; its pixels are all 0.
+// Creates a texture for this image, with zero-initialised pixels.
 Result<int> AddTexture(std::shared_ptr<TextureImage> image, bool stays);
 
-// Writes all pixels of an image, from this corner of the picture on. Smaller copies and the sides of a cube come along
-// when the picture has as many of them.
+// Fills the whole image from the area of `picture` that starts at `corner`. Also writes the mipmaps and cube map faces
+// if `picture` has the same number of them.
 Result<void> WriteWhole(const std::shared_ptr<TextureImage>& image, const Image& picture, Point corner = {});
 
-// The way to draw that was chosen, or the next one that works. False: none does.
+// Opens the selected renderer, or the first fallback that works. Returns false if none does.
 bool OpenBackEnd();
 
-// A texture for one draw.
+// Creates a temporary texture for a single draw.
 Result<int> MakePassingTexture(const ImageView& image);
 
-// One channel of a picture as R8: 0 blue, 1 green, 2 red. Empty when memory is short.
+// Extracts one channel (0 = blue, 1 = green, 2 = red) as an R8 image. Returns an empty image if out of memory.
 Image TakeChannel(const ImageView& image, int channel);
 
 void StartImages();
 void StartMasks();
 void EndMasks();
-void FitMaskToTarget();  // it grows with what is drawn on
+void FitMaskToTarget();  // grows the mask to cover the current render target
 void SendWholeMask();
-void ForgetCamera();  // the next screen gets one of its own
+void ForgetCamera();  // reverts to the render target's default camera
 void Start3D();
 void End3D();
 void StartShaders();
 void EndShaders();
-void SetDrawSurface(int screen, int face, int level);  // the last two have to be there
-void ReturnTo(const DrawSettings& settings);           // draws obey these again, all of them
-std::span<const DrawSurface> FindFurtherTargets();     // those of BindRenderTarget that go with the draw screen
-void ClearShadowMap(int map);                          // anything else is left alone
+void SetDrawSurface(int screen, int face, int level);  // `face` and `level` must exist
+void ReturnTo(const DrawSettings& settings);           // restores all draw settings
+std::span<const DrawSurface> FindFurtherTargets();     // returns the additional targets that match the draw screen
+void ClearShadowMap(int map);                          // does nothing if `map` is not a shadow map
 
 }  // namespace library

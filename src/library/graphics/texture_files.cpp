@@ -1,4 +1,4 @@
-// Textures from files: pictures, sheets of cells, wipe images, movies.
+// Loading textures from files: images, sprite sheets, wipe images and movies.
 #include <algorithm>
 #include <array>
 #include <utility>
@@ -19,12 +19,12 @@ Color GetKeyColor() { return loading.keyColor; }
 
 using Bytes = std::vector<std::byte>;
 
-// Where a load finds its file, on whatever thread, and how it is loaded.
+// The file to load and the options for loading it. Owns copies of both, so that any thread can use it.
 struct Origin {
     std::string path;
-    std::shared_ptr<const Bytes> bytes;  // else these
+    std::shared_ptr<const Bytes> bytes;  // if set, used instead of `path`
     PictureLoad load;
-    std::shared_ptr<const Bytes> alpha;  // which `load` names
+    std::shared_ptr<const Bytes> alpha;  // storage for `load.alphaImage`
 
     Origin(std::string_view path, const PictureLoad& load) : path(path) { Keep(load); }
     Origin(FileBytes file, const PictureLoad& load) : bytes(std::make_shared<const Bytes>(file.begin(), file.end())) {
@@ -40,22 +40,22 @@ struct Origin {
     }
 };
 
-// What a new texture takes beside images.
+// Extra capabilities for loading a new texture, as opposed to a plain image.
 struct ForTextures {
-    decltype(BackEnd::preparePixels) prepare = nullptr;  // an image's pixels as the back end keeps them
+    decltype(BackEnd::preparePixels) prepare = nullptr;  // converts pixels to the renderer's storage format
     decltype(MovieHooks::open) openMovie = nullptr;
 };
 static ForTextures TakenByTextures() {
     return {graphics.backEnd ? graphics.backEnd->preparePixels : nullptr, graphics.movies.open};
 }
 
-// One of them.
+// The result of reading a file. Only one of the members is set.
 struct Picture {
     Image image;
     MemoryImage prepared;
     MovieHooks::Show movie;
 };
-// MP4, AVI, Ogg, Matroska, MPEG, FLV and ASF.
+// Recognises the signatures of MP4, AVI, Ogg, Matroska, MPEG, FLV and ASF.
 static bool BeginsLikeMovie(std::span<const char> start) {
     using namespace std::string_view_literals;
     const std::string_view text(start.data(), start.size());
@@ -65,7 +65,7 @@ static bool BeginsLikeMovie(std::span<const char> start) {
                [&](std::string_view mark) { return text.starts_with(mark); });
 }
 
-static constexpr std::string_view NoPicture = "This is no picture, or it is damaged";
+static constexpr std::string_view NoPicture = "The file is not an image, or is corrupt";
 
 static Result<Picture> ReadMovie(const Origin& origin, decltype(MovieHooks::open) open) {
     if (!open) return Fault{std::string(NoPicture)};
@@ -75,32 +75,32 @@ static Result<Picture> ReadMovie(const Origin& origin, decltype(MovieHooks::open
 }
 
 static Result<Picture> ReadPicture(const Origin& origin, std::optional<Color> keyColor, const ForTextures& taken = {}) {
-    const auto opened = origin.Open();  // once: a packed file is unpacked by that
+    const auto opened = origin.Open();  // open only once, because opening a packed file unpacks it
     if (!opened) return opened.Why();
     StreamSource& stream = **opened;
     std::array<char, 12> start = {};
     stream.Read(std::as_writable_bytes(std::span(start)));
     stream.Seek(0, 0);
-    // Films are long, and read while they play.
+    // Movies can be large, and are streamed during playback.
     const bool isLarge = stream.Size() > limits::WholeFile;
     if (isLarge && BeginsLikeImage(std::as_bytes(std::span(start))))
-        return Fault{"A picture can't have more than 1 GiB"};
+        return Fault{"The image file is larger than 1 GiB"};
     if (isLarge || BeginsLikeMovie(start)) return ReadMovie(origin, taken.openMovie);
     Bytes read;
     if (!origin.bytes) {
         read.resize(size_t(stream.Size()));
-        if (stream.Read(read) < read.size()) return Fault{"It can't be read to its end"};
+        if (stream.Read(read) < read.size()) return Fault{"The file could not be read completely"};
     }
     const FileBytes file = origin.bytes ? *origin.bytes : read;
     auto image = LoadImage(file, origin.load, origin.path);
     if (!image) {
-        // Of a damaged image the movie decoder would make something, too: mostly black.
+        // The movie decoder would accept a corrupt image and produce a mostly black frame.
         if (BeginsLikeImage(file)) return image.Why();
         return ReadMovie(origin, taken.openMovie);
     }
     Image keyed;
     if (!image->cubeMap) ApplyKeyColor(*image, keyed, keyColor, image->mipMapCount);
-    if (keyed && origin.load.premultiplied) (void)PremultiplyAlpha(keyed);  // ARGB32 is changed in place: it can't fail
+    if (keyed && origin.load.premultiplied) (void)PremultiplyAlpha(keyed);  // can't fail: ARGB32 is converted in place
     Picture picture = {.image = keyed ? std::move(keyed) : *std::move(image)};
     if (taken.prepare) picture.prepared = taken.prepare(picture.image);
     if (picture.prepared.data) picture.image = {};
@@ -125,7 +125,7 @@ static Result<void> SetMovie(int texture, const MovieHooks::Show& show) {
     if (!movie) return movie.Why();
     image->movie = *movie;
     image->format = TextureFormat::XRGB8;
-    // The frames are converted on the device, which draws them into the texture.
+    // Frames are converted on the GPU, which renders them into the texture.
     image->rewritten = image->target = true;
     Texture& data = *LookupHandle<Texture>(texture);
     data.size = image->size;
@@ -133,7 +133,7 @@ static Result<void> SetMovie(int texture, const MovieHooks::Show& show) {
     return graphics.backEnd->makePixels(*data.image);
 }
 
-// Reads the picture, now or in the background, and hands it on.
+// Reads the file, immediately or in the background, and passes the result to `use`.
 static Result<void> LoadPicture(LoadTarget target, const Origin& origin, std::optional<Color> keyColor, auto use,
                                 const ForTextures& taken = {}) {
     target.name = origin.path;
@@ -141,7 +141,7 @@ static Result<void> LoadPicture(LoadTarget target, const Origin& origin, std::op
         std::move(target), [=] { return ReadPicture(origin, keyColor, taken); },
         [=](const Result<Picture>& picture) { return picture ? Result<void>(use(*picture)) : picture.Why(); });
 }
-// For those who take images only.
+// Adapts a callback that accepts only images.
 static auto WithImage(auto use) {
     return [=](const Picture& picture) { return use(picture.image); };
 }
@@ -152,7 +152,7 @@ static Result<void> SetPrepared(int texture, const MemoryImage& pixels) {
     image->memory = pixels;
     return SetImage(texture, std::move(image));
 }
-// Textures have the smaller copies and sides that their file brings.
+// Creates the texture with the mipmaps and cube map faces that its file contains.
 static Result<void> SetTexture(int texture, const Image& picture, int levels) {
     const bool cube = picture.cubeMap && graphics.backEnd->readSurface;
     auto image = NewImage({.levels = cube || picture.mipMapCount > 1 ? std::max(picture.mipMapCount, 1) : levels});
@@ -199,8 +199,8 @@ static int64_t CountCells(const SheetLayout& layout) {
     const int64_t all = int64_t{std::max(layout.columns, 0)} * std::max(layout.rows, 0);
     return layout.count > 0 ? std::min<int64_t>(layout.count, all) : all;
 }
-// Where the cells lie in a sheet of this size, row by row. None when it has not enough. In a mirrored sheet each row
-// begins on the right.
+// Returns the areas of the cells in a sheet of this size, row by row, or an empty list if they don't fit. In a flipped
+// sheet each row starts on the right.
 static std::vector<Rect> FindCells(Size sheet, const SheetLayout& layout, bool mirrored) {
     const int64_t count = CountCells(layout);
     Size cell = layout.cell;
@@ -216,9 +216,9 @@ static std::vector<Rect> FindCells(Size sheet, const SheetLayout& layout, bool m
     }
     return cells;
 }
-static const Fault NoCells = {"The cells reach beyond the picture"};
+static const Fault NoCells = {"The cells of the layout don't fit in the image"};
 
-// The sheet's pixels live on in the cells.
+// Makes each cell a part of the sheet. The cells keep the sheet's pixels alive.
 static Result<void> Divide(std::span<const int> textures, const SheetLayout& layout, bool mirrored, int sheet) {
     const std::vector<Rect> cells = FindCells(LookupHandle<Texture>(sheet)->size, layout, mirrored);
     if (cells.empty()) return NoCells;
@@ -230,7 +230,7 @@ static Result<void> Divide(std::span<const int> textures, const SheetLayout& lay
 }
 static Result<std::vector<int>> LoadCells(const Origin& origin, const SheetLayout& layout) {
     const int64_t count = CountCells(layout);
-    if (!count) return Fault{"A sheet without cells"};
+    if (!count) return Fault{"The sprite sheet layout has no cells"};
     std::vector<int> cells;
     while (int64_t(cells.size()) < count) {
         cells.push_back(AllocateHandle(HandleType::Texture));
@@ -256,7 +256,7 @@ Result<std::vector<int>> LoadSheet(FileBytes file, const SheetLayout& layout, co
     return LoadCells({file, load}, layout);
 }
 
-// Whether the file has all sides and smaller copies that the texture has, and for all of it.
+// Returns whether the file can replace the texture's whole image, with all its faces and mipmaps.
 static bool RenewsAll(const Texture& texture, const Image& picture) {
     const TextureImage& image = *texture.image;
     return DrawsOnDevice() && !image.target && (image.cube || image.levels > 1) && picture.cubeMap == image.cube &&
@@ -279,7 +279,7 @@ static Result<void> Reload(std::span<const int> textures, const Origin& origin, 
         for (size_t i = 0; i < cells.size(); ++i) {
             const Texture* texture = LookupHandle<Texture>(handles[i]);
             if (!texture) return NoTexture;
-            if (texture->size != SizeOf(cells[i])) return Fault{"The picture has another size now"};
+            if (texture->size != SizeOf(cells[i])) return Fault{"The new image differs in size from the texture"};
         }
         for (size_t i = 0; i < cells.size(); ++i) {
             Texture& texture = *TakeToChange(handles[i]);
@@ -288,7 +288,7 @@ static Result<void> Reload(std::span<const int> textures, const Origin& origin, 
                                      ? RenewAll(texture.image, image)
                                      : graphics.backEnd->writePixels(texture, {}, image, cells[i]);
             if (!written) return written;
-            // The whole image has its pixels from this picture when it lies in it.
+            // The file can serve as the source for restoring the image only if it covers the whole image.
             const Rect whole = AreaAt({cells[i].left - int(texture.corner.x), cells[i].top - int(texture.corner.y)},
                                       texture.image->size);
             const bool isLast =  // cells of one image share its source

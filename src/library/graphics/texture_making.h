@@ -1,4 +1,4 @@
-// How textures get their images and pixels, for the files that make, load and write them.
+// Helpers shared by the files that create, load and write textures.
 #pragma once
 #include <memory>
 #include <optional>
@@ -10,8 +10,8 @@
 
 namespace library {
 
-inline const Fault NoService = {"The graphics don't run"}, NoMemory = {"There is no memory for the picture"},
-                   NoTexture = {"There is no such texture"};
+inline const Fault NoService = {"The graphics system is not running"}, NoMemory = {"Not enough memory for the image"},
+                   NoTexture = {"The texture does not exist"};
 
 struct LoadSettings {
     bool keyColorEnabled = true;
@@ -20,22 +20,23 @@ struct LoadSettings {
 };
 extern LoadSettings loading;
 
-// Gives a texture its image, whose pixels are all 0.
+// Allocates the image's pixels, zero-initialised, and attaches the image to the texture.
 Result<void> SetImage(int texture, std::shared_ptr<TextureImage> image);
-// Gives a texture its image, of the size and format of these pixels.
+// Like SetImage, but takes the size and format from `pixels`. SetPicture also writes the pixels.
 Result<void> SetImageFor(int texture, const ImageView& pixels, const std::shared_ptr<TextureImage>& image);
 Result<void> SetPicture(int texture, const ImageView& pixels, const std::shared_ptr<TextureImage>& image);
-// Lets one texture show a part of another one.
+// Makes `target` share an area of `texture`.
 Result<void> SetPart(int target, int texture, RectF part);
 
-// An image with these options, of which the size and the format are still to come.
+// Creates an image with these options. The caller sets its size and format.
 std::shared_ptr<TextureImage> NewImage(const TextureOptions& options);
-// Pictures without alpha get the transparent colour as alpha 0; `keyed` then holds the pixels. Finer ones have none.
+// Makes the key colour transparent, storing the result in `keyed` and returning it. Returns `image` itself if there is
+// no key, or if the image has alpha or more than 8 bits per channel.
 const ImageView& ApplyKeyColor(const ImageView& image, Image& keyed, std::optional<Color> keyColor, int levels = 1);
-// What comes from no file is kept itself.
+// Keeps a copy of pixels that didn't come from a file, so that the texture can be restored.
 void KeepPixels(int texture, const ImageView& pixels, Point corner = {});
 
-// A new texture that `fill` gives its picture.
+// Creates a texture and calls `fill` to give it an image. Deletes the texture if that fails.
 Result<int> AddTexture(auto fill) {
     const int texture = AllocateHandle(HandleType::Texture);
     if (texture < 0) return WhyNoHandle(HandleType::Texture);
@@ -45,7 +46,7 @@ Result<int> AddTexture(auto fill) {
     return filled.Why();
 }
 
-// Hands a result on, and a fault to the log, too, with what it concerns.
+// Returns `result`. If it is an error, also logs it, prefixed with `what`.
 template <class T>
 Result<T> Logged(Result<T> result, std::string_view what = {}) {
     if (result) return result;

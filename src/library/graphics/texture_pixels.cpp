@@ -1,4 +1,4 @@
-// Pixels of textures: read, written, saved; and images behind handles.
+// Reading, writing and saving the pixels of textures, and image handles.
 #include <algorithm>
 
 #include "library/graphics/texture_making.h"
@@ -8,9 +8,9 @@ namespace library {
 
 static Rect WholeOf(Size size) { return AreaAt({}, size); }
 
-// Cuts a transfer at the edges of its source and its target; false when nothing is left.
+// Clips a copy to both its source and its target. Returns false if nothing remains.
 static bool CutTransfer(Rect& area, Size source, Point& position, Size target) {
-    const int64_t x = int64_t{area.left} - position.x, y = int64_t{area.top} - position.y;  // of the target's corner
+    const int64_t x = int64_t{area.left} - position.x, y = int64_t{area.top} - position.y;  // the target's origin
     area = {CutToInt(std::max<int64_t>({area.left, 0, x})), CutToInt(std::max<int64_t>({area.top, 0, y})),
             CutToInt(std::min<int64_t>({area.right, source.width, x + target.width})),
             CutToInt(std::min<int64_t>({area.bottom, source.height, y + target.height}))};
@@ -30,7 +30,7 @@ Result<void> WriteTexture(int texture, Point at, const ImageView& image, std::op
     return Logged(std::move(written));
 }
 
-// What pixels are read from; the draw screen has no texture.
+// An area to read pixels from. `texture` is null for the screen.
 struct Source {
     Texture* texture;
     Rect area;
@@ -43,10 +43,10 @@ static Result<Source> FindSource(int texture, std::optional<Rect> area) {
     if (source.texture && source.texture == graphics.target && graphics.backEnd->readSurface)
         source.face = graphics.settings.face, source.level = graphics.settings.level, size = graphics.targetSize;
     source.area = area.value_or(WholeOf(*size));
-    if (!Contains(*size, source.area)) return Fault{"The texture has no such part"};
+    if (!Contains(*size, source.area)) return Fault{"The area is empty or outside the texture"};
     return source;
 }
-// The view serves until the next call.
+// The returned view is valid until the next call.
 static Result<ImageView> Read(const Source& source) {
     if (!source.face && !source.level) return graphics.backEnd->readPixels(source.texture, source.area);
     const auto surface = graphics.backEnd->readSurface(*source.texture->image, source.face, source.level);
@@ -61,7 +61,7 @@ Result<void> CopyTexture(int source, Rect area, int target, Point at) {
     if (!to) return NoTexture;
     if (!CutTransfer(area, *GetTextureSize(source), at, to->size)) return {};
     const Settled first(from->texture), second(to);
-    // Pixels of few channels become others as they do in memory.
+    // Conversions to or from one- and two-channel formats go through CPU memory, to match those of images.
     const TextureFormat format = from->texture ? from->texture->image->format : TextureFormat::XRGB8;
     const bool alike = format == to->image->format || (HasColors(format) && HasColors(to->image->format));
     if (alike && !from->face && !from->level) return Logged(graphics.backEnd->copyPixels(from->texture, area, *to, at));
@@ -111,7 +111,7 @@ static Result<void> Save(const Result<ImageView>& pixels, std::string_view path,
     }
     return {};
 }
-// With its smaller copies, and all sides of a cube.
+// Reads all mipmap levels and cube map faces.
 static Result<Image> ReadSurfaces(TextureImage& image) {
     const int faces = image.cube ? 6 : 1;
     Image all;
@@ -148,14 +148,14 @@ Result<void> SaveTexture(int texture, std::string_view path, const PictureFile& 
     return Logged(Save(TakePixels(texture, area), path, file), path);
 }
 
-// Images behind handles.
+// Image handles.
 
 struct ImageRecord {
     static constexpr HandleType Type = HandleType::Image;
     Image image;
 };
 
-static const Fault NoImage = {"There is no such image"};
+static const Fault NoImage = {"The image does not exist"};
 
 void StartImages() { StartHandles<ImageRecord>(8192, "Image"); }
 
@@ -173,7 +173,7 @@ Result<void> CaptureToImage(int image, Rect area) {
     const auto pixels = TakePixels(graphics.settings.screen, area);
     if (!pixels) return pixels.Why();
     if (!Contains({data->image.width, data->image.height}, pixels->Bounds()))
-        return Fault{"The image in memory is smaller than the area"};
+        return Fault{"The image is smaller than the area to capture"};
     CopyImage(*pixels, data->image);
     return {};
 }

@@ -28,7 +28,7 @@ Result<void> SetImage(int texture, std::shared_ptr<TextureImage> image) {
     image->levels = image->levels > 0 ? std::min(image->levels, most) : most;
     if (width <= 0 || height <= 0 || std::max(width, height) > limits::ImageSide ||
         int64_t{width} * height > limits::ImagePixels)
-        return Fault{FormatText("A picture of %d x %d can't be", width, height)};
+        return Fault{FormatText("Invalid texture size: %d x %d", width, height)};
     if (auto made = graphics.backEnd->makePixels(*image); !made) return made;
     Texture* data = LookupHandle<Texture>(texture);
     if (!data) return NoTexture;
@@ -64,7 +64,7 @@ std::shared_ptr<TextureImage> NewImage(const TextureOptions& options) {
 
 Result<int> MakeTexture(Size size, const TextureOptions& options) {
     if (options.cube && (!graphics.backEnd || !graphics.backEnd->renderMesh || size.width != size.height))
-        return Report({"A cube has square sides, and needs a graphics device"});
+        return Report({"A cube map requires square faces and a GPU"});
     auto image = NewImage(options);
     image->size = size;
     image->format = options.format;
@@ -77,7 +77,7 @@ const ImageView& ApplyKeyColor(const ImageView& image, Image& keyed, std::option
         return ConvertPixels(
             {.source = from, .target = to, .area = from.Bounds(), .keyToAlpha = true, .keyColor = key});
     };
-    // The smaller copies follow without a gap, like one long row.
+    // The mipmaps follow the image without padding, so they can be converted as one long row.
     const int more =
         levels > 1 ? int((GetDataSize(image, levels) - GetDataSize(image)) / image.format.bytesPerPixel) : 0;
     const auto copiesOf = [more](const ImageView& first) {
@@ -103,7 +103,7 @@ Image TakeChannel(const ImageView& image, int channel) {
     return values;
 }
 
-// In which pixels lose nothing that a device could keep.
+// Returns the texture format that preserves as much of the pixels' precision as a GPU can.
 static TextureFormat FindFormat(const ColorFormat& format) {
     using enum TextureFormat;
     if (format.channelBits <= 8) return format.HasAlpha() ? ARGB8 : XRGB8;
@@ -115,7 +115,7 @@ Result<void> SetImageFor(int texture, const ImageView& pixels, const std::shared
     image->format = image->wipe ? TextureFormat::R8 : FindFormat(pixels.format);
     const auto made = SetImage(texture, image);
     if (made || pixels.format.channelBits <= 8) return made;
-    // Some cards have nothing finer.
+    // Some GPUs have no high-precision formats.
     image->format = pixels.format.HasAlpha() ? TextureFormat::ARGB8 : TextureFormat::XRGB8;
     return SetImage(texture, image);
 }
@@ -144,7 +144,7 @@ void KeepPixels(int texture, const ImageView& pixels, Point corner) {
 }
 Result<int> MakeTexture(const ImageView& image, const TextureOptions& options, const ImageView* alpha) {
     if (alpha && (alpha->width != image.width || alpha->height != image.height))
-        return Report({"The picture and its alpha differ in size"});
+        return Report({"The image and its alpha image differ in size"});
     Image own;
     if (alpha && !(own = WithAlpha(image, *alpha))) return Report(NoMemory);
     const ImageView& pixels = alpha ? own : options.target ? image : ApplyKeyColor(image, own, loading.Applied());
@@ -159,14 +159,14 @@ Result<int> MakeTexture(const ImageView& image, const TextureOptions& options, c
 Result<void> SetPart(int target, int texture, RectF part) {
     const Texture* from = LookupHandle<Texture>(texture);
     if (!from) return NoTexture;
-    // Whole pixels that are left from the start on; none for what is no number.
+    // Returns the number of whole pixels available from `start`, or 0 for NaN.
     const auto cut = [](float start, float end, int room) {
-        constexpr float Lost = 1 / 64.f;  // floats between pixels lie a little less than whole ones apart
+        constexpr float Lost = 1 / 64.f;  // tolerance for rounding errors in fractional coordinates
         const float length = std::min(end, float(room)) - start + Lost;
         return start >= 0 && length >= 1 ? int(length) : 0;
     };
     const Size size = {cut(part.left, part.right, from->size.width), cut(part.top, part.bottom, from->size.height)};
-    if (!size.width || !size.height) return Fault{"The texture has no such part"};
+    if (!size.width || !size.height) return Fault{"The area is empty or outside the texture"};
     Texture& data = *LookupHandle<Texture>(target);
     data.image = from->image;
     data.stays = from->stays;

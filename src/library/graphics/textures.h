@@ -1,10 +1,10 @@
-// Textures: pictures that can be drawn, named by handles. Several may show parts of one image; its pixels live until
-// the last of them is deleted. DeleteHandle deletes a texture.
+// Textures: drawable images, identified by handles and deleted with DeleteHandle. Several textures can share areas of
+// one image, whose pixels are released when the last of those textures is deleted.
 //
-// An Image (image/image.h) is pixels that the program itself reads and writes. Inside, a Texture shows a part of a
-// TextureImage, whose pixels are a DeviceImage on the graphics card or a MemoryImage for the processor.
+// An Image (image/image.h) holds pixels that the program reads and writes directly. Internally, a Texture refers to an
+// area of a TextureImage, whose pixels are stored in a DeviceImage (GPU) or a MemoryImage (software renderer).
 //
-// A load takes a path or the bytes of a file. What fails is in the log, and says why.
+// Load functions take a path or the contents of a file. If the file can't be loaded, they log the reason.
 #pragma once
 #include <concepts>
 #include <cstddef>
@@ -25,12 +25,13 @@ using FileBytes = std::span<const std::byte>;
 enum class TextureFormat : unsigned char {
     ARGB8,  // colour and alpha
     XRGB8,  // colour, opaque
-    // One and two values for a pixel, no colours: the planes of a movie's frame, wipe images. Software drawing neither
-    // shows them nor draws on them.
+    // One or two channels of non-colour data, for movie frame planes and wipe images. The software renderer can neither
+    // draw these formats nor render to them.
     R8,
     RG8,
-    // One, two and four channels of 16 bits, half and single floats; floats may lie beyond 0 and 1. A format that the
-    // device lacks becomes a wider one; in software drawing all have 8 bits a channel.
+    // One, two or four channels of 16-bit integers, half floats or single-precision floats. Floats are not limited to
+    // the range 0 to 1. If the GPU lacks a format, a wider one is used; single-precision formats fall back to RGBA16F
+    // as a last resort. The software renderer stores all of these with 8 bits per channel.
     R16,
     RG16,
     RGBA16,
@@ -44,89 +45,97 @@ enum class TextureFormat : unsigned char {
 
 struct TextureOptions {
     TextureFormat format = TextureFormat::ARGB8;
-    // Can be drawn on, also in a part of it: not onto itself with a graphics device, not with alpha without one. It is
-    // no larger than the device's textures; other textures may be.
+    // Makes the texture, and any part of it (MakePart), a render target. On the GPU it can't be drawn onto itself and,
+    // unlike other textures, can't exceed the maximum texture size. In the software renderer it can't have alpha.
     bool target = false;
-    bool cube = false;       // six square sides, for shaders of the program, which draw on them, too (shaders.h)
-    bool stays = false;      // survives ReleaseAllTextures: glyph caches
-    bool rewritten = false;  // its pixels change often: captures, movie frames
-    bool grows = false;      // each place is written once, before it is drawn: glyph caches
-    // Of a target: values for each pixel. With more than one, turned pictures and triangles on it have soft edges. The
-    // device takes as many as it can, software drawing one.
+    bool cube = false;       // cube map (six square faces) that custom shaders can sample and render to (shaders.h)
+    bool stays = false;      // not deleted by ReleaseAllTextures, e.g. glyph caches
+    bool rewritten = false;  // the pixels change often, e.g. captures and movie frames
+    bool grows = false;      // each area is written only once, before it is drawn, e.g. glyph caches
+    // Samples per pixel of a render target. More than 1 enables multisample anti-aliasing of rotated images and
+    // triangles. Clamped to the GPU's maximum; the software renderer always uses 1.
     int samples = 1;
-    // The picture and smaller copies behind it, each half as large; 0: down to 1 x 1. Smooth draws that shrink it take
-    // them. They follow its changes by themselves, unless somebody draws on them.
+    // Number of mipmap levels, including the full-size image; 0 means all levels down to 1 x 1. Smooth draws sample the
+    // mipmaps when minifying. They are regenerated when the texture changes, unless you render to them yourself.
     int levels = 1;
 };
 
 struct SheetLayout {
     int columns = 1, rows = 1;
-    Size cell = {};  // 0 x 0: the image divided evenly
-    int count = 0;   // so many cells from the first are wanted; 0: all
-    Size step = {};  // from one cell to the next; 0: as far as a cell is wide or high
+    Size cell = {};  // in pixels; 0 x 0 divides the image evenly
+    int count = 0;   // number of cells to load, starting with the first; 0 means all
+    Size step = {};  // offset from one cell to the next, in pixels; 0 means the cell's width or height
 };
 
-// A movie gives a movie texture. Textures keep their floats, smaller copies and, on a graphics device, sides of a cube.
+// Loads an image as a texture, or a movie as a movie texture. On the GPU, the file's float format, mipmaps and cube map
+// faces are preserved.
 Result<int> LoadTexture(std::string_view path, const PictureLoad& load = {});
 Result<int> LoadTexture(FileBytes file, const PictureLoad& load = {});
-// New pixels of the same size under the same handle. A loaded texture takes sides and smaller copies from a file that
-// has as many; else a cube gets them on its first side.
+// Replaces a texture's pixels with an image of the same size, keeping the handle. For a loaded texture, also replaces
+// the faces and mipmaps if the file has the same number of them. Otherwise only a cube map's first face is replaced.
 Result<void> ReloadTexture(int texture, std::string_view path, const PictureLoad& load = {});
 Result<void> ReloadTexture(int texture, FileBytes file, const PictureLoad& load = {});
-// Cells, row by row; in a mirrored sheet they count from the right.
+// Loads a sprite sheet and returns one texture per cell, row by row. In a flipped sheet each row starts on the right.
 Result<std::vector<int>> LoadSheet(std::string_view path, const SheetLayout& layout, const PictureLoad& load = {});
 Result<std::vector<int>> LoadSheet(FileBytes file, const SheetLayout& layout, const PictureLoad& load = {});
-// New pixels under the handles that a load of this layout has given. A sheet whose cells have another size is refused
-// and changes nothing.
+// Replaces the pixels of the textures that LoadSheet returned for this layout. Fails without changing anything if the
+// cell size differs.
 Result<void> ReloadSheet(std::span<const int> textures, std::string_view path, const SheetLayout& layout,
                          const PictureLoad& load = {});
 Result<void> ReloadSheet(std::span<const int> textures, FileBytes file, const SheetLayout& layout,
                          const PictureLoad& load = {});
-Result<int> LoadWipe(std::string_view path, const PictureLoad& load = {});  // wipe image (screens.h)
+Result<int> LoadWipe(std::string_view path, const PictureLoad& load = {});  // loads a wipe image (screens.h)
 Result<int> LoadWipe(FileBytes file, const PictureLoad& load = {});
 
-Result<int> MakeTexture(Size size, const TextureOptions& options = {});  // transparent black
-// The image decides the format. The red of the second one, as large, is its alpha; null: it keeps its own.
+Result<int> MakeTexture(Size size, const TextureOptions& options = {});  // initialised to transparent black
+// Creates a texture from `image`, which determines the format. `alpha` must be the same size, and its red channel
+// becomes the texture's alpha. If `alpha` is null, the image keeps its own alpha.
 Result<int> MakeTexture(const ImageView& image, const TextureOptions& options, const ImageView* alpha);
-Result<int> MakeTexture(const std::derived_from<ImageView> auto& image) {  // so that MakeTexture({64, 64}) is a size
+Result<int> MakeTexture(const std::derived_from<ImageView> auto& image) {  // a template so that {64, 64} means a Size
     return MakeTexture(image, {}, nullptr);
 }
-Result<int> MakePart(int texture, RectF part);  // shows a part of the texture, cut at its edges
+// Creates a texture that shares an area of `texture`, clipped to its right and bottom edges. Fails if the area is empty
+// or starts outside the texture.
+Result<int> MakePart(int texture, RectF part);
 
-void ReleaseAllTextures();  // all but those marked to stay
+void ReleaseAllTextures();  // deletes all textures except those created with `stays`
 int CountTextures();
 
-std::optional<Size> GetTextureSize(int texture);       // also of the screens
-std::optional<Size> GetTextureImageSize(int texture);  // of the image that the texture shows a part of
-void SetLostFlag(int texture, int* lost);              // the int becomes 1 when the texture's pixels are gone
+std::optional<Size> GetTextureSize(int texture);       // also accepts BackScreen and FrontScreen
+std::optional<Size> GetTextureImageSize(int texture);  // returns the size of the whole underlying image
+void SetLostFlag(int texture, int* lost);              // sets *lost to 1 when the texture's pixels are lost
 
-// Loaded images without alpha get this colour transparent, as long as the switch is on; targets don't.
+// Colour key. While enabled, this colour becomes transparent when an image without alpha is loaded or passed to
+// MakeTexture. It is not applied to render targets, cube map files or images with more than 8 bits per channel.
 void UseKeyColor(bool enabled);
 void SetKeyColor(Color color);
 Color GetKeyColor();
 
-// Pixels. A screen may stand wherever these read a texture; without an area they take all of it. What is written is cut
-// at the target's edges, and knows no key colour; what is read or filled has to lie in the texture. A movie is read at
-// the picture that is due, a texture that is drawn on at that side or smaller copy (BindRenderTarget). What is written,
-// filled or filtered is always the first side in its full size; a movie keeps it until its next picture.
+// Pixel access. Omitting `area` selects the whole texture or image.
+// - Functions that read a texture also accept a screen.
+// - Writes are clipped to the destination and ignore the colour key. Areas to read or fill must be inside the texture.
+// - Reading a movie returns its current frame. Reading the current render target returns the bound face and mipmap
+//   level (BindRenderTarget).
+// - Writes, fills and filters always affect the first face at full size. On a movie they last until the next frame.
 Result<void> WriteTexture(int texture, Point at, const ImageView& image, std::optional<Rect> area = {});
-void FillTexture(int texture, Color color, std::optional<Rect> area = {});  // with the colour's alpha
+void FillTexture(int texture, Color color, std::optional<Rect> area = {});  // also writes the colour's alpha
 std::optional<Color> GetPixel(int texture, Point at);
-// The pixels as they lie, without a copy where they are in memory. The view serves until the next call of the library.
+// Returns the pixels in their stored format, without copying if they are already in CPU memory. The view is valid until
+// the next library call.
 std::optional<ImageView> ViewPixels(int texture, std::optional<Rect> area = {});
 Result<void> CopyTexture(int source, Rect area, int target, Point at = {});
 Result<Image> ReadTexture(int texture, std::optional<Rect> area = {});
 struct PictureFile {
     enum Kind : uint8_t { Bmp, Jpeg, Png, Dds } kind = Png;
-    int quality = 80, compression = -1;  // of a JPEG, 0 to 100; of a PNG, 0 to 9, -1: as its writer thinks best
+    int quality = 80, compression = -1;  // JPEG quality, 0 to 100; PNG compression, 0 to 9 or -1 for the default
 };
-// A whole texture as DDS has its smaller copies, and all sides of a cube.
+// Saves a texture to a file. Saving a whole texture as DDS includes its mipmaps and all cube map faces.
 Result<void> SaveTexture(int texture, std::string_view path, const PictureFile& file = {},
                          std::optional<Rect> area = {});
 
-// Images on the processor's side behind a handle.
+// Images in CPU memory, identified by handles.
 Result<int> MakeImageHandle(Size size);
-Result<void> CaptureToImage(int image, Rect area);  // of what is drawn on; the image has room for all of it
+Result<void> CaptureToImage(int image, Rect area);  // copies from the current render target; `area` must fit in `image`
 Result<int> MakeTextureOfImage(int image);
 void ReleaseAllImages();
 

@@ -1,6 +1,6 @@
-// Where the sound of a movie belongs while the pictures play.
-// - Once: it is as far as the movie, and runs on to its own end.
-// - Over and over: it begins anew with each round, or goes round by itself.
+// Computes the position that a movie's audio should be at during playback.
+// - Played once, the audio is at the same time as the movie and continues to its own end.
+// - Looped, the audio restarts with each loop of the video, or loops independently (`ownLoop`).
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -8,13 +8,14 @@
 namespace library {
 
 struct MovieMoment {
-    int64_t elapsed = 0;              // microseconds that it has played, counted on over all rounds
-    int64_t pictures = 0, sound = 0;  // their lengths
+    int64_t elapsed = 0;              // playback time in microseconds, accumulated across loops
+    int64_t pictures = 0, sound = 0;  // durations of the video and the audio, in microseconds
     bool loops = false, moves = true;
-    bool ownLoop = false;  // Theora, with a sound longer than the pictures
+    bool ownLoop = false;  // set for Theora movies whose audio is longer than the video
 };
 
-inline std::optional<int64_t> AudioPosition(const MovieMoment& now) {  // microseconds; nothing: silent
+// Returns the position in microseconds, or nothing if the audio should be silent.
+inline std::optional<int64_t> AudioPosition(const MovieMoment& now) {
     if (!now.moves || now.sound <= 0) return {};
     const int64_t round = !now.loops ? 0 : now.ownLoop ? now.sound : now.pictures;
     const int64_t place = round > 0 ? now.elapsed % round : now.elapsed;

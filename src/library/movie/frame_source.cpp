@@ -6,7 +6,7 @@
 
 namespace library {
 
-constexpr int Ahead = 8;             // pictures
+constexpr int Ahead = 8;             // number of frames to decode ahead
 constexpr int64_t LongPause = 1000;  // ms
 
 std::optional<MovieFile> MovieFile::Open(std::unique_ptr<StreamSource> stream) {
@@ -31,7 +31,7 @@ bool FrameSource::IsOver() {
 
 void FrameSource::Seek(int64_t frame) {
     std::lock_guard lock(mutex);
-    if (first && frame == start) return;  // what is decoded begins there
+    if (first && frame == start) return;  // decoding already starts at this frame
     while (!ready.empty()) spare.push_back(std::move(ready.front())), ready.pop_front();
     sought = start = asked = frame;
     first = true;
@@ -40,7 +40,7 @@ void FrameSource::Seek(int64_t frame) {
 }
 
 const platform::MovieFrame* FrameSource::Show(int64_t frame) {
-    // A movie that has played unseen would race through all that was missed.
+    // If the movie has been playing without being drawn, seek instead of racing through all the missed frames.
     if (frame > asked + Ahead && GetMillisecondTime() - askedAt > LongPause) Seek(frame);
     std::unique_lock lock(mutex);
     if (first) changed.wait(lock, [this] { return ended || !ready.empty(); });
@@ -59,7 +59,7 @@ const platform::MovieFrame* FrameSource::Show(int64_t frame) {
 }
 
 void FrameSource::Decode(std::stop_token stop) {
-    int64_t round = 0;  // number of its first frame
+    int64_t round = 0;  // number of the first frame of the current loop
     std::unique_lock lock(mutex);
     while (true) {
         changed.wait(lock, stop, [&] { return sought >= 0 || (ended ? loops && hasFrames : !spare.empty()); });

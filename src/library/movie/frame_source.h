@@ -1,4 +1,4 @@
-// The pictures of a movie, decoded ahead of their time on a thread of its own.
+// Decodes a movie's frames ahead of time on a dedicated thread.
 #pragma once
 #include <condition_variable>
 #include <deque>
@@ -17,12 +17,12 @@ struct MovieFile {
     std::unique_ptr<StreamSource> stream;
     std::unique_ptr<platform::MovieDecoder> decoder;
 
-    static std::optional<MovieFile> Open(std::unique_ptr<StreamSource> stream);  // nothing when it is no movie
+    static std::optional<MovieFile> Open(std::unique_ptr<StreamSource> stream);  // returns nothing if it is not a movie
 };
 
 class FrameSource {
 public:
-    explicit FrameSource(MovieFile file);  // the thread gets the priority of the one that calls
+    explicit FrameSource(MovieFile file);  // the decoding thread inherits the calling thread's priority
 
     int Width() const { return file.decoder->width; }
     int Height() const { return file.decoder->height; }
@@ -30,33 +30,33 @@ public:
     int64_t Frames() const { return file.decoder->frames; }
     bool IsTheora() const { return file.decoder->isTheora; }
 
-    void SetLoops(bool loops);  // after the last picture the first one follows, with the next number
-    bool IsOver();              // no other picture follows
+    void SetLoops(bool loops);  // when looping, frame numbers keep increasing after the last frame
+    bool IsOver();              // returns true if no more frames will follow
     void Seek(int64_t frame);
-    // The picture for a frame, counted on over all rounds; null when the last one still is right. Only the first one
-    // after the start, a seek or a long time without a call is waited for: a slow machine shows others late. Valid
-    // until the next call.
+    // Returns the frame with this number, counted across loops, or null if the last one returned is still current.
+    // Blocks only for the first frame after the start, a seek or a long gap between calls; on a slow machine other
+    // frames are shown late. The result is valid until the next call.
     const platform::MovieFrame* Show(int64_t frame);
-    const platform::MovieFrame& Shown() const { return shown; }  // the last one that it gave
+    const platform::MovieFrame& Shown() const { return shown; }  // the last frame that Show returned
 
 private:
     void Decode(std::stop_token stop);
 
-    MovieFile file;  // the thread's, but for its constants
+    MovieFile file;  // used only by the decoding thread, except for its constant properties
 
-    std::mutex mutex;  // guards what follows
+    std::mutex mutex;  // guards the members below
     std::condition_variable_any changed;
     std::deque<platform::MovieFrame> ready;
-    std::vector<platform::MovieFrame> spare;  // memory for the next ones
-    int64_t sought = 0;                       // where to go on; -1 when the thread has gone there
-    int64_t start = 0;                        // where the last seek led
-    bool first = true;                        // nothing was shown since
+    std::vector<platform::MovieFrame> spare;  // buffers for upcoming frames
+    int64_t sought = 0;                       // pending seek target; -1 once the thread has taken it
+    int64_t start = 0;                        // target of the last seek
+    bool first = true;                        // no frame has been shown since that seek
     bool loops = false, ended = false;
-    bool hasFrames = false;  // in this round: without any, the next one would have none, either
+    bool hasFrames = false;  // the current loop produced a frame; if it didn't, the next one won't either
 
-    int64_t asked = 0, askedAt = 0;  // the last frame that was wanted, and when, in ms
+    int64_t asked = 0, askedAt = 0;  // the last frame requested, and the time of the request in ms
     platform::MovieFrame shown;
-    std::jthread thread;  // the last member: it ends first
+    std::jthread thread;  // declared last so that it is joined first
 };
 
 }  // namespace library

@@ -21,8 +21,8 @@ namespace library {
 namespace {
 
 constexpr int64_t Second = 1000000;          // the clock counts microseconds
-constexpr int64_t LargestGap = Second / 10;  // between sound and picture; smaller ones close softly
-constexpr double LongestMovie = 1e15;        // microseconds: 30 years
+constexpr int64_t LargestGap = Second / 10;  // audio/video drift above this is corrected in one jump
+constexpr double LongestMovie = 1e15;        // in microseconds: about 30 years
 constexpr double HighestSpeed = 100;
 
 struct Movie {
@@ -30,21 +30,21 @@ struct Movie {
 
     int texture = -1;
     std::unique_ptr<FrameSource> pictures;
-    int sound = -1;     // the track; -1 for a silent movie
+    int sound = -1;     // the audio track; -1 for a silent movie
     int soundRate = 0;  // Hz
 
-    int64_t clock = 0;   // last reading
-    MovieMoment moment;  // but for `moves`
+    int64_t clock = 0;   // the clock's value at the last update
+    MovieMoment moment;  // its `moves` field is unused here
     double speed = 1;
-    bool playing = false;  // wants to play
-    bool stopped = true;   // doesn't move: not playing, or the window is not active
+    bool playing = false;  // playback was requested
+    bool stopped = true;   // not advancing, because it is paused or the window is inactive
 
     std::function<void(int, int64_t)> onPicture;
-    bool isChanging = false;  // a picture is written, or that runs: no other one comes meanwhile
+    bool isChanging = false;  // blocks re-entry while a frame is being written or `onPicture` is running
 
-    int luma = -1, chroma = -1;  // textures for the conversion on the graphics device
-    int lost = 0;                // the card was reset: they and the picture are gone
-    Image image;                 // for the one on the processor
+    int luma = -1, chroma = -1;  // plane textures for YUV conversion on the GPU
+    int lost = 0;                // set when the planes and the frame are lost with the GPU context
+    Image image;                 // buffer for YUV conversion on the CPU
 
     std::optional<int64_t> PlaceOfSound(bool moves) const {
         MovieMoment now = moment;
@@ -58,7 +58,7 @@ struct Movie {
     }
 };
 
-// Files may claim any length.
+// Clamps to the range of int, because a file can claim any length.
 int ToInt(double value) { return int(std::min(value, double(std::numeric_limits<int>::max()))); }
 
 int64_t DueFrame(const Movie& movie) {
@@ -91,10 +91,11 @@ void ShowPicture(Movie& movie, const platform::MovieFrame& frame, int texture) {
                 .v = {chroma + 1, frame.pitch, 2},
                 .bt709 = frame.bt709},
                movie.image);
-    (void)WriteTexture(texture, {}, movie.image);  // a frame that can't be shown is in the log
+    (void)WriteTexture(texture, {}, movie.image);  // WriteTexture logs any failure
 }
 
-// Parts of a movie may outlive its texture, as the cells of a sheet do: then this gives another one for all of it.
+// Parts of a movie, such as the cells of a sprite sheet, can outlive its original texture. In that case, returns a
+// temporary texture for the whole frame. Otherwise returns -1.
 OwnedHandle ReplaceTexture(const Movie& movie, int handle) {
     const auto shows = [handle](const Texture* texture) {
         return texture && texture->image && texture->image->movie == handle;
@@ -109,7 +110,7 @@ OwnedHandle ReplaceTexture(const Movie& movie, int handle) {
     return whole;
 }
 
-// Lets the sound play where it belongs now, or be silent.
+// Restarts the audio at the position that matches the movie, or stops it if it should be silent.
 void PlaceSound(const Movie& movie) {
     StopSound(movie.sound);
     const auto place = movie.PlaceOfSound(!movie.stopped);
@@ -139,14 +140,14 @@ void Advance(Movie& movie) {
         return moment.loops && !moment.ownLoop && moment.elapsed / moment.pictures != round;
     };
     if (isHeard && place && !isNewRound()) {
-        // The sound leads, whatever held it up.
+        // Sync to the audio, regardless of what may have delayed it.
         const auto state = GetSoundState(movie.sound);
         int64_t gap = state->ToMs(state->position) * 1000 - *place;
-        if (moment.loops && moment.ownLoop)  // one of the two may have begun its next round
+        if (moment.loops && moment.ownLoop)  // either of the two may already have started the next loop
             gap -= std::llround(double(gap) / double(moment.sound)) * moment.sound;
         moment.elapsed += std::abs(gap) > LargestGap ? gap : std::clamp(gap, -step / 4, step / 4);
     }
-    if (isNewRound()) PlaceSound(movie);  // the sound itself may have led there
+    if (isNewRound()) PlaceSound(movie);  // syncing to the audio may also have started a new loop
     const bool atEnd = !moment.loops && moment.elapsed >= moment.pictures && !isHeard;
     if (!atEnd && !(moment.loops && movie.pictures->IsOver())) return;
     moment.elapsed = std::max({moment.elapsed, moment.pictures, moment.sound});
@@ -163,18 +164,18 @@ void Start(Movie& movie) {
 }
 
 void Stop(Movie& movie) {
-    Advance(movie);  // it has played since the last draw
+    Advance(movie);  // account for the time since the last draw
     StopSound(movie.sound);
     movie.stopped = true;
 }
 
-// The movie that a texture shows; null when it shows none.
+// Returns the movie that a texture shows, or null if there is none.
 Movie* FindMovie(int texture) {
     const Texture* data = LookupHandle<Texture>(texture);
     return data ? LookupHandle<Movie>(data->image->movie) : nullptr;
 }
 
-// What is read of a movie's file.
+// The video and audio streams of a movie file.
 struct MovieParts {
     MovieFile pictures;
     std::shared_ptr<SoundStream> sound;  // null for a silent movie
@@ -214,7 +215,7 @@ Result<MovieHooks::Show> OpenMovie(const MovieHooks::OpenFile& openFile) {
     auto file = openFile();
     if (!file) return file.Why();
     auto pictures = MovieFile::Open(*std::move(file));
-    if (!pictures) return platform::WhyUnread("No decoder knows it as a picture or a movie, or it is damaged");
+    if (!pictures) return platform::WhyUnread("The file is not a supported image or movie, or is corrupt");
     const auto parts = std::make_shared<MovieParts>(std::move(*pictures), OpenMovieSound(openFile().Or(nullptr)));
     return [parts](int texture, Size& size) { return MakeMovie(texture, std::move(*parts), size); };
 }
@@ -229,7 +230,7 @@ void UpdateMovieFrame(int handle) {
     const int texture = other >= 0 ? int(other) : movie->texture;
     movie->isChanging = true;
     ShowPicture(*movie, frame, texture);
-    if (const auto call = movie->onPicture)  // it may set another one
+    if (const auto call = movie->onPicture)  // copied, because the callback may replace itself
         call(texture, frame.number % movie->pictures->Frames());
     movie->isChanging = false;
 }
@@ -272,7 +273,7 @@ void SetMovieSpeed(int texture, double factor) {
     Movie* movie = FindMovie(texture);
     if (!movie || !(factor >= 0)) return;
     const bool stood = movie->speed == 0;
-    if (!movie->stopped) Advance(*movie);  // until now it went at the old one
+    if (!movie->stopped) Advance(*movie);  // account for the time played at the old speed
     movie->speed = std::min(factor, HighestSpeed);
     SetSoundFrequency(movie->sound, std::max(int(movie->soundRate * movie->speed), 1));
     if (!movie->stopped && stood != (factor == 0)) PlaceSound(*movie);

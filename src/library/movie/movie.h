@@ -1,7 +1,8 @@
-// Movies: a texture that shows one is drawn like any other, and its picture follows the clock. The sound track is a
-// sound handle of its own. LoadTexture opens movies, too, once the movie system has started.
+// Movie playback. A movie texture is drawn like any other texture, and its frames advance in real time. The audio track
+// is a separate sound handle. Once the movie system has started, LoadTexture also opens movies.
 //
-// The calls take the texture. Without a movie behind it they do nothing, and answer nothing.
+// The playback functions take the texture's handle. If it is not a movie texture, they do nothing and return false or
+// an empty result.
 #pragma once
 #include <cstdint>
 #include <functional>
@@ -14,31 +15,32 @@ namespace library {
 void StartMovies();
 void EndMovies();
 
-// On any thread. A texture shows the movie stopped at its first frame.
+// Opens a movie, paused at its first frame. Can be called on any thread.
 Result<MovieHooks::Show> OpenMovie(const MovieHooks::OpenFile& openFile);
-void UpdateMovieFrame(int movie);  // brings the picture to the frame due now
+void UpdateMovieFrame(int movie);  // advances the movie's texture to the current frame
 
-void PlayMovie(int texture, std::optional<bool> loops = {});  // empty: once or over and over, as the last time
+// Starts or resumes playback. If `loops` is omitted, the previous setting is kept.
+void PlayMovie(int texture, std::optional<bool> loops = {});
 void PauseMovie(int texture);
-bool SeekMovie(int texture, int ms);             // false at or beyond the end
-void SetMovieVolume(int texture, int volume);    // 0 to 10000, in hundredths of a decibel
-void SetMovieSpeed(int texture, double factor);  // 0 stands still, 100 at most; nothing below 0
+bool SeekMovie(int texture, int ms);             // returns false if `ms` is negative, or at or beyond the end
+void SetMovieVolume(int texture, int volume);    // 0 (silent) to 10000 (full volume), in hundredths of a decibel
+void SetMovieSpeed(int texture, double factor);  // 0 freezes playback; clamped to 100; negative values are ignored
 
 struct MovieState {
     bool isPlaying = false;
-    bool isOver = false;      // it has played to its end; PlayMovie begins it anew
-    int time = 0;             // ms
-    int frames = 0;           // of the whole movie
-    int64_t framePeriod = 0;  // microseconds
+    bool isOver = false;      // playback has reached the end; PlayMovie restarts it
+    int time = 0;             // current position, in milliseconds
+    int frames = 0;           // total number of frames
+    int64_t framePeriod = 0;  // duration of one frame, in microseconds
 };
 std::optional<MovieState> GetMovieState(int texture);
 
-// Called when the texture has got a new picture, with the number of its frame, once for each, also after a seek or a
-// reset of the card; an empty function ends it. It runs inside the call that asked for the picture, and may filter or
-// read the texture, seek and stop the movie, but not delete it.
+// Sets a function that is called with the frame number each time the texture receives a new frame, including after a
+// seek or the loss of the GPU context. Pass an empty function to remove it. The callback runs inside the call that
+// needed the frame. It may filter or read the texture, and seek or pause the movie, but must not delete it.
 void SetMovieFrameCallback(int texture, std::function<void(int texture, int64_t frame)> callback);
 
-// What plays waits while the window is not active.
+// Suspend and resume playing movies when the window becomes inactive or active. The library calls these automatically.
 void PauseMoviesOnDeactivate();
 void ResumeMoviesAfterActivate();
 

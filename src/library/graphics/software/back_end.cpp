@@ -1,4 +1,4 @@
-// Drawing without a device: textures and the screen are images in memory.
+// The software renderer, in which textures and the screen are images in CPU memory.
 #include <algorithm>
 #include <cstring>
 

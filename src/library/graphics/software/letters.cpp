@@ -1,4 +1,4 @@
-// Texts, from the pixels of their letters.
+// Draws text from glyph bitmaps.
 #include <algorithm>
 #include <array>
 
@@ -27,7 +27,7 @@ static void WriteLetters(MemoryImage& image, Rect clip, const Letters& text, Poi
     }
 }
 
-// What the letters cover, from the top left of the text.
+// Returns the bounding box of the glyphs, relative to the text's top left corner.
 static Rect FindInk(const Letters& text) {
     if (text.letters.empty()) return {};
     Rect ink = AreaAt(text.letters[0].place, text.letters[0].size);
@@ -44,13 +44,13 @@ static bool MayBeSeen(const TextAxes& axes, const RectF& ink) {
                                 axes.Place(ink.right, ink.bottom), axes.Place(ink.left, ink.bottom)};
     const auto [lowX, highX] = std::ranges::minmax(corners, {}, &PointF::x);
     const auto [lowY, highY] = std::ranges::minmax(corners, {}, &PointF::y);
-    constexpr float near = 2;  // pixels that rounding may move it
+    constexpr float near = 2;  // margin for rounding, in pixels
     const RectF area = GetDrawSettings().area;
     return lowX.x <= area.right + near && highX.x >= area.left - near && lowY.y <= area.bottom + near &&
            highY.y >= area.top - near;
 }
 
-// Letters go straight into the target where that gives the same pixels, else into a picture that is then drawn.
+// Writes glyphs directly to the target if that gives the same result, and otherwise draws them via a scratch image.
 void DrawLetters(const Letters& text, const Rotation& rotation, Ink ink) {
     if (!HasColors(state.target->data->pixelKind)) return;  // WriteLetters writes four bytes per pixel
     const TextAxes axes(rotation);
@@ -89,7 +89,7 @@ void DrawLetters(const Letters& text, const Rotation& rotation, Ink ink) {
 
     DrawMasked(ink, std::array<Point, 2>{{{seen.left, seen.top}, {seen.right, seen.bottom}}}, [&](MemoryImage& target) {
         if (axes.AreWhole() && hard && copies && !second) return WriteLetters(target, seen, text, ToPixel(axes.origin));
-        const Size room = GetScreenSize();  // a text may be larger
+        const Size room = GetScreenSize();  // larger text is drawn in pieces
         if (state.text.width != room.width || state.text.height != room.height)
             if (!MakeEmpty(state.text, room, PixelKind::XRGB32, true)) return;
         const Rect all = FindInk(text);

@@ -1,5 +1,5 @@
-// Draws of pictures and shapes, and what the mask covers of them. All that a plain draw passes stands here or in
-// state.h, so that the compiler makes one function of it.
+// Draws images and shapes, and applies the mask. Everything on the path of a plain draw is defined here or in state.h,
+// so that the compiler can inline it into one function.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -34,13 +34,13 @@ Rect Around(std::span<const Point> reach) {
             CutToInt(bottom.y + int64_t{3})};
 }
 
-// The same pixels without their alpha, for one draw.
+// Makes `pixels` ignore its alpha channel. The result is valid for one draw.
 static void TakeAsOpaque(MemoryImage& pixels) {
     state.opaque.rowBytes = pixels.data->rowBytes;
     pixels.data = {std::shared_ptr<void>(), &state.opaque};
 }
 
-// `draw` as above.
+// `draw` has the signature of DrawOnto (state.h).
 template <class Draw>
 static void DrawPixels(const Texture& texture, Ink ink, const Rect& part, std::span<const Point> reach,
                        const Draw& draw) {

@@ -1,4 +1,4 @@
-// The pixels of textures and of the screen, and filters.
+// Pixel storage, pixel access and filters for textures and the screen.
 #include <algorithm>
 
 #include "library/graphics/software/state.h"
@@ -8,7 +8,7 @@ namespace library::software {
 bool MakeEmpty(MemoryImage& image, Size size, PixelKind kind, bool alpha) {
     MemoryImage made;
     if (!SetupPixels(made, size.width, size.height, kind, alpha)) return false;
-    made.data->hasKeyColor = alpha;  // without alpha no colour is transparent
+    made.data->hasKeyColor = alpha;  // without alpha, no colour is transparent
     FillPixels(made, made.Bounds(), 0);
     image = std::move(made);
     return true;
@@ -21,7 +21,7 @@ MemoryImage TakeWork(MemoryImage& work, Size size, bool alpha, PixelKind kind) {
     return BorrowPart(work, AreaAt({}, size));
 }
 
-static const Fault NoMemory = {"There is no memory for the picture"};
+static const Fault NoMemory = {"Not enough memory for the image"};
 
 MemoryImage PreparePixels(const ImageView& picture) {
     const bool alpha = picture.format.HasAlpha();
@@ -33,7 +33,7 @@ MemoryImage PreparePixels(const ImageView& picture) {
 Result<void> MakePixels(TextureImage& image) {
     if (image.memory.data) return {};
     if (image.target && image.HasAlpha())
-        return Fault{"Without a graphics device only textures without alpha can be drawn on: TextureFormat::XRGB8"};
+        return Fault{"In the software renderer a render target can't have alpha: use TextureFormat::XRGB8"};
     if (image.format >= TextureFormat::R16)
         image.format = image.HasAlpha() ? TextureFormat::ARGB8 : TextureFormat::XRGB8;
     const PixelKind kind = image.format == TextureFormat::R8    ? PixelKind::Byte
@@ -45,7 +45,7 @@ void ReleasePixels(TextureImage& image) { image.memory = {}; }
 
 static ImageView ViewPixels(const Texture* texture, Rect area) {
     ImageView view = ViewOf(BorrowPart(texture ? PixelsOf(*texture) : state.screen, area));
-    // The renderer knows such pixels as one value for all channels.
+    // MemoryImage treats these pixels as a single value for all channels, so set the real format.
     if (texture && texture->image->format == TextureFormat::R8) view.format = R8;
     if (texture && texture->image->format == TextureFormat::RG8) view.format = RG8;
     return view;
@@ -65,13 +65,13 @@ Result<void> WritePixels(Texture& texture, Point at, const ImageView& image, Rec
     ImageView pixels = ViewPixels(texture);
     const bool written = texture.image->format == TextureFormat::RG8 ? CopyArea(image, area, pixels, at)
                                                                      : Transfer(image, area, target, at);
-    return written ? Result<void>() : Fault{"Such pixels can't be written into the texture"};
+    return written ? Result<void>() : Fault{"The image's pixel format can't be written to this texture"};
 }
 
 Result<void> CopyPixels(Texture* source, Rect area, Texture& target, Point at) {
     const MemoryImage from = BorrowPart(source ? PixelsOf(*source) : state.screen, area);
     MemoryImage to = PixelsOf(target);
-    // Areas of one image may overlap.
+    // Areas of the same image may overlap.
     const bool same = from.data.get() == to.data.get();
     const Image copy = same ? CloneImage(ViewOf(from)) : Image();
     if (same && !copy) return NoMemory;

@@ -1,4 +1,4 @@
-// A second picture over the one that is drawn: a wipe, a cross-fade or strengths.
+// Combines the drawn image with the second texture, as a wipe, a cross-fade or a stencil.
 #include <algorithm>
 
 #include "library/graphics/software/state.h"
@@ -21,7 +21,7 @@ MemoryImage StrengthsOf(const Texture& second, const Rect& part) {
     if (const MemoryImage own = BorrowPart(pixels, part); own.data && own.data->pixelKind == PixelKind::Byte)
         return own;
     const MemoryImage copy = TakeWork(state.strengths, SizeOf(part), false, PixelKind::Byte);
-    // Its alpha counts, or the red of one without.
+    // Use the alpha channel, or red if there is no alpha.
     const int channel = !HasColors(pixels.data->pixelKind) ? 0 : second.image->HasAlpha() ? 3 : 2;
     const int step = pixels.data->format->bytesPerPixel, width = copy.width, left = part.left, last = pixels.width - 1;
     for (int y = 0; y < copy.height; ++y) {
@@ -45,14 +45,14 @@ static uint32_t PixelAt(const MemoryImage& image, int x, int y) {  // 0xAARRGGBB
     return (image.data->hasAlpha ? 0 : 0xFF000000) | *reinterpret_cast<const uint32_t*>(pixel);
 }
 
-// A pixel of the drawn picture with the one of the other that lies on it.
+// Combines a pixel of the drawn image with the corresponding pixel of the second texture.
 class Joining {
 public:
     explicit Joining(const Texture& texture) : other(PixelsOf(texture)) {
         const bool isWipe = texture.image->format == TextureFormat::R8;
         strengthShift = isWipe || (how.kind == SecondPicture::Wipe && !texture.image->HasAlpha()) ? 16 : 24;
     }
-    // A place where the other picture lies; its outermost pixels go on beyond its sides.
+    // `x` and `y` are in the same coordinates as SecondPicture::at. The second texture is clamped at its edges.
     uint32_t operator()(uint32_t pixel, int x, int y) const {
         const Rect place = PlaceOnSecond({x, y, x, y});
         const uint32_t second =
@@ -80,9 +80,9 @@ static uint32_t& ValueAt(const MemoryImage& image, int x, int y) {
     return *reinterpret_cast<uint32_t*>(image.At(x, y));
 }
 
-// Where each pixel of a picture comes to lie: only its draw knows, so it draws the pixels' numbers in place of their
-// colours. What this gives is as large as the target. Inside `reach` it has the number of the pixel that is seen there,
-// counted from 1 row by row, or 0 for none. Empty when memory is short.
+// Finds which source pixel lands on each target pixel. Only the draw itself can determine that, so it is run with pixel
+// indices instead of colours. Returns an image the size of the target, or an empty one if out of memory. Within
+// `reach`, each pixel holds the index of the source pixel drawn there, counted row by row from 1, or 0 for none.
 static MemoryImage FindPlaces(Size picture, const MemoryImage& target, Rect reach, const DrawOnto& draw) {
     const MemoryImage numbers = TakeWork(state.numbers, picture);
     MemoryImage places = TakeWork(state.places, {target.width, target.height});
@@ -97,7 +97,7 @@ static MemoryImage FindPlaces(Size picture, const MemoryImage& target, Rect reac
 void DrawJoined(MemoryImage& target, const MemoryImage& pixels, Point place, Ink ink, Rect reach,
                 const DrawOnto& draw) {
     const Joining join(*FindSecondPicture());
-    ink.opaque = false;  // the other picture may leave nothing
+    ink.opaque = false;  // the second texture can make pixels transparent
     if (!GetDrawSettings().second.onScreen) {
         const MemoryImage joined = TakeWork(state.joined, {pixels.width, pixels.height}, true);
         for (int y = 0; y < joined.height; ++y)
@@ -105,14 +105,14 @@ void DrawJoined(MemoryImage& target, const MemoryImage& pixels, Point place, Ink
                 ValueAt(joined, x, y) = join(PixelAt(pixels, x, y), place.x + x, place.y + y);
         return draw(target, joined, ink, nullptr);
     }
-    // On the screen it matters where each pixel comes to lie.
+    // The second texture is positioned on the screen, so the result depends on where each pixel lands.
     ClipRectToRect(reach, GetDrawSettings().area);
     const Size size = SizeOf(reach);
     const MemoryImage joined = TakeWork(state.joined, size, true);
-    if (!joined.data) return;  // nothing of the picture is seen, or memory is short
+    if (!joined.data) return;  // the image is not visible, or out of memory
     const MemoryImage places = FindPlaces({pixels.width, pixels.height}, target, reach, draw);
     if (!places.data) return;
-    const bool replaces = ink.blend == Blend::Replace;  // also with what is invisible
+    const bool replaces = ink.blend == Blend::Replace;  // Replace also writes transparent pixels
     if (replaces) ink.blend = Blend::Copy;
     for (int y = 0; y < size.height; ++y)
         for (int x = 0; x < size.width; ++x) {

@@ -1,5 +1,5 @@
-// What the files of this folder share. Textures and the screen are images in memory; draws are those of
-// library/software/draw.h.
+// State and functions shared by the files of the software renderer. Textures and the screen are images in CPU memory,
+// drawn with the functions in library/software/draw.h.
 #pragma once
 #include <functional>
 #include <span>
@@ -12,19 +12,19 @@ namespace library::software {
 
 struct State {
     MemoryImage screen;
-    MemoryImage texture;            // the part of a screen texture that is drawn on
-    MemoryImage* target = nullptr;  // one of these
-    MemoryImage text;               // that is drawn as a picture
+    MemoryImage texture;            // the area of the texture that is the current render target
+    MemoryImage* target = nullptr;  // points to `screen` or `texture`
+    MemoryImage text;               // scratch image for text that is drawn as an image
 
-    MemoryImage strengths;  // of the last draw under a wipe, where they had to be copied
-    // Of draws that join two pictures: the result, the numbers of the pixels, and where each comes to lie.
+    MemoryImage strengths;  // scratch copy of the wipe values for the last draw, if one was needed
+    // Scratch images for DrawJoined: the result, the source pixel indices, and the index drawn at each target pixel.
     MemoryImage joined, numbers, places;
-    MemoryPixels opaque = {.format = &XRGB32, .hasKeyColor = false};  // what a picture with alpha counts as for some
+    MemoryPixels opaque = {.format = &XRGB32, .hasKeyColor = false};  // replaces an image's format in opaque draws
 
     const ImageView* mask = nullptr;
-    MemoryImage covered;  // what a masked draw must not change
+    MemoryImage covered;  // backup of the pixels that a masked draw must not change
 
-    // What the window shows.
+    // The frame that the window currently shows.
     std::vector<uint8_t> shown;
     Appearance appearance;
 };
@@ -32,16 +32,16 @@ extern State state;
 
 // pixels.cpp
 bool MakeEmpty(MemoryImage& image, Size size, PixelKind kind, bool alpha);
-// An image of this size, its pixels left from before.
+// Returns a scratch image of this size. Its pixels are not cleared.
 MemoryImage TakeWork(MemoryImage& work, Size size, bool alpha = false, PixelKind kind = PixelKind::XRGB32);
 inline Rect WholeOf(const Texture& texture) { return AreaAt({}, texture.size); }
 inline MemoryImage PixelsOf(const Texture& texture) { return BorrowPart(texture.image->memory, texture.Pixels()); }
 ImageView ViewPixels(const Texture& texture);
 
 // pictures.cpp
-// Nothing that a draw touches lies outside, when these are its points.
+// Returns a rectangle that contains every pixel a draw with these corners can touch.
 Rect Around(std::span<const Point> reach);
-// What the mask covers of the area is put back after the draw.
+// Runs `draw`, then restores the pixels in `area` that the mask covers.
 void DrawBehindMask(Rect area, const std::function<void(MemoryImage& target)>& draw);
 template <class Draw>
 void DrawMasked(Ink ink, std::span<const Point> reach, const Draw& draw) {
@@ -50,20 +50,21 @@ void DrawMasked(Ink ink, std::span<const Point> reach, const Draw& draw) {
 }
 
 // second_picture.cpp
-// A wipe on the picture is a matter of strength, which all draws know. With any other second picture the two are joined
-// first, in a work image that is then drawn like all pictures.
+// Returns whether the second texture requires DrawJoined. A wipe positioned on the drawn image only affects opacity,
+// which every blit supports. Any other second texture is first combined with the image in a scratch image, which is
+// then drawn normally.
 bool JoinsPictures();
-// Of a part of a wipe, whose outermost pixels go on beyond its sides; one byte a pixel; for one draw.
+// Returns an area of a wipe image as one byte per pixel, clamping at its edges. The result is valid for one draw.
 MemoryImage StrengthsOf(const Texture& second, const Rect& part);
-// From a place on the picture to that on the second one.
+// Converts an area of the drawn image to the coordinates of the second texture.
 Rect PlaceOnSecond(const Rect& part);
-// Draws pixels of a picture onto the target, with the ink, and with the strengths over them or null.
+// Draws `pixels` on `target` with the given ink. `strengths` holds the wipe values for those pixels, or is null.
 using DrawOnto =
     std::function<void(MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* strengths)>;
-// The pixels begin at this place of the picture.
+// Draws `pixels` combined with the second texture. `place` is their offset in the drawn image.
 void DrawJoined(MemoryImage& target, const MemoryImage& pixels, Point place, Ink ink, Rect reach, const DrawOnto& draw);
 
-// The bodies of the table in back_end.cpp.
+// The operations for the table in back_end.cpp.
 MemoryImage PreparePixels(const ImageView& picture);
 Result<void> MakePixels(TextureImage& image);
 void ReleasePixels(TextureImage& image);
