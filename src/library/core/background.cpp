@@ -17,24 +17,24 @@
 namespace library {
 namespace {
 
-// In a frame. Two large pictures are enough.
+// Per-frame budget for finishing loads. The upload limit corresponds to about two large images.
 constexpr int64_t FinishTime = 4000;     // microseconds
 constexpr int64_t EnoughSent = 4 << 20;  // bytes
 
 struct PendingLoad {
-    LoadTarget target;           // without the handles that were deleted meanwhile
-    std::function<void()> read;  // by one thread, whichever takes it from those that wait
+    LoadTarget target;           // handles are removed from it as they are deleted
+    std::function<void()> read;  // run once, by the thread that takes the load from the queue
     std::function<Result<void>()> finish;
-    bool isRead = false;  // guarded by the pool
+    bool isRead = false;  // guarded by the pool's mutex
 
     void Read() {
         read();
-        read = nullptr;  // with the bytes that it holds
+        read = nullptr;  // releases the data that it captured
     }
 };
 using PendingPtr = std::shared_ptr<PendingLoad>;
 
-// Reads what waits, first come, first served.
+// Worker threads that run the read step of queued loads in FIFO order.
 class Pool {
 public:
     ~Pool() { End(); }
@@ -48,7 +48,7 @@ public:
         added.notify_one();
     }
 
-    // Returns when it is read: by this thread, unless another one has begun.
+    // Blocks until the load has been read. Reads it on the calling thread unless a worker has already started.
     void Read(PendingLoad& load) {
         std::unique_lock lock(mutex);
         if (std::erase_if(waiting, [&](const auto& other) { return other.get() == &load; })) {
@@ -79,7 +79,7 @@ public:
             const std::lock_guard lock(mutex);
             waiting.clear();
         }
-        threads.clear();  // each ends what it has begun
+        threads.clear();  // each thread finishes its current read first
         read.clear();
     }
 
@@ -91,7 +91,7 @@ private:
     std::vector<std::jthread> threads;
 
     void Work(const std::stop_token& stop) {
-        platform::GiveWayToOthers();  // such as the thread that draws
+        platform::GiveWayToOthers();  // lowers the priority, so that the rendering thread isn't slowed down
         for (std::unique_lock lock(mutex);;) {
             if (!added.wait(lock, stop, [this] { return !waiting.empty(); })) return;
             const PendingPtr load = std::move(waiting.front());
@@ -112,24 +112,24 @@ struct FailedLoad {
 };
 constexpr size_t FailuresKept = 100;
 
-// All of it belongs to the game's thread.
+// Accessed only from the game's thread.
 struct {
-    int depth = 0;                           // of InBackground
-    int count = 0;                           // of loads
-    int64_t sentBytes = 0;                   // in this frame
-    std::unordered_map<int, PendingPtr> of;  // each handle that loads
-    std::deque<FailedLoad> failed;           // the last ones, the newest first
+    int depth = 0;                           // nesting depth of InBackground scopes
+    int count = 0;                           // number of pending loads
+    int64_t sentBytes = 0;                   // uploaded to the GPU in this frame
+    std::unordered_map<int, PendingPtr> of;  // the pending load of each loading handle
+    std::deque<FailedLoad> failed;           // the most recent failures, newest first
     Pool pool;
 } loads [[gnu::init_priority(101)]];
 
 void Finish(const PendingPtr& load) {
-    if (load->target.handles.empty()) return;  // given up while a thread read it
+    if (load->target.handles.empty()) return;  // cancelled while a worker was reading it
     for (const int handle : load->target.handles) {
         loads.of.erase(handle);
         detail::MarkLoading(handle, false);
     }
     --loads.count;
-    const int depth = std::exchange(loads.depth, 0);  // what it loads itself belongs to it
+    const int depth = std::exchange(loads.depth, 0);  // loads started by `finish` run synchronously
     if (const auto ended = detail::EndLoad(load->target, load->finish()); !ended)
         loads.failed.push_front({std::move(load->target.handles), ended.Why().text});
     if (loads.failed.size() > FailuresKept) loads.failed.pop_back();
@@ -158,8 +158,8 @@ bool detail::AreLoadsInBackground() { return loads.depth > 0; }
 
 Result<void> detail::MayLoad(const LoadTarget& target) {
     for (const int handle : target.handles) {
-        if (loads.of.contains(handle)) return Fault{"It is still loading"};
-        if (!FindRecord(handle)) return Fault{"There is nothing to load it into"};
+        if (loads.of.contains(handle)) return Fault{"The handle is still loading"};
+        if (!FindRecord(handle)) return Fault{"The handle to load into is invalid"};
     }
     return {};
 }
@@ -202,7 +202,7 @@ void FinishLoads() {
     const int64_t end = GetMicrosecondTime() + FinishTime;
     loads.sentBytes = 0;
     while (GetMicrosecondTime() < end && loads.sentBytes < EnoughSent) {
-        const PendingPtr load = loads.pool.TakeRead();  // also of those that nobody counts: they were given up
+        const PendingPtr load = loads.pool.TakeRead();  // may be a cancelled load, which is no longer counted
         if (!load) return;
         Finish(load);
     }

@@ -1,32 +1,33 @@
-// Loads that other threads do while the program goes on. A load gives its handle at once; whoever uses the handle
-// before it is ready waits for it, so that no caller needs to know. Files are read and decoded on other threads, and
-// what needs the graphics or sound device is done on the game's thread, in PumpMessages or at the first use.
+// Background loading. A load returns its handle immediately. Using the handle before it is ready blocks until the load
+// has finished, so the code that uses it needs no special handling. Files are read and decoded on worker threads. Work
+// that needs the GPU or the sound device runs on the game's thread, in PumpMessages or when the handle is first used.
 //
-//     std::vector<int> pictures;
+//     std::vector<int> textures;
 //     {
 //         const InBackground here;
-//         for (const auto& path : paths) pictures.push_back(LoadTexture(path).Or(-1));
+//         for (const auto& path : paths) textures.push_back(LoadTexture(path).Or(-1));
 //     }
 //     while (CountLoads() && NextFrame()) DrawLoadingScreen(CountLoads());
 //
-// The result of such a load only tells that there is a handle, and bytes that it is given are copied. A handle that is
-// still loading can be deleted, but not loaded anew. Parts of a texture that is loaded anew show its old picture until
-// it is ready.
+// - A successful result only means that a handle was created. The load itself can still fail (GetLoadState).
+// - If you load from memory, the bytes are copied.
+// - A handle that is still loading can be deleted, but not reloaded.
+// - While a texture is being reloaded, its parts (MakePart) keep showing the old image.
 #pragma once
 #include <string>
 
 namespace library {
 
-class InBackground {  // loads begin in the background as long as it lives
+class InBackground {  // while an instance exists, new loads run in the background
 public:
     InBackground();
     ~InBackground();
     InBackground(const InBackground&) = delete;
 };
 
-int CountLoads();  // that are not ready; the cells of a sheet are one
+int CountLoads();  // returns the number of unfinished loads; a sprite sheet counts as one
 enum class LoadState { Ready, Loading, Failed };
-LoadState GetLoadState(int handle);    // Failed: the handle names nothing any more
-std::string GetLoadFault(int handle);  // why, for people; of the last 100 loads that failed
+LoadState GetLoadState(int handle);    // returns Failed for any invalid handle, including a deleted one
+std::string GetLoadFault(int handle);  // returns the error message if the load is among the last 100 that failed
 
 }  // namespace library

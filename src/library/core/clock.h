@@ -1,10 +1,10 @@
-// The library's time, from a steady clock. Serves every thread.
+// The library's time source, a monotonic clock. Thread-safe.
 #pragma once
 #include <cstdint>
 
 namespace library {
 
-// Since the program started.
+// Both return the time elapsed since the program started.
 int64_t GetMillisecondTime();
 int64_t GetMicrosecondTime();
 

@@ -1,13 +1,13 @@
-// One function, compiled for several generations of processors; which one runs is decided at run time.
+// Compiles a function for several CPU instruction sets, so that the best version can be selected at run time.
 #pragma once
 #include <array>
 
 namespace library {
 
 template <class Function>
-using Versions = std::array<Function*, 3>;  // plain, AVX2, AVX-512
+using Versions = std::array<Function*, 3>;  // baseline, AVX2, AVX-512
 
-// Each version is compiled whole for its processor, with all that the function calls.
+// Each version inlines everything that the function calls, so all of it is compiled for that instruction set.
 template <auto function>
 struct VersionsOfFunction;
 
@@ -27,7 +27,7 @@ struct VersionsOfFunction<function> {
 template <auto function>
 constexpr auto VersionsOf = VersionsOfFunction<function>::all;
 
-// The same for a function that is written for some pixels at a time: as many as each processor's registers hold.
+// Like VersionsOf, but with a separate function for each vector width, such as a template on the number of pixels.
 template <auto plain, auto avx2, auto avx512>
 constexpr auto VersionsByWidth = [] {
     auto versions = VersionsOf<plain>;
@@ -38,10 +38,10 @@ constexpr auto VersionsByWidth = [] {
     return versions;
 }();
 
-// What the processor can: an index of the array.
+// Returns the index in `Versions` of the best version that this CPU supports.
 inline int BestVersion() {
 #ifdef __x86_64__
-    // What "x86-64-v4" stands for: not all compilers know that name here.
+    // Tests the features of "x86-64-v4" individually, because some compilers don't accept that name here.
     const bool avx512 = __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw") &&
                         __builtin_cpu_supports("avx512cd") && __builtin_cpu_supports("avx512dq") &&
                         __builtin_cpu_supports("avx512vl");

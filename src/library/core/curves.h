@@ -1,5 +1,5 @@
-// The pixels of lines, circles and ovals, as runs of neighbours: every way to draw fills these and so shows the same
-// shape. Only what lies in `seen` is worked out: a curve of any size costs no more than the rows that are seen of it.
+// Rasterises lines, circles and ellipses into spans of adjacent pixels. All renderers fill these spans, so they draw
+// identical shapes. Spans are clipped to `seen`, and for very large curves only the visible rows are computed.
 #pragma once
 #include <cmath>
 #include <cstdint>
@@ -11,20 +11,21 @@
 
 namespace library {
 
-// A disc reaches as many pixels to each side of its centre as the radii say. Without any radius it is one pixel; with
-// one of them 0, or below, there is nothing.
+// An ellipse that extends `rx` and `ry` pixels to each side of its centre pixel. If both radii are 0, it is a single
+// pixel. If only one is 0, or if either is negative, it is empty.
 //
-// An even one is a pixel narrower or lower: its right half lies one pixel further left, its lower one further up. A row
-// or column that both halves would share is gone then.
+// `evenWidth` and `evenHeight` make it one pixel narrower or shorter, by shifting the right half one pixel left or the
+// lower half one pixel up. This removes the centre column or row that the two halves would otherwise share.
 struct Curve {
     int64_t x, y, rx, ry;
     bool evenWidth = false, evenHeight = false;
 };
 
-// One quarter of an outline, row by row: row(distance, inner, outer) names the pixels that lie `distance` rows and
-// `inner` to `outer` columns from the centre.
+// Walks one quadrant of an outline, calling row(distance, inner, outer) for each row. The row is `distance` rows from
+// the centre, and its pixels are `inner` to `outer` columns from the centre.
 //
-// It is the circle of the larger radius, whose steps along the other axis count only at the smaller one's rate.
+// The algorithm traces a circle of the larger radius, and scales down its steps along the other axis to fit the smaller
+// radius.
 void WalkQuarter(int64_t rx, int64_t ry, auto row) {
     const bool wide = rx >= ry;
     const int64_t large = std::max(rx, ry), rate = std::min(rx, ry), limit = large * large / rate;
@@ -36,7 +37,7 @@ void WalkQuarter(int64_t rx, int64_t ry, auto row) {
     for (int64_t start = wide ? large : 0; major >= 0;) {
         const int64_t lastMajor = major, lastMinor = minor;
         if (near < 0) {
-            // The flatter the oval, the more steps in a row move nothing. They are taken at once.
+            // In a flat ellipse, many consecutive steps don't move at all. Skip them in one go.
             const int64_t step = 4 * minor + 2, idle = std::min((step - 1 - near) / step, (limit - sum - 1) / rate);
             sum += idle * rate;
             near += idle * step;
@@ -64,20 +65,20 @@ void WalkQuarter(int64_t rx, int64_t ry, auto row) {
     }
 }
 
-// The same for one row by the equation, for curves so large that walking there would take long.
+// Computes a row's outermost column from the ellipse equation, for curves that are too large to walk quickly.
 inline int64_t FarthestColumn(int64_t rx, int64_t ry, int64_t distance) {
     const auto columnAt = [&](double row) {
         const double part = std::clamp(row / double(ry), 0.0, 1.0);
         return double(rx) * std::sqrt((1 - part) * (1 + part));
     };
-    // A step of the walk ends half way to the next pixel; along the shorter axis its steps are smaller.
+    // Match WalkQuarter, which switches halfway to the next pixel and takes smaller steps along the shorter axis.
     const double flatness = double(std::min(rx, ry)) / double(std::max(rx, ry)), small = flatness * flatness / 2;
     const bool wide = rx >= ry;
     return int64_t(
         std::max(columnAt(double(distance)) + (wide ? 0.5 : small), columnAt(double(distance) - (wide ? small : 0.5))));
 }
 
-// row(y, inner, outer) for each row that is seen.
+// Calls row(y, inner, outer) for each visible row.
 void WalkCurve(const Curve& curve, const Rect& seen, auto row) {
     constexpr int64_t LargestWalked = 4096;
     const auto [x, y, rx, ry, evenWidth, evenHeight] = curve;
@@ -89,7 +90,7 @@ void WalkCurve(const Curve& curve, const Rect& seen, auto row) {
     };
     if (!rx) return draw(0, 0, 0);
     const int64_t bottom = y + ry + 1 - evenHeight;
-    if (std::min(rx, ry) == 1 && evenWidth && evenHeight) {  // a curve has no pixel there, so it is a box
+    if (std::min(rx, ry) == 1 && evenWidth && evenHeight) {  // too thin for a curve, so draw a box
         for (int64_t at = std::max<int64_t>(seen.top, y - ry); at < std::min<int64_t>(seen.bottom, bottom); ++at)
             row(int(at), 0, rx);
         return;
@@ -101,7 +102,7 @@ void WalkCurve(const Curve& curve, const Rect& seen, auto row) {
     }
 }
 
-// span(left, right, y), `right` left out; each row once.
+// Calls span(left, right, y) once for each row of a filled ellipse. `right` is exclusive.
 void WalkDisc(const Curve& curve, const Rect& seen, auto span) {
     WalkCurve(curve, seen, [&](int y, int64_t, int64_t outer) {
         const int64_t left = std::max<int64_t>(seen.left, curve.x - outer);
@@ -110,7 +111,7 @@ void WalkDisc(const Curve& curve, const Rect& seen, auto span) {
     });
 }
 
-// The pixels of one row that lie `inner` to `outer` columns from the centre.
+// Emits the clipped spans of one row that are `inner` to `outer` columns from the centre, on both sides.
 void CutSides(const Curve& curve, const Rect& seen, int y, int64_t inner, int64_t outer, auto span) {
     const auto cut = [&](int64_t first, int64_t last) {
         const int64_t left = std::max<int64_t>(seen.left, first), right = std::min<int64_t>(seen.right, last + 1);
@@ -121,9 +122,9 @@ void CutSides(const Curve& curve, const Rect& seen, int y, int64_t inner, int64_
     cut(curve.x + inner - curve.evenWidth, curve.x + outer - curve.evenWidth);
 }
 
-// The same for the outline, each pixel once. A thick one runs from the outline of a larger curve to that of a smaller
-// one, both included, so that it is as thick as it says on the axes. A circle without a hole is a disc; an oval without
-// one isn't drawn.
+// Like WalkDisc, but for the outline. Each pixel is visited once. A thick outline covers everything between a larger
+// and a smaller curve, inclusive, so it is exactly `thickness` pixels thick on the axes. If that leaves no hole, a
+// circle is filled and any other ellipse isn't drawn.
 void WalkOutline(const Curve& curve, const Rect& seen, auto span, int64_t thickness = 1) {
     if (thickness <= 1)
         return WalkCurve(curve, seen,
@@ -134,14 +135,14 @@ void WalkOutline(const Curve& curve, const Rect& seen, auto span, int64_t thickn
     whole.rx += outwards, whole.ry += outwards, hole.rx -= inwards, hole.ry -= inwards;
     const bool hasHole = std::min(hole.rx, hole.ry) > 0;
     if (!hasHole && curve.rx != curve.ry) return;
-    std::vector<int64_t> inner(size_t(seen.Height()));  // where each row's hole ends; 0: it has none
+    std::vector<int64_t> inner(size_t(seen.Height()));  // per row, the column where the hole ends; 0 means no hole
     if (hasHole) WalkCurve(hole, seen, [&](int y, int64_t first, int64_t) { inner[size_t(y - seen.top)] = first; });
     WalkCurve(whole, seen, [&](int y, int64_t, int64_t outer) {
         CutSides(whole, seen, y, inner[size_t(y - seen.top)], outer, span);
     });
 }
 
-// run(area) for pixels side by side in one row or column. The second end is left out.
+// Calls run(area) for each horizontal or vertical span of a line. The end point `to` is excluded.
 void WalkLine(Point from, Point to, const Rect& seen, auto run) {
     auto [x1, y1] = from;
     auto [x2, y2] = to;
@@ -149,7 +150,7 @@ void WalkLine(Point from, Point to, const Rect& seen, auto run) {
         std::max(y1, y2) < seen.top || std::max(x1, x2) < seen.left)
         return;
 
-    // Cut first left and right, then top and bottom. The second end is put one pixel outside.
+    // Clip horizontally, then vertically. The excluded end point is clipped to one pixel outside `seen`.
     const double dx = double(x2) - x1, dy = double(y2) - y1;
     const double xByY = dy ? dx / dy : 0, yByX = dx ? dy / dx : 0;
     const double xAtZero = x1 - y1 * xByY, yAtZero = y1 - x1 * yByX;
@@ -173,7 +174,7 @@ void WalkLine(Point from, Point to, const Rect& seen, auto run) {
     for (int i = 0, start = 0, error = length / 2; i < length; ++i) {
         error += rise;
         if (error < length && i + 1 < length) continue;
-        // The steps from `start` to `i` lie side by side.
+        // Steps `start` to `i` form one span.
         if (width >= height) {
             const int first = x1 + stepX * start, last = x1 + stepX * i;
             if (y1 >= seen.top && y1 < seen.bottom)

@@ -1,4 +1,4 @@
-// Places and sizes in pixels, also between whole ones.
+// Points, sizes and rectangles in pixels, with integer or floating-point coordinates.
 #pragma once
 #include <algorithm>
 #include <cstdint>
@@ -12,18 +12,18 @@ using platform::Point;
 using platform::Rect;
 using platform::Size;
 
-struct PointF {  // takes any numbers: most places are whole pixels
+struct PointF {  // accepts any numeric type, since most positions are integers
     float x = 0, y = 0;
     constexpr PointF() = default;
     constexpr PointF(auto x, auto y) : x(float(x)), y(float(y)) {}
     constexpr PointF(Point p) : PointF(p.x, p.y) {}
     bool operator==(const PointF&) const = default;
 };
-struct Flip {  // mirrored left-right, top-bottom
+struct Flip {  // x mirrors horizontally, y vertically
     bool x = false, y = false;
     bool operator==(const Flip&) const = default;
 };
-struct RectF : platform::RectOf<float> {  // the same
+struct RectF : platform::RectOf<float> {  // accepts any numeric type, like PointF
     constexpr RectF() = default;
     constexpr RectF(auto left, auto top, auto right, auto bottom)
         : RectOf{float(left), float(top), float(right), float(bottom)} {}
@@ -31,7 +31,7 @@ struct RectF : platform::RectOf<float> {  // the same
     bool operator==(const RectF&) const = default;
 };
 
-// Numbers of callers can be summed up here: what is too large for an int becomes its largest or lowest.
+// Clamps a value to the range of int. Use it to add or subtract caller-supplied coordinates without overflow.
 constexpr int CutToInt(int64_t value) {
     return int(std::clamp<int64_t>(value, std::numeric_limits<int>::min(), std::numeric_limits<int>::max()));
 }
@@ -42,14 +42,14 @@ constexpr Rect AreaAt(Point corner, Size size) {
     return {corner.x, corner.y, CutToInt(int64_t{corner.x} + size.width), CutToInt(int64_t{corner.y} + size.height)};
 }
 
-// The pixel of a place, toward zero. What lies far beyond all screens, or is no number, is cut where ints can still be
-// counted from.
+// Converts a position to a pixel, rounding towards zero. Coordinates are clamped to +/-2^30, which leaves headroom for
+// int arithmetic. NaN becomes -2^30.
 inline Point ToPixel(PointF p) {
     const auto cut = [](float value) { return int(value > -0x1p30f ? std::min(value, 0x1p30f) : -0x1p30f); };
     return {cut(p.x), cut(p.y)};
 }
 
-// Collapses reversed sides, then clamps into the bounds; what lies outside becomes empty.
+// Clips `area` to `bounds`. The result is empty if `area` has a negative size or is entirely outside.
 inline void ClipRectToRect(Rect& area, const Rect& bounds) {
     area.right = std::max(area.left, area.right);
     area.bottom = std::max(area.top, area.bottom);

@@ -22,9 +22,9 @@ using detail::HandleSlot;
 
 struct TypeState {
     std::vector<HandleSlot> slots;
-    std::vector<int*> notified;  // by slot
-    uint32_t maximum = 0;        // 0: not set up
-    uint32_t firstFree = 0;      // no slot below it is free
+    std::vector<int*> notified;  // indexed by slot
+    uint32_t maximum = 0;        // 0 means the type isn't initialised
+    uint32_t firstFree = 0;      // all slots below this one are in use
     int serial = 0;              // 0 to 254
     std::string name;
     void* (*make)() = nullptr;
@@ -41,7 +41,7 @@ void Publish(int type) {
         slots.empty() ? detail::HandleTable() : detail::HandleTable{slots.data(), uint32_t(slots.size()) - 1};
 }
 
-// Null for a stale handle.
+// Returns null for a stale handle.
 HandleSlot* FindSlot(int handle) {
     if (handle < 0) return nullptr;
     TypeState& state = types[handle >> 26];
@@ -86,8 +86,8 @@ void EndHandles(HandleType type) {
 
 Fault WhyNoHandle(HandleType type) {
     const TypeState& state = types[int(type)];
-    if (!state.maximum) return {"The library doesn't run: StartLibrary comes first"};
-    return {FormatText("No more handles of the kind %s can be made: there are %d", state.name, state.maximum)};
+    if (!state.maximum) return {"The library isn't running: call StartLibrary first"};
+    return {FormatText("Can't create another %s handle: the limit of %d has been reached", state.name, state.maximum)};
 }
 
 int AllocateHandle(HandleType type, int wanted) {
@@ -96,7 +96,7 @@ int AllocateHandle(HandleType type, int wanted) {
         (void)Report(WhyNoHandle(type));
         return -1;
     }
-    void* record = state.make();  // before a slot is chosen: it may allocate handles of its own type
+    void* record = state.make();  // before choosing a slot, since the constructor may allocate handles of this type
     uint32_t slot = uint32_t(wanted) & SlotMask;
     const bool wantedIsFree = wanted >= 0 && wanted >> 26 == int(type) && slot < state.maximum &&
                               (slot >= state.slots.size() || state.slots[slot].handle == -1);
@@ -128,7 +128,7 @@ bool DeleteHandle(int handle) {
     if (found->handle != handle) detail::DropLoad(handle);
     TypeState& state = types[handle >> 26];
     const uint32_t slot = uint32_t(handle) & SlotMask;
-    // Out of the table first: a destructor that comes back to its own handle finds nothing.
+    // Clear the slot first, so that a destructor that looks up its own handle finds nothing.
     void* record = std::exchange(state.slots[slot], {}).record;
     int* notified = std::exchange(state.notified[slot], nullptr);
     state.destroy(record);

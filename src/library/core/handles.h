@@ -1,10 +1,12 @@
-// Handles: ints that name the library's resources. A handle goes stale when its resource is deleted: a lookup is always
-// safe, and it doesn't name the next one that takes the place. But every 255th handle of a type has the same serial,
-// and may be the same number.
+// Handles: ints that identify the library's resources. Deleting a resource makes its handle stale. Looking up a stale
+// handle is always safe, and doesn't return the next resource that reuses its slot. However, serial numbers repeat
+// after 255 handles of a type, so a handle value can eventually recur.
 //
-// Bits 0 to 17 are the slot in the type's table, 18 to 25 a serial that changes with every handle, 26 to 30 the type;
-// bit 31 is clear. Handles belong to the game's thread. What one names may still load (background.h): a lookup then
-// waits.
+// Bits 0 to 17 hold the slot in the type's table, bits 18 to 25 a serial number that changes with every new handle, and
+// bits 26 to 30 the type. Bit 31 is clear.
+//
+// Use handles only on the game's thread. If a resource is still loading (background.h), a lookup blocks until it has
+// loaded.
 #pragma once
 #include <cstdint>
 #include <limits>
@@ -40,25 +42,25 @@ namespace detail {
 constexpr int Loading = std::numeric_limits<int>::min();  // bit 31
 
 struct HandleSlot {
-    int handle = -1;  // -1: free; with bit 31 as long as it loads, so that only then a lookup takes the slow way
+    int handle = -1;  // -1 means free; bit 31 is set while loading, which sends lookups down the slow path
     void* record = nullptr;
 };
 inline HandleSlot noSlot;
-struct HandleTable {  // a power of two of slots, so that any handle leads to one
+struct HandleTable {  // the slot count is a power of two, so masking any handle gives a valid index
     HandleSlot* slots = &noSlot;
-    uint32_t mask = 0;  // of a slot's number
+    uint32_t mask = 0;  // slot count - 1
 };
 extern HandleTable handleTables[32];
 
 void StartHandles(HandleType type, int maximum, std::string_view name, void* (*make)(), void (*destroy)(void*));
-void* FindRecord(int handle);           // also of one that loads
-void* AwaitRecord(int handle);          // null also when the load has failed
-void MarkLoading(int handle, bool on);  // of a live one
+void* FindRecord(int handle);           // doesn't wait if the handle is loading
+void* AwaitRecord(int handle);          // waits for the load; also returns null if it fails
+void MarkLoading(int handle, bool on);  // the handle must be valid
 
 }  // namespace detail
 
-// Sets up the table of the record's type, unless there is one. The record's constructor and destructor run when a
-// handle is made and deleted.
+// Creates the handle table for `Record`'s type, unless it already exists. A `Record` is constructed for each new handle
+// and destroyed when the handle is deleted.
 template <class Record>
 void StartHandles(int maximum, std::string_view name) {
     detail::StartHandles(
@@ -66,15 +68,15 @@ void StartHandles(int maximum, std::string_view name) {
         [](void* record) { delete static_cast<Record*>(record); });
 }
 
-void EndHandles(HandleType type);  // deletes all handles of the type and its table. Serials go on counting
+void EndHandles(HandleType type);  // deletes the type's table and all its handles; serial numbers aren't reset
 
-// New handle with a fresh record. A wanted handle whose slot is free comes back with its slot and serial. -1 when there
-// is none: the reason has been reported, and WhyNoHandle says it again.
+// Creates a handle with a new record. Returns `wanted` itself, with its slot and serial number, if that slot is free.
+// On failure, reports the reason and returns -1. WhyNoHandle returns the same reason.
 int AllocateHandle(HandleType type, int wanted = -1);
 Fault WhyNoHandle(HandleType type);
 
-// The handle's record, null for a stale or foreign handle: the one check before every operation on a handle. Every
-// record names its type as `static constexpr HandleType Type`; no two types share a record.
+// Returns the handle's record, or null if the handle is stale or of another type. Every operation on a handle starts
+// with this check. Each record struct must declare its own, unique `static constexpr HandleType Type`.
 template <class Record>
 inline Record* LookupHandle(int handle) {
     const detail::HandleTable& table = detail::handleTables[int(Record::Type)];
@@ -84,22 +86,23 @@ inline Record* LookupHandle(int handle) {
     return static_cast<Record*>(slot.record);
 }
 
-// The same without waiting: the record of a handle that loads is as it was before.
+// Like LookupHandle, but doesn't wait. The record of a loading handle is still in its state from before the load.
 template <class Record>
 Record* PeekHandle(int handle) {
     return handle >> 26 == int(Record::Type) ? static_cast<Record*>(detail::FindRecord(handle)) : nullptr;
 }
 
-bool DeleteHandle(int handle);  // of any type; false when it names nothing
+bool DeleteHandle(int handle);  // deletes a handle of any type; returns false if it is invalid
 
-// Deletes every handle of the type that `keep` does not hold back.
+// Deletes all handles of the type, except those for which `keep` returns true.
 void DeleteHandlesOfType(HandleType type, bool (*keep)(int handle) = nullptr);
 
-// The int becomes -1 when the handle is deleted. One int a handle: the last one counts, null takes it back.
+// Sets *notified to -1 when the handle is deleted. A handle has only one such pointer: a later call replaces it, and
+// null removes it.
 void SetHandleDeleteNotify(int handle, int* notified);
 
-// Calls visit(handle, record) for every handle of the record's type, by slot, without waiting. The visitor may delete
-// handles.
+// Calls visit(handle, record) for every handle of the record's type, in slot order, without waiting for loads. The
+// visitor may delete handles.
 template <class Record, class Visit>
 void ForEachHandle(Visit visit) {
     const detail::HandleTable& table = detail::handleTables[int(Record::Type)];

@@ -1,4 +1,4 @@
-// How to draw, as a value that every draw takes along. Where is another matter: graphics/screens.h.
+// `Ink`: the blend mode, opacity and tint passed to every draw. To choose where to draw, see graphics/screens.h.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -7,48 +7,49 @@
 
 namespace library {
 
-// How a draw meets the screen. Whole pictures are laid over each other by BlendOver (image/filter.h).
-// Software drawing knows the first five, Inverted, Fade and Replace; with the others it draws nothing.
+// How a draw is combined with the pixels of the draw screen. To blend whole images, use BlendOver (image/filter.h).
+// The software renderer supports Copy, Mix, Add, Subtract, Multiply, Inverted, Fade and Replace. With any other mode it
+// draws nothing.
 //
-// To put a picture together, draw on an empty screen with alpha: with Over what covers, with AddColor what glows and
-// has its colours multiplied by their alpha. The result has multiplied colours, too. Drawn with MixPremultiplied, it
-// looks as if each part had been drawn straight onto the end screen.
+// To composite an image from several layers, draw them onto an empty render target with alpha. Use Over for normal
+// layers, and AddColor for additive layers, which must have premultiplied alpha. The result has premultiplied alpha
+// too. Drawing it with MixPremultiplied looks the same as drawing each layer directly onto the final screen.
 enum class Blend : uint8_t {
-    Copy,      // at full strength, whatever the ink says; what is transparent stays away
-    Mix,       // over what is there
-    Add,       // lighter
-    Subtract,  // darker
+    Copy,      // ignores the ink's opacity; transparent pixels are skipped
+    Mix,       // normal alpha blending
+    Add,       // brightens
+    Subtract,  // darkens
     Multiply,
     Nothing = 8,
-    Reverse = 9,    // white turns the screen into its negative
-    Inverted = 10,  // Mix with the picture's inverse
-    Fade = 11,      // Multiply, as far as the strength goes
-    Mix4 = 12,
-    Add4,          // the picture four times as bright
-    Replace = 14,  // copies the pixels, also transparent ones: colours and alpha as they are
-    // For pictures whose colours are multiplied by their alpha:
-    Glow = 15,  // the strength only says how far it hides the screen
+    Reverse = 9,    // drawing white inverts the screen's colours
+    Inverted = 10,  // like Mix, with the image's colours inverted
+    Fade = 11,      // like Multiply, weighted by the opacity
+    Mix4 = 12,      // like Mix, with the image four times as bright
+    Add4,           // like Add, with the image four times as bright
+    Replace = 14,   // copies colour and alpha unchanged, including transparent pixels
+    // For images with premultiplied alpha:
+    Glow = 15,  // the opacity only controls how much of the screen is hidden; the colour is added in full
     MixPremultiplied = 17,
     AddPremultiplied,
     SubtractPremultiplied,
     InvertedPremultiplied,
     Mix4Premultiplied,
     Add4Premultiplied,
-    Erase = 23,  // colours and alpha become 0
+    Erase = 23,  // sets colour and alpha to 0
     AddColor = 25,
-    MultiplyColor,  // the screen's alpha stays
-    TakeAway = 27,  // what is bright in the picture, from colours and alpha
-    Over = 28,      // Mix that leaves the right alpha
+    MultiplyColor,  // leaves the screen's alpha unchanged
+    TakeAway = 27,  // multiplies the screen's colour and alpha by the inverse of the image's
+    Over = 28,      // like Mix, but also composites the screen's alpha correctly
     AddOver,
     MultiplyOver,
     Lighten,
-    // The inverse of what a picture becomes by the draw's colour. Letters and shapes on a device are white pictures:
-    // for them these two stand in for Inverted and InvertedPremultiplied (ColoredFirst).
+    // Like Inverted and InvertedPremultiplied, but the draw's colour is applied before inverting. The GPU draws text
+    // and shapes as coloured white images, so it substitutes these two modes for them (ColoredFirst).
     InvertedColor,
     InvertedColorPremultiplied,
 };
 
-struct Byte {  // 0 to 255; what lies beyond counts as the nearest
+struct Byte {  // an integer from 0 to 255; values outside that range are clamped
     uint8_t value = 0;
     constexpr Byte() = default;
     constexpr Byte(int number) : value(uint8_t(std::clamp(number, 0, 255))) {}
@@ -57,14 +58,14 @@ struct Byte {  // 0 to 255; what lies beyond counts as the nearest
 
 struct Ink {
     Blend blend = Blend::Mix;
-    Byte strength = 255;
-    std::array<Byte, 3> bright = {255, 255, 255};  // factors of red, green, blue
-    bool smooth = false;                           // colours between the pixels' when scaled or turned
-    bool masked = false;                           // the full-screen mask hides what it covers
-    bool opaque = false;                           // as if the picture had no transparent pixels
+    Byte strength = 255;                           // opacity
+    std::array<Byte, 3> bright = {255, 255, 255};  // tint: factors for red, green and blue, where 255 means 1
+    bool smooth = false;                           // interpolates between pixels when scaling or rotating
+    bool masked = false;                           // hides the pixels that the full-screen mask covers
+    bool opaque = false;                           // ignores the image's transparency
     bool operator==(const Ink&) const = default;
 };
-static_assert(sizeof(Ink) == 8);  // one register: draws are many
+static_assert(sizeof(Ink) == 8);  // fits in one register, which keeps draw calls cheap
 
 constexpr Ink ColoredFirst(Ink ink) {
     if (ink.blend == Blend::Inverted) ink.blend = Blend::InvertedColor;
@@ -72,7 +73,7 @@ constexpr Ink ColoredFirst(Ink ink) {
     return ink;
 }
 
-// All of it as one number, to compare many inks: bytes read and changed one by one would go through memory.
+// Returns the ink as one integer, for fast comparisons. Accessing its bytes individually would go through memory.
 constexpr uint64_t InkBits(Ink ink) { return std::bit_cast<uint64_t>(ink); }
 
 }  // namespace library

@@ -1,5 +1,5 @@
-// How much the library takes from files and callers at most. Each limit has its reason beside it, and whoever makes
-// room asks here: what lies beyond is refused with a message, or counts as the limit where that serves people better.
+// Upper limits on what the library accepts from files and callers, each with its reason. Code that allocates memory
+// checks them. A value above a limit is rejected with an error message, or clamped where that is more useful.
 #pragma once
 #include <cstdint>
 
@@ -7,22 +7,23 @@
 
 namespace library::limits {
 
-// 1 GiB of 32-bit colours; a larger picture fits no graphics card.
+// Pixels per image: 1 GiB at 32 bits per pixel. A larger image wouldn't fit on a GPU.
 constexpr int64_t ImagePixels = int64_t{16384} * 16384;
 
-// Bytes that are read in one piece. Files, and the lengths that stand in them, may say anything.
+// Bytes read into memory at once. File sizes, and lengths stored in files, can't be trusted.
 constexpr int64_t WholeFile = platform::File::LargestWhole;
 
-constexpr int SoundRate = 384000;                       // frames a second; twice what the best recordings have
-constexpr int64_t SoundFrames = int64_t{1} << 40;       // a month at that rate; no sum with a length overflows
-constexpr int64_t DecodedSamples = int64_t{128} << 20;  // of a sound in plain memory: half a GiB of floats
+constexpr int SoundRate = 384000;                       // frames per second; twice the rate of the best recordings
+constexpr int64_t SoundFrames = int64_t{1} << 40;       // a month at that rate; adding a length can't overflow
+constexpr int64_t DecodedSamples = int64_t{128} << 20;  // per fully decoded sound; 512 MiB of floats
 
-constexpr int MeshElements = 1 << 24;  // vertices or indices of one buffer: 1.4 GiB of vertices
+constexpr int MeshElements = 1 << 24;  // vertices or indices per buffer; 1.4 GiB of vertices
 
-// Places in pictures are floats, too, and these count every pixel up to here.
+// Width or height of an image. Image coordinates are also stored as floats, which are exact for integers up to 2^24.
 constexpr int ImageSide = 1 << 24;
 
-// Pixels. A letter above it is larger than any screen, and a wider edge is more edge than letter; both cost seconds.
+// Font size and outline width in pixels. A larger glyph wouldn't fit on any screen, and a wider outline would swamp the
+// glyph. Either would take seconds to render.
 constexpr int FontSize = 4096, FontEdge = 256;
 
 }  // namespace library::limits

@@ -1,12 +1,13 @@
-// How the library's modules load: now or in the background, as the program wishes (background.h), by the same code.
+// Loading for the library's modules. The same code loads either immediately or in the background, whichever the
+// program has chosen (background.h).
 //
 //     const int thing = AllocateHandle(Thing::Type);
 //     const auto loaded = Load({thing}, [path] { return ReadThing(path); },
 //                              [thing](Result<Parts> parts) { return Assemble(thing, parts); });
 //
-// The first part runs on any thread: it holds all that it needs as values, and touches neither handles nor devices. The
-// second one gets what the first gives, on the game's thread, when the handles are no longer loading; some may have
-// been deleted meanwhile.
+// A load has two steps. `read` can run on any thread, so it must capture everything by value and must not use handles
+// or devices. `finish` receives its result on the game's thread. By then the handles are no longer marked as loading,
+// and some of them may have been deleted.
 #pragma once
 #include <cstdint>
 #include <functional>
@@ -22,8 +23,8 @@ namespace library {
 
 struct LoadTarget {
     std::vector<int> handles;
-    std::string name = {};  // of what is loaded, for the log
-    bool isNew = true;      // deleted when the load fails; else they stay as they were
+    std::string name = {};  // identifies the resource in the log
+    bool isNew = true;      // if the load fails, new handles are deleted and existing ones are left unchanged
 };
 
 namespace detail {
@@ -33,11 +34,12 @@ Result<void> MayLoad(const LoadTarget& target);
 void BeginLoad(LoadTarget target, std::function<void()> read, std::function<Result<void>()> finish);
 Result<void> EndLoad(const LoadTarget& target, Result<void> result);
 void AwaitLoad(int handle);
-void DropLoad(int handle);  // it is about to be deleted
+void DropLoad(int handle);  // called just before a loading handle is deleted
 
 }  // namespace detail
 
-// What fails is in the log; what fails now is the result, too.
+// Fails if a target handle is invalid or still loading. An error from `finish` is logged, and is also returned unless
+// the load runs in the background.
 template <class Read, class Finish>
 Result<void> Load(LoadTarget target, Read read, Finish finish) {
     using Content = std::invoke_result_t<Read>;
@@ -50,11 +52,11 @@ Result<void> Load(LoadTarget target, Read read, Finish finish) {
     return {};
 }
 
-void FinishLoads();  // those whose first part is done, for a moment; PumpMessages calls it
-void EndLoads();     // gives up all that still load, and ends the threads
+void FinishLoads();  // finishes loads that have been read, within a per-frame budget; called by PumpMessages
+void EndLoads();     // cancels all pending loads and stops the worker threads
 
-// A second part has given so many bytes to the graphics card, which takes them beside the program: after two large
-// pictures the other loads wait for the next frame.
+// Records that a `finish` step has uploaded this many bytes to the GPU, which processes them asynchronously. After
+// about two large images, the remaining loads wait for the next frame.
 void CountSentBytes(int64_t bytes);
 
 }  // namespace library

@@ -19,13 +19,13 @@ struct Log {
     std::mutex mutex;
     bool on = false, tellsFaults = true;
     std::string path;
-    bool isChosen = false;  // by the program; else it lies in a folder that may be a stranger's
+    bool isChosen = false;  // the program set `path`; the default is in a folder that may be untrusted
     std::FILE* file = nullptr;
-    std::set<std::string> begun;  // the paths of all files so far: each goes on when it is opened again
+    std::set<std::string> begun;  // all paths opened so far; reopening one appends to it
     bool atLineStart = true;
     int indent = 0;
     LibraryError lastError;
-    std::string lastTold;  // on the error output
+    std::string lastTold;  // the last message written to standard error
     static constexpr size_t Kept = 100;
     std::deque<std::string> lastLines;
 
@@ -98,7 +98,7 @@ std::vector<std::string> GetLastLogLines(size_t count) {
 Fault Report(Fault fault) {
     LogFormat("%s", fault.text);
     const std::lock_guard lock(log.mutex);
-    if (!log.on && log.tellsFaults && fault.text != log.lastTold)  // one that every frame meets is told once
+    if (!log.on && log.tellsFaults && fault.text != log.lastTold)  // don't repeat the same error every frame
         std::fprintf(stderr, "%s\n", (log.lastTold = fault.text).c_str());
     return fault;
 }

@@ -1,6 +1,6 @@
-// The log "Log.txt" beside the program, for authors in test play. Each line carries the milliseconds since the start
-// and is indented by nesting. What the platform reports stands there, too. If "Log.txt" is a link, nothing is written.
-// Serves every thread.
+// The log, intended for authors in test play. By default it is written to "Log.txt" next to the executable, unless that
+// is a symbolic link, in which case nothing is written. Each line starts with the milliseconds since the program
+// started and is indented by nesting level. Messages from the platform layer are logged too. Thread-safe.
 #pragma once
 #include <string>
 #include <string_view>
@@ -11,13 +11,15 @@
 
 namespace library {
 
-void SetLogFileOutput(bool on);              // off at first
-void SetLogFilePath(std::string_view path);  // another place, or "/dev/stderr"; its first line starts a file anew
-void SetFaultOutput(bool on);  // what fails also goes to the error output, unless the log is on; on at first
+void SetLogFileOutput(bool on);  // off by default
+// Sets the path of the log file, which may be "/dev/stderr". A file is truncated when the program first writes to it.
+void SetLogFilePath(std::string_view path);
+void SetFaultOutput(bool on);  // writes errors to standard error while the log is off; on by default
 
-std::vector<std::string> GetLastLogLines(size_t count);  // the newest last; only what was written while it was on
+// Returns the most recent lines, at most 100, with the newest last. Lines are recorded only while the log is on.
+std::vector<std::string> GetLastLogLines(size_t count);
 
-// Appends the text unchanged: it carries its own line breaks. False when the file can't be written.
+// Appends the text without adding a line break. Returns false if the file can't be written.
 bool LogWrite(std::string_view text);
 
 // Formats and appends one line.
@@ -27,18 +29,18 @@ bool LogFormat(std::string_view format, const auto&... values) {
     return LogWrite(line);
 }
 
-// Logs why a public call of the library fails, and hands it on.
+// Logs why a public library call failed, and returns the error so that the caller can pass it on.
 Fault Report(Fault fault);
 
-// Faults that a program tells apart have a code; the last one is kept.
+// An error with a code, for failures that a program needs to distinguish. The most recent one is stored.
 struct LibraryError {
     int code = 0;
-    std::string text, reason;  // reason: what the system says, for people
+    std::string text, reason;  // `reason` is the system's human-readable explanation
 };
 Fault Report(LibraryError error);
 LibraryError GetLastLibraryError();
 
-void LogIndentIn();  // following lines one level deeper
+void LogIndentIn();  // indents subsequent lines by one more level
 void LogIndentOut();
 
 }  // namespace library

@@ -1,16 +1,16 @@
-// Arithmetic with fixed rules: the same picture on every machine.
+// Arithmetic with fully defined results, so that rendering is the same on every machine.
 #pragma once
 #include <cmath>
 #include <limits>
 
 namespace library {
 
-// Toward zero; out of range or not a number gives the lowest int.
+// Rounds towards zero. Returns the lowest int if the value is out of range or NaN.
 inline int TruncateToInt(double value) {
     return value > -2147483649.0 && value < 2147483648.0 ? int(value) : std::numeric_limits<int>::min();
 }
 
-// A table of 65536 steps for the full turn; exact beyond 10 radians.
+// Uses a lookup table with 65536 steps per revolution. Angles beyond +/-10 radians are computed exactly instead.
 void FastSinCos(float angle, float& sine, float& cosine);
 
 inline void SinCos(float angle, bool fast, float& sine, float& cosine) {

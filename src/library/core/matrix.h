@@ -1,5 +1,5 @@
-// Places, directions and 4 x 4 matrices in space. Points are rows: `MultiplyMatrix(a, b)` does a first, and the last
-// row moves. x runs to the right, y up, z away from the viewer; angles are radians.
+// 3D vectors and 4 x 4 matrices. Points are row vectors: `MultiplyMatrix(a, b)` applies `a` first, and the last row
+// holds the translation. x points right, y up and z away from the viewer. Angles are in radians.
 #pragma once
 #include <array>
 #include <cmath>
@@ -31,7 +31,7 @@ template <class Number>
 VectorOf<Number> Cross(const VectorOf<Number>& a, const VectorOf<Number>& b) {
     return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
 }
-// `otherwise` for a vector without a direction.
+// Returns the unit vector, or `otherwise` if `v` has (almost) zero length.
 template <class Number>
 VectorOf<Number> Normalize(const VectorOf<Number>& v, const VectorOf<Number>& otherwise = {0, 0, 1}) {
     const Number length = std::sqrt(Dot(v, v));
@@ -63,7 +63,7 @@ Matrix4Of<Number> MultiplyMatrix(const Matrix4Of<Number>& a, const Matrix4Of<Num
     return m;
 }
 
-// x, y, z, w. A place has w 1; a direction, which nothing moves, has 0.
+// Returns x, y, z and w. Pass w = 1 for a position, or w = 0 for a direction, which isn't translated.
 template <class Number>
 std::array<Number, 4> TransformVector(const VectorOf<Number>& v, const Matrix4Of<Number>& m, Number w = 1) {
     std::array<Number, 4> result;
@@ -72,7 +72,7 @@ std::array<Number, 4> TransformVector(const VectorOf<Number>& v, const Matrix4Of
     return result;
 }
 
-// Empty: there is no way back.
+// Returns nothing if the matrix is singular.
 inline std::optional<Matrix4D> InvertMatrix(Matrix4D m) {
     Matrix4D inverse;
     for (int c = 0; c < 4; ++c) {
@@ -95,14 +95,15 @@ inline std::optional<Matrix4D> InvertMatrix(Matrix4D m) {
     return inverse;
 }
 
-// Into the space of an eye that looks at the target.
+// Returns the view matrix of a camera at `eye` that looks at `target`.
 inline Matrix4D BuildLookAtMatrix(const VectorD& eye, const VectorD& target, const VectorD& up) {
     const VectorD z = Normalize(target - eye), x = Normalize(Cross(up, z), {1, 0, 0}), y = Cross(z, x);
     return {
         {{{x.x, y.x, z.x, 0}, {x.y, y.y, z.y, 0}, {x.z, y.z, z.z, 0}, {-Dot(x, eye), -Dot(y, eye), -Dot(z, eye), 1}}}};
 }
 
-// What the eye sees comes to lie between -1 and 1 in x and y, and between 0 and 1 in z. `aspect`: height / width.
+// Projection matrices. They map the visible volume to the range -1 to 1 in x and y, and 0 to 1 in z. `fieldOfView` is
+// the vertical angle, and `aspect` is height / width.
 inline Matrix4D BuildPerspectiveMatrix(double fieldOfView, double nearest, double farthest, double aspect) {
     const double y = 1 / std::tan(fieldOfView / 2), depth = farthest / (farthest - nearest);
     return {{{{y * aspect, 0, 0, 0}, {0, y, 0, 0}, {0, 0, depth, 1}, {0, 0, -nearest * depth, 0}}}};
@@ -112,7 +113,7 @@ inline Matrix4D BuildOrthoMatrix(double height, double nearest, double farthest,
     return {{{{y * aspect, 0, 0, 0}, {0, y, 0, 0}, {0, 0, depth, 0}, {0, 0, -nearest * depth, 1}}}};
 }
 
-// From there to the pixels of an area with this middle.
+// Returns the matrix that maps projected coordinates to the pixels of a viewport centred on (x, y).
 inline Matrix4D BuildViewportMatrix(double x, double y, double width, double height) {
     return {{{{width / 2, 0, 0, 0}, {0, -height / 2, 0, 0}, {0, 0, 1, 0}, {x, y, 0, 1}}}};
 }

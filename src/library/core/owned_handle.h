@@ -1,4 +1,4 @@
-// A handle of the library that is deleted with its owner.
+// An RAII wrapper that deletes a library handle when it is destroyed.
 #pragma once
 #include <utility>
 
@@ -17,7 +17,7 @@ public:
     ~OwnedHandle() {
         if (handle >= 0) DeleteHandle(handle);
     }
-    operator int() const { return handle; }  // -1 none
+    operator int() const { return handle; }  // -1 if empty
 
 private:
     int handle;

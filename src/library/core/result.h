@@ -1,4 +1,4 @@
-// How a call that can fail answers.
+// `Result`, the return type of calls that can fail: either a value or a `Fault` with an error message.
 #pragma once
 #include "platform/result.h"
 

@@ -32,7 +32,7 @@ void FreeSpans::GiveBack(int start, int size) {
 
 std::optional<Point> ShelfPacker::Take(Size wanted) {
     if (wanted.width > size.width || wanted.height > size.height) return {};
-    // A shelf may be a quarter higher than its pictures; so that they fit well, heights come in steps.
+    // Round heights up so that similar images share shelves. Prefer a shelf that is at most a quarter taller than that.
     const int step = wanted.height <= 64 ? 8 : wanted.height <= 256 ? 32 : 64;
     const int height = std::min(size.height, (wanted.height + step - 1) / step * step);
     for (const bool loose : {false, true}) {

@@ -1,5 +1,5 @@
-// Divides a sheet into places for pictures: in shelves of one height each, side by side on the shelf. Places given
-// back join with their free neighbours.
+// Allocates rectangles in a texture atlas. The atlas is divided into shelves of fixed height, and rectangles are placed
+// side by side on a shelf. Freed space is merged with adjacent free space.
 #pragma once
 #include <optional>
 #include <vector>
@@ -8,10 +8,10 @@
 
 namespace library {
 
-class FreeSpans {  // of a line from 0 to its length
+class FreeSpans {  // tracks the free parts of the range 0 to `length`
 public:
     explicit FreeSpans(int length) : length(length), spans{{0, length}} {}
-    std::optional<int> Take(int size);  // the start of the shortest span that has room
+    std::optional<int> Take(int size);  // allocates from the smallest span that fits and returns the start
     void GiveBack(int start, int size);
     bool IsWhole() const { return spans.size() == 1 && spans[0].end - spans[0].start == length; }
 
@@ -20,7 +20,7 @@ private:
         int start, end;
     };
     int length;
-    std::vector<Span> spans;  // from left to right, never touching
+    std::vector<Span> spans;  // sorted; adjacent spans are always merged
 };
 
 class ShelfPacker {
@@ -35,7 +35,7 @@ private:
         FreeSpans free;
     };
     Size size;
-    FreeSpans free;  // from the top down
+    FreeSpans free;  // vertical space that no shelf occupies
     std::vector<Shelf> shelves;
 };
 

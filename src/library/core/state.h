@@ -1,9 +1,9 @@
-// Whether the library runs: settings that must come before its start are refused once it does.
+// Tracks whether the library is running, so that settings that must be made before start-up can be rejected afterwards.
 #pragma once
 
 namespace library {
 
-bool IsLibraryStarted();               // between the end of the start and the beginning of the end
-void SetLibraryStarted(bool started);  // StartLibrary and EndLibrary tell
+bool IsLibraryStarted();               // true from the end of StartLibrary to the start of EndLibrary
+void SetLibraryStarted(bool started);  // called by StartLibrary and EndLibrary
 
 }  // namespace library

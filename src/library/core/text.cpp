@@ -20,7 +20,7 @@ std::u32string ReadUtf32(std::string_view bytes, bool bigEndian) {
     return text;
 }
 
-// The characters of 0x80 to 0xFF, where ISO 8859-15 differs from their numbers.
+// The bytes from 0x80 to 0xFF whose code point in ISO 8859-15 differs from the byte value.
 constexpr struct {
     uint8_t byte;
     char32_t code;
@@ -120,7 +120,7 @@ std::string WideToUtf8(std::u16string_view text) {
 namespace detail {
 namespace {
 
-// One conversion of a format: "%-08.3d".
+// One conversion specification in a format string, such as "%-08.3d".
 struct Conversion {
     std::string flags;
     int width = 0, precision = -1;
@@ -149,7 +149,7 @@ std::string TextOf(const FormatValue& value) {
     return std::string(value.text);
 }
 
-// As many whole characters as these bytes have room for.
+// Truncates the text to at most `bytes` bytes without splitting a character.
 std::string CutText(std::string text, size_t bytes) {
     size_t end = 0;
     for (size_t next = 0; next < text.size(); end = next)

@@ -1,5 +1,5 @@
-// Text: UTF-8 everywhere. Other encodings exist only where bytes come in or go out, UTF-16 only inside rules that count
-// in its units. Serves every thread.
+// Text conversion and formatting. All text is UTF-8. Other encodings are used only for input and output, and UTF-16
+// only where a rule counts in UTF-16 code units. Thread-safe.
 #pragma once
 #include <concepts>
 #include <cstdint>
@@ -11,7 +11,7 @@
 
 namespace library {
 
-enum class TextEncoding : int {  // Windows code page numbers, and four of our own
+enum class TextEncoding : int {  // Windows code page numbers, plus four of our own (32764 to 32767)
     ShiftJIS = 932,
     GB2312 = 936,
     UHC = 949,
@@ -26,10 +26,10 @@ enum class TextEncoding : int {  // Windows code page numbers, and four of our o
     Utf8 = 65001
 };
 
-// What the target can't say becomes '?'.
+// Converts text between encodings. Characters that the target encoding can't represent become '?'.
 std::string ConvertTextEncoding(std::string_view bytes, TextEncoding from, TextEncoding to);
 
-// A character beyond 16 bits becomes two units and back; broken input becomes U+FFFD.
+// Conversion between UTF-8 and UTF-16. Code points above U+FFFF use surrogate pairs. Invalid input becomes U+FFFD.
 std::u16string Utf8ToWide(std::string_view text);
 std::string WideToUtf8(std::u16string_view text);
 
@@ -41,7 +41,7 @@ namespace detail {
 struct FormatValue {
     enum Kind { Integer, Real, Text } kind;
     int64_t integer = 0;
-    int bits = 32;  // width of the integer as it was given
+    int bits = 32;  // width of the original integer type
     double real = 0;
     std::string_view text = {};
 };
@@ -55,8 +55,9 @@ std::string FormatTextWith(std::string_view format, std::span<const FormatValue>
 
 }  // namespace detail
 
-// The rules of printf; lengths such as "l" may stand or not, the value's own type counts. A value of another kind than
-// its letter is converted, a missing one prints nothing: formats may come from game data.
+// Formats like printf, but is safe for format strings that come from game data. Length modifiers such as "l" are
+// ignored, since the argument's own type is used. An argument that doesn't match its conversion is converted, and a
+// missing argument prints nothing.
 std::string FormatText(std::string_view format, const auto&... values) {
     if constexpr (sizeof...(values) == 0) {
         return detail::FormatTextWith(format, {});

@@ -1,4 +1,4 @@
-// The pixels of triangles, row by row: every way to draw fills these and so shows the same shape.
+// Rasterises triangles into rows of pixels. All renderers fill these rows, so they draw identical shapes.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -10,14 +10,14 @@
 
 namespace library {
 
-// Its sides run through the middles of the corners' pixels, in fixed point. The lowest row is left out, so that
-// neighbours meet.
+// The rows of one triangle. Its edges run through the centres of the vertices' pixels and are computed in fixed point.
+// The bottom row is excluded, so that adjacent triangles meet without overlapping.
 class TriangleRows {
 public:
-    int top = 0, bottom = 0;  // equal: it covers nothing
+    int top = 0, bottom = 0;  // equal if the triangle is empty
 
     explicit TriangleRows(std::array<Point, 3> corners) {
-        // The order of several on one height makes no difference.
+        // The order of vertices with the same y doesn't matter.
         std::ranges::sort(corners, {}, &Point::y);
         const auto [a, b, c] = corners;
         const double x1 = double(b.x) - a.x, y1 = double(b.y) - a.y, x2 = double(c.x) - a.x, y2 = double(c.y) - a.y;
@@ -39,23 +39,23 @@ public:
     }
 
     struct Run {
-        int64_t first, last;  // columns
+        int64_t first, last;  // columns, inclusive
     };
-    Run At(int64_t row) const { return {left.ColumnAt(row), right.ColumnAt(row)}; }  // inside
+    Run At(int64_t row) const { return {left.ColumnAt(row), right.ColumnAt(row)}; }  // `row` must be in range
 
 private:
-    static constexpr int FractionBits = 18;  // kept in 64 bits: what lies far outside stays right
+    static constexpr int FractionBits = 18;  // stored in 64 bits, so far off-screen vertices don't overflow
     struct Edge {
         int64_t row = 0, x = 0, step = 0;
         Edge() = default;
-        // `nudge` moves its start, in the smallest unit.
+        // `nudge` offsets the starting x, in fixed-point units.
         Edge(Point from, Point to, int nudge = 0) : row(from.y), x(MiddleOf(from) + nudge) {
             step = (MiddleOf(to) - x) / (int64_t{to.y} - from.y);
         }
         static int64_t MiddleOf(Point p) { return (int64_t{p.x} * 2 + 1) << (FractionBits - 1); }
     };
     struct Side {
-        Edge upper, lower;  // they meet at the middle corner, or are one and the same
+        Edge upper, lower;  // two edges that meet at the middle vertex, or the same edge twice
         int64_t ColumnAt(int64_t row) const {
             const Edge& edge = row < lower.row ? upper : lower;
             return (edge.x + (row - edge.row) * edge.step) >> FractionBits;
@@ -64,8 +64,8 @@ private:
     Side left, right;
 };
 
-// run(area) for the pixels of each row that one of the triangles has. These lie side by side: where they meet, no pixel
-// is drawn twice.
+// Calls run(area) once for each row, with the pixels that the triangles cover in it. The triangles must be adjacent.
+// No pixel is drawn twice where they meet.
 void WalkTriangles(std::span<const TriangleRows> triangles, const Rect& seen, auto run) {
     int top = seen.bottom, bottom = seen.top;
     for (const TriangleRows& triangle : triangles)
