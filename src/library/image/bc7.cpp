@@ -12,20 +12,20 @@ namespace {
 
 using platform::ReadLittleEndian;
 
-// A block holds one to three sets of pixels. Each set has two colours, and each pixel says how far it lies from the
-// first to the second. What a block spends its bits on depends on its mode.
+// A block is partitioned into one to three subsets of pixels. Each subset has two endpoint colours, and each pixel has
+// an index (a "step") that interpolates between them. The block's mode determines how its bits are allocated.
 struct Mode {
     int sets, patternBits, swapBits, choiceBits;
-    int colorBits, alphaBits;      // of each channel
-    int sharing;                   // colours that share one more bit, the lowest of all channels; 0: there is none
-    int stepBits, secondStepBits;  // the second steps are those of alpha
+    int colorBits, alphaBits;      // per channel
+    int sharing;                   // endpoints per P-bit (an extra low bit for all channels); 0 means no P-bits
+    int stepBits, secondStepBits;  // bits per index; the second set of indices is normally for alpha
 };
 constexpr Mode Modes[] = {
     {3, 4, 0, 0, 4, 0, 1, 3, 0}, {2, 6, 0, 0, 6, 0, 2, 3, 0}, {3, 6, 0, 0, 5, 0, 0, 2, 0}, {2, 6, 0, 0, 7, 0, 1, 2, 0},
     {1, 0, 2, 1, 5, 6, 0, 2, 3}, {1, 0, 2, 0, 7, 8, 0, 2, 2}, {1, 0, 0, 0, 7, 7, 1, 4, 0}, {2, 6, 0, 0, 5, 5, 1, 2, 0},
 };
 
-// Which set a pixel belongs to: one bit for each pixel, or two.
+// Partition tables: the subset of each pixel, in one bit per pixel for two subsets and two bits for three.
 constexpr uint16_t TwoSets[] = {
     0xCCCC, 0x8888, 0xEEEE, 0xECC8, 0xC880, 0xFEEC, 0xFEC8, 0xEC80, 0xC800, 0xFFEC, 0xFE80, 0xE800, 0xFFE8,
     0xFF00, 0xFFF0, 0xF000, 0xF710, 0x008E, 0x7100, 0x08CE, 0x008C, 0x7310, 0x3100, 0x8CCE, 0x088C, 0x3110,
@@ -44,7 +44,8 @@ constexpr uint32_t ThreeSets[] = {
     0xAAAA1414, 0xA05050A0, 0xA0A5A5A0, 0x96000000, 0x40804080, 0xA9A8A9A8, 0xAAAAAA44, 0x2A4A5254,
 };
 
-// The steps of one pixel in each set lack their highest bit, which is 0: in the first set pixel 0, in others these.
+// Anchor pixels. One index in each subset omits its highest bit, which is always 0. The anchor is pixel 0 in the first
+// subset and is given by these tables in the others.
 constexpr uint8_t SecondOfTwo[] = {
     15, 15, 15, 15, 15, 15, 15, 15, 15, 15, 15, 15, 15, 15, 15, 15, 15, 2,  8, 2,  2, 8,
     8,  15, 2,  8,  2,  2,  8,  8,  2,  2,  15, 15, 6,  8,  2,  8,  15, 15, 2, 8,  2, 2,
@@ -76,7 +77,7 @@ private:
     uint64_t low, high;
 };
 
-// Each pixel's part of the way, 0 to 64.
+// Reads the indices and returns each pixel's interpolation weight, 0 to 64.
 std::array<int, 16> ReadSteps(BitReader& bits, int width, const std::array<int, 3>& shorter) {
     std::array<int, 16> steps;
     for (int i = 0; i < 16; ++i) {

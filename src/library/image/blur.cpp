@@ -8,15 +8,15 @@ namespace library {
 
 namespace {
 
-// The picture is blurred in tiles, whose pixels stay near the processor from the first pass to the second.
+// The image is blurred in tiles, so that the pixels stay in the CPU cache between the two passes.
 constexpr int TileWidth = 256, TileHeight = 64, TileBytes = 4 * TileWidth, MostCount = 16;
 constexpr int ReachOf(int count) { return 2 * (count - 1); }
 constexpr int Widest = TileWidth + 2 * ReachOf(MostCount), Highest = TileHeight + 2 * ReachOf(MostCount);
 
-// Each weight but the first one belongs to two pairs of neighbours: each pixel is added to the next one once, and every
-// weight then takes two of these sums.
+// Every weight except the first applies to two pairs of adjacent pixels. The sum of each pair is computed only once, so
+// that a weight needs just two of these sums.
 struct Workspace {
-    std::array<uint32_t, Widest> row;  // of the source, on both sides as much further as the blur reaches
+    std::array<uint32_t, Widest> row;  // a source row, extended on both sides by the blur radius
     std::array<uint16_t, 4 * Widest> rowPairs;
     std::array<uint8_t, Highest * TileBytes> rows;  // after the first pass
     std::array<uint16_t, Highest * TileBytes> pairs;
@@ -27,7 +27,7 @@ void AddNeighbours(const uint8_t* bytes, const uint8_t* next, uint16_t* pairs, i
     for (int i = 0; i < count; ++i) pairs[i] = uint16_t(bytes[i] + next[i]);
 }
 
-// `step` leads to the next pixel's pair in the pass's direction.
+// `step` is the offset to the next pixel's pair in the direction of the pass.
 template <int Count>
 void BlurRow(const GaussWeights& gauss, const uint8_t* bytes, const uint16_t* pairs, ptrdiff_t step, uint8_t* target,
              int count) {
@@ -52,7 +52,7 @@ void BlurTile(const GaussWeights& gauss, const ImageView& source, const Rect& ti
     uint32_t* row = space.row.data();
     uint8_t *rowBytes = reinterpret_cast<uint8_t*>(row), *blurred = space.rows.data();
     uint16_t* pairs = space.pairs.data();
-    // The first and last rows go on beyond the edges.
+    // The first and last rows are repeated beyond the edges.
     int last = -1, repeats = 0;
     for (int y = 0; y < tile.Height() + 2 * reach; ++y, blurred += TileBytes, pairs += TileBytes) {
         const int number = std::clamp(tile.top + y - reach, 0, source.height - 1);

@@ -1,4 +1,4 @@
-// BMP: colour tables, packed lines, full colours and any colour masks.
+// BMP reader and writer. Reads paletted, run-length encoded, true-colour and bit-field images.
 #include <climits>
 #include <cstdlib>
 
@@ -13,7 +13,7 @@ enum Compression { Plain, PackedBytes, PackedHalfBytes, Masks };
 
 struct Header {
     uint32_t pixelsAt = 0, size = 0;
-    int32_t width = 0, height = 0;  // a negative height: the top row comes first
+    int32_t width = 0, height = 0;  // a negative height means the top row comes first
     uint16_t bits = 0;
     uint32_t compression = 0, colorCount = 0;
 };
@@ -33,7 +33,7 @@ Header ReadHeader(ByteReader& file) {
     return header;
 }
 
-// As many entries as the header names and the file has room for before the pixels.
+// Reads as many entries as the header specifies, limited to those that fit before the pixel data.
 Palette ReadPalette(ByteReader file, const Header& header) {
     Palette palette = {};
     const size_t start = 14 + size_t(header.size), all = size_t(1) << header.bits;
@@ -44,7 +44,7 @@ Palette ReadPalette(ByteReader file, const Header& header) {
     return palette;
 }
 
-// The entries of a palette that share a byte, the highest bits first.
+// Reads palette indices that are packed several to a byte, highest bits first.
 void ReadSmallIndexes(ByteReader& file, const ImageView& image, int bits, size_t rowBytes) {
     for (int y = 0; y < image.height; ++y) {
         const auto row = file.Take(std::min(rowBytes, file.Left()));
@@ -55,7 +55,7 @@ void ReadSmallIndexes(ByteReader& file, const ImageView& image, int bits, size_t
     }
 }
 
-// Runs of one byte, or of two half bytes in turn. Whatever leaves the image is cut; an early end leaves index 0.
+// Decodes RLE8 or RLE4 data. Pixels outside the image are dropped. If the data ends early, the rest keep index 0.
 void ReadPacked(ByteReader& file, const ImageView& image, bool halfBytes) {
     int x = 0, y = 0;
     const auto put = [&](uint8_t index) {

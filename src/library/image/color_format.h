@@ -1,11 +1,11 @@
-// Colours and the layouts of pixels in memory.
+// Colours and pixel formats.
 //
-// A pixel format is data: whoever touches pixels reads the ColorFormat. There are three kinds, told apart in this
-// order:
-// - blocks:   `blockType` is not 0; 4 x 4 pixels are stored as one block, `DecompressBlocks` makes pixels of it;
-// - channels: `channelCount` is not 0; whole integers or floats one after another, red first;
-// - masks:    the pixel is a little-endian number, each channel a run of its bits. With a palette the number is an
-//             index, and the masks describe the entries.
+// A pixel format is described by a ColorFormat value, which all pixel-handling code reads. There are three kinds of
+// format. Test for them in this order:
+// - Block-compressed: `blockType` is not 0. Each block stores 4 x 4 pixels, which `DecompressBlocks` decodes.
+// - Channels: `channelCount` is not 0. A pixel is a sequence of integers or floats, red first.
+// - Masks: a pixel is a little-endian integer, and each channel is a bit field in it. With a palette, the integer is
+//   an index and the masks describe the palette entries.
 #pragma once
 #include <array>
 #include <bit>
@@ -18,7 +18,7 @@ struct Color {
     bool operator==(const Color&) const = default;
 };
 
-struct ColorF {  // 1 is the whole; more is brighter than white
+struct ColorF {  // 1 is full intensity; larger values are brighter than white
     float red = 0, green = 0, blue = 0, alpha = 0;
     bool operator==(const ColorF&) const = default;
 };
@@ -32,7 +32,7 @@ using Palette = std::array<uint32_t, 256>;  // 0xAARRGGBB
 
 struct ColorChannel {
     uint32_t mask = 0;
-    uint8_t shift = 0, width = 0;  // lowest bit and number of bits; 0 bits: the format has no such channel
+    uint8_t shift = 0, width = 0;  // lowest bit and number of bits; width 0 means the format lacks this channel
     bool operator==(const ColorChannel&) const = default;
 
     static constexpr ColorChannel FromMask(uint32_t mask) {
@@ -45,18 +45,18 @@ struct ColorChannel {
 };
 
 struct ColorFormat {
-    uint8_t blockType = 0;       // 1 to 5 DXT1 to DXT5, 6 BC7, 7 BC7 with sRGB colours
+    uint8_t blockType = 0;       // 1 to 5 = DXT1 to DXT5, 6 = BC7, 7 = BC7 sRGB
     uint8_t channelCount = 0;    // 1 to 4
-    uint8_t channelBits = 0;     // 8, 16, 32
-    bool floatChannels = false;  // half or single floats
-    uint8_t bitsPerPixel = 0;    // 0 for channels
+    uint8_t channelBits = 0;     // 8, 16 or 32
+    bool floatChannels = false;  // half or single-precision floats
+    uint8_t bitsPerPixel = 0;    // 0 for channel formats
     uint8_t bytesPerPixel = 0;
     ColorChannel red, green, blue, alpha;
-    uint32_t unusedMask = 0;           // bits of no channel; they are set in written pixels
+    uint32_t unusedMask = 0;           // bits that belong to no channel; set to 1 when writing pixels
     const Palette* palette = nullptr;  // not owned: an image owns its palette
 
     constexpr bool HasAlpha() const { return alpha.width != 0 || channelCount == 4; }
-    // Equal layouts; the palettes' colours may differ.
+    // Compares the layouts, ignoring the colours in the palettes.
     constexpr bool SameLayout(const ColorFormat& other) const {
         return blockType == other.blockType && channelCount == other.channelCount && channelBits == other.channelBits &&
                floatChannels == other.floatChannels && bitsPerPixel == other.bitsPerPixel && red == other.red &&
@@ -85,7 +85,7 @@ constexpr ColorFormat SetupChannelFormat(int count, int bits, bool floats = fals
     return format;
 }
 
-// 8 bits a pixel, each the number of a colour. With `alpha` the entries' alpha counts.
+// Returns a format of 8-bit palette indices. The entries' alpha is used only if `alpha` is true.
 constexpr ColorFormat SetupPaletteFormat(const Palette& palette, bool alpha = false) {
     ColorFormat format = SetupColorFormat(32, 0xFF0000, 0xFF00, 0xFF, alpha ? 0xFF000000 : 0);
     format.bitsPerPixel = 8;
@@ -117,18 +117,19 @@ inline constexpr ColorFormat RG8 = SetupChannelFormat(2, 8);
 inline constexpr ColorFormat GrayPalette = SetupPaletteFormat(GrayRamp);
 inline constexpr ColorFormat RGB332Palette = SetupPaletteFormat(RGB332Ramp);
 
-// Half floats as pixels count them: without infinities, and without values below 2^-15, which become 0.
+// Half-float conversion for pixels. Infinities aren't supported, and magnitudes below 2^-15 become 0.
 float HalfToFloat(uint16_t half);
 uint16_t FloatToHalf(float value);
 
-// The colour value that draw calls take: 0xFFRRGGBB.
+// Returns a colour code as used by draw calls: 0xFFRRGGBB.
 constexpr int MakeColorCode(int red, int green, int blue) {
     return int(0xFF000000 | (red & 0xFF) << 16 | (green & 0xFF) << 8 | (blue & 0xFF));
 }
 constexpr Color SplitColorCode(int code) { return FromARGB(uint32_t(code) | 0xFF000000); }
 
-// A pixel of the format, and back. Channels lose their low bits; the way back widens them to the full range. With a
-// palette it is the number of the nearest colour, alpha aside. A missing alpha reads as 255.
+// Converts between a colour and a pixel value. ToPixel drops the low bits that a narrow channel can't hold, and
+// FromPixel scales channels back to the full range. For a paletted format, ToPixel returns the index of the nearest
+// colour, ignoring alpha. A missing alpha channel reads as 255.
 uint32_t ToPixel(const ColorFormat& format, Color color);
 Color FromPixel(const ColorFormat& format, uint32_t pixel);
 

@@ -17,18 +17,18 @@ namespace {
 
 using platform::ReadLittleEndian;
 
-// ---- the rule for one pixel ----
+// ---- Converting one pixel ----
 
 constexpr ColorFormat XBGR32 = SetupColorFormat(32, 0xFF, 0xFF00, 0xFF0000, 0);
 constexpr ColorFormat A1R5G5B5 = SetupColorFormat(16, 0x7C00, 0x03E0, 0x001F, 0x8000);
 constexpr ColorFormat A4R4G4B4 = SetupColorFormat(16, 0x0F00, 0x00F0, 0x000F, 0xF000);
 constexpr ColorFormat R5G5B5X1 = SetupColorFormat(16, 0xF800, 0x07C0, 0x003E, 0);
 
-// The plain rule stretches a narrow channel over the whole range (31 of 5 bits is 255 of 8), drops the low bits of a
-// wide one, fills a missing alpha and sets the bits of no channel. Old pictures look as they always did only if these
-// pairs differ.
-enum Widen : uint8_t { Stretch, ZeroBits, RepeatGreen };  // the last: green's lowest bit stands twice
-enum Rest : uint8_t { Ones, Zeros, Kept };                // the bits of no channel
+// The default rule scales a narrow channel to the full range (31 in 5 bits becomes 255 in 8), drops the low bits of a
+// wide one, makes a missing alpha opaque and sets the unused bits. The format pairs below deviate from it so that old
+// images keep their familiar appearance.
+enum Widen : uint8_t { Stretch, ZeroBits, RepeatGreen };  // RepeatGreen duplicates green's lowest bit
+enum Rest : uint8_t { Ones, Zeros, Kept };                // how the unused bits are filled
 struct PairRule {
     const ColorFormat &source, &target;
     Widen widen;
@@ -54,7 +54,7 @@ constexpr PairRule Exceptions[] = {
     {GrayPalette, X1R5G5B5, Stretch, Zeros},
 };
 
-// Channels of 8 bits are bytes of a pixel like any other.
+// Describes a format with 8-bit channels as the equivalent mask format.
 ColorFormat AsMasks(const ColorFormat& format) {
     if (format.channelBits != 8) return format;
     constexpr uint32_t masks[] = {0xFF, 0xFF00, 0xFF0000, 0xFF000000};
@@ -62,7 +62,7 @@ ColorFormat AsMasks(const ColorFormat& format) {
     return SetupColorFormat(format.channelCount * 8, mask(0), mask(1), mask(2), mask(3));
 }
 
-// How pixels of the format are seen by rules: palettes give their entries, channels that are no masks become ARGB32.
+// Returns the format of ReadPixel's result. Palettes yield entries; channel formats with no mask form yield ARGB32.
 ColorFormat FormatAsRead(const ColorFormat& format) {
     const bool repeats = format.channelBits == 8 && format.channelCount <= 2;
     return repeats || format.channelBits > 8 ? ARGB32 : AsMasks(format);
@@ -78,7 +78,7 @@ uint32_t ReadPixel(const ColorFormat& format, const uint8_t* bytes) {
     if (format.palette) return (*format.palette)[*bytes];
     if (format.channelBits <= 8) {
         const uint32_t pixel = ReadLittleEndian(bytes, format.bytesPerPixel);
-        // One or two channels repeat over all four.
+        // A format with one or two channels repeats them to fill all four.
         return format.channelCount == 1 ? pixel * 0x01010101 : format.channelCount == 2 ? pixel * 0x00010001 : pixel;
     }
     std::array<uint8_t, 4> channels = {255, 255, 255, 255};
@@ -100,10 +100,10 @@ uint32_t Adapt(uint32_t value, ColorChannel from, ColorChannel to) {
 struct PixelRule {
     ColorFormat source, target;
     Widen widen = Stretch;
-    uint32_t set = 0;  // bits of no channel
+    uint32_t set = 0;  // unused bits to set
     bool keyToAlpha, redToAlpha, alphaOnly;
-    bool same = false, copies = false;  // pixels stay as they are; so do the rows
-    uint32_t key = 0;                   // as the source's red, green and blue bits
+    bool same = false, copies = false;  // pixel values are unchanged; rows can be copied byte for byte
+    uint32_t key = 0;                   // the colour key in the source's red, green and blue bits
 
     explicit PixelRule(const PixelConversion& c)
         : source(SourceFormat(c)),
@@ -146,7 +146,7 @@ struct PixelRule {
         return source.alpha.width ? Adapt(source.alpha.Of(pixel), source.alpha, target.alpha) : target.alpha.mask;
     }
 
-    // From a pixel as it is read to one as it is stored.
+    // Converts a value from ReadPixel to a target pixel.
     uint32_t operator()(uint32_t pixel) const {
         if (same) return pixel;
         const uint32_t rest = Alpha(pixel) | set;
@@ -157,7 +157,7 @@ struct PixelRule {
     }
 };
 
-// Gives some pixels one step more, as often as the bits that their channels lose are worth.
+// Rounds some pixels up by one step, in proportion to the value of the bits that their channels lose.
 class Ditherer {
 public:
     Ditherer(const PixelRule& rule, Dither kind) : kind(kind) {
@@ -191,7 +191,7 @@ private:
     std::vector<Channel> channels;
 };
 
-// ---- rows ----
+// ---- Converting rows ----
 
 void Store(uint8_t* write, int bytes, uint32_t pixel) {
     switch (bytes) {
@@ -238,7 +238,7 @@ void CopyRows(const ImageView& source, const ImageView& target) {
         std::memmove(target.Row(y), source.Row(y), size_t(source.width) * source.format.bytesPerPixel);
 }
 
-// Two indexes share a byte, the first in its low half.
+// Packs two indices into each byte, the first in the low nibble.
 void PackIndexes(const ImageView& source, const ImageView& target, int left) {
     for (int y = 0; y < source.height; ++y) {
         const uint8_t* read = source.Row(y);
@@ -266,7 +266,7 @@ void ConvertToPalette(const PixelConversion& c, const ImageView& source, const I
     ConvertEach(c, source, target, [&](const uint8_t* read, int, int) { return index[*read]; });
 }
 
-// To channels of 16 bits and floats.
+// Converts to a format with 16-bit or float channels.
 void ConvertWide(const PixelConversion& c, const ImageView& source, const ImageView& target) {
     for (int y = 0; y < source.height; ++y)
         for (int x = 0; x < source.width; ++x)
@@ -274,9 +274,9 @@ void ConvertWide(const PixelConversion& c, const ImageView& source, const ImageV
                              target.At(c.mirrored ? source.width - 1 - x : x, y));
 }
 
-// ---- formats whose channels are whole bytes ----
+// ---- Fast paths for byte-sized channels ----
 
-// The byte of a source's pixel that alone makes a target's, as when an image's red becomes a mask.
+// Returns the offset of the source byte if each target pixel is just a copy of it, as when red is used as a mask.
 std::optional<int> FindOnlyByte(const PixelRule& rule, const ColorFormat& from) {
     const ColorChannel red = rule.source.red;
     const bool isByte = red.width == 8 && red.shift % 8 == 0 && !from.palette && from.channelBits <= 8;
@@ -285,8 +285,8 @@ std::optional<int> FindOnlyByte(const PixelRule& rule, const ColorFormat& from) 
 }
 
 struct ByteMoves {                    // for 32-bit targets
-    std::array<int8_t, 4> from = {};  // the source's byte for each byte of the target
-    uint32_t keep = 0, set = 0;       // bits that come from there; bits that are always set
+    std::array<int8_t, 4> from = {};  // the source byte for each target byte
+    uint32_t keep = 0, set = 0;       // bits taken from the source; bits that are always set
 };
 
 std::optional<ByteMoves> FindByteMoves(const PixelRule& rule) {
@@ -322,7 +322,7 @@ std::optional<ByteMoves> FindByteMoves(const PixelRule& rule) {
 #ifdef __x86_64__
 const bool canMoveFast = __builtin_cpu_supports("avx2");
 
-// As many pixels of a row as can be done in groups; how many they were.
+// Converts as much of a row as possible in groups of 16 pixels, and returns the number of pixels converted.
 template <int Bytes>
 __attribute__((target("avx2"))) int MoveBytesFast(const uint8_t* source, uint8_t* target, int width,
                                                   bool somethingFollows, const ByteMoves& moves) {
@@ -330,10 +330,10 @@ __attribute__((target("avx2"))) int MoveBytesFast(const uint8_t* source, uint8_t
     for (int i = 0; i < 16; ++i) order[i] = uint8_t(i / 4 * Bytes + moves.from[i % 4]);
     const __m256i shuffle = _mm256_broadcastsi128_si256(_mm_load_si128(reinterpret_cast<__m128i*>(order)));
     const __m256i keep = _mm256_set1_epi32(int(moves.keep)), set = _mm256_set1_epi32(int(moves.set));
-    // Every four pixels read 16 bytes, also where they have 12.
+    // Each group of four pixels loads 16 bytes, even if it occupies only 12.
     const int count = std::max(width - (Bytes == 3 && !somethingFollows ? 2 : 0), 0) / 16 * 16;
     for (int x = 0; x < count; x += 16, source += 16 * Bytes, target += 64) {
-        __builtin_prefetch(source + 1024);  // a fifth faster than left to the processor
+        __builtin_prefetch(source + 1024);  // 20% faster than relying on the hardware prefetcher
         __builtin_prefetch(target + 1024, 1);
         for (int half = 0; half < 2; ++half) {
             const uint8_t* read = source + half * 8 * Bytes;
@@ -356,7 +356,7 @@ int MoveBytesFast(const uint8_t*, uint8_t*, int, bool, const ByteMoves&) {
 
 void MoveBytes(ImageView source, const ImageView& target, const ByteMoves& moves) {
     const int bytes = source.format.bytesPerPixel;
-    if (source.pitch == source.width * bytes && target.pitch == source.width * 4)  // rows without gaps are one
+    if (source.pitch == source.width * bytes && target.pitch == source.width * 4)  // treat contiguous rows as one
         source.width *= std::exchange(source.height, 1);
     const auto moveFast = bytes == 4 ? MoveBytesFast<4> : MoveBytesFast<3>;
     for (int y = 0; y < source.height; ++y) {
@@ -418,7 +418,7 @@ void WritePixelValues(const ColorFormat& format, const PixelValues& values, uint
     }
     for (size_t i = 0; i < format.channelCount; ++i) {
         const auto single = float(values[i]);
-        // A little more than the quotient, so that whole steps stay whole.
+        // Add a small epsilon, so that exact values aren't truncated to the step below.
         const uint16_t whole = format.floatChannels ? FloatToHalf(single) : uint16_t(cut(values[i]) * 65535 + 1e-6);
         if (format.channelBits == 16)
             std::memcpy(pixel + 2 * i, &whole, 2);

@@ -1,4 +1,4 @@
-// The conversion below all copies: from any pixel format but blocks to any other, in one call.
+// Pixel format conversion, on which all image copies are built. Converts between any two uncompressed formats.
 #pragma once
 #include <array>
 #include <optional>
@@ -7,33 +7,33 @@
 
 namespace library {
 
-enum class Dither : uint8_t { None, Ordered, Carried };  // where channels lose bits
+enum class Dither : uint8_t { None, Ordered, Carried };  // for channels that lose bits; Carried is error diffusion
 
 struct PixelConversion {
     const ImageView& source;
-    ImageView& target;  // packed 4 bits: only from a palette, and from an even column on
-    Rect area;          // of the source; must lie inside both images
-    Point position;     // of its top-left pixel in the target
+    ImageView& target;  // a packed 4-bit target requires a paletted source and an even `position.x`
+    Rect area;          // in the source; must be inside the source and, when moved to `position`, inside the target
+    Point position;     // top-left corner of the area in the target
 
-    // The transparent colour, 0xRRGGBB: such pixels get alpha 0, all others full alpha. Only for a source without alpha
-    // and a target with it.
+    // Colour key, 0xRRGGBB. Pixels of this colour become transparent and all others opaque. Applies only if the target
+    // has alpha and the source doesn't.
     bool keyToAlpha = false;
     uint32_t keyColor = 0;
 
-    const ImageView* alpha = nullptr;  // its red becomes the alpha, for a source without one; as large as the source
-    bool redToAlpha = false;           // the target's alpha is the source's red
-    bool alphaOnly = false;            // red, green and blue become 0
-    bool remapPalette = false;         // between two palettes: the nearest colour in place of the same index
-    bool shiftUp = false;              // colours of fewer bits are not stretched: 31 of 31 becomes 248 of 255
-    std::optional<uint32_t> skip;      // pixels of this value, or of this index, leave the target as it is
-    bool mirrored = false;             // each row from right to left
+    const ImageView* alpha = nullptr;  // source-sized image whose red becomes the alpha, if the source has none
+    bool redToAlpha = false;           // uses the source's red as the target's alpha
+    bool alphaOnly = false;            // sets red, green and blue to 0
+    bool remapPalette = false;         // between palettes, uses the nearest colour instead of the same index
+    bool shiftUp = false;              // widens colours by shifting, not scaling: 31 in 5 bits becomes 248, not 255
+    std::optional<uint32_t> skip;      // source pixels with this value or palette index aren't copied
+    bool mirrored = false;             // mirrors horizontally
     Dither dither = Dither::None;
 };
 
-// False when it can't be done; then nothing is written.
+// Returns false, without writing anything, if the conversion isn't possible.
 bool ConvertPixels(const PixelConversion& conversion);
 
-// One pixel as red, green, blue and alpha, where 1 is the whole. Floats come and go as they are.
+// One pixel as red, green, blue and alpha, where 1 is full intensity. Float formats are read and written unclamped.
 using PixelValues = std::array<double, 4>;
 PixelValues ReadPixelValues(const ColorFormat& format, const uint8_t* pixel);
 void WritePixelValues(const ColorFormat& format, const PixelValues& values, uint8_t* pixel);

@@ -1,5 +1,5 @@
-// DDS: textures as graphics devices hold them, compressed or not, with smaller levels and six faces. Also two plain
-// dumps of memory, "BGRA" and "DBIM".
+// DDS reader and writer: GPU textures, compressed or uncompressed, with optional mipmaps and cube map faces. Also reads
+// two raw memory dump formats, "BGRA" and "DBIM".
 #include <algorithm>
 
 #include "library/image/readers.h"
@@ -8,7 +8,7 @@ namespace library {
 
 namespace {
 
-// Formats that a file names by number.
+// Formats that a file identifies by number.
 struct NumberedFormat {
     uint32_t number;
     ColorFormat format;
@@ -85,7 +85,7 @@ std::optional<ColorFormat> FindFormat(const PixelFormat& pixels, ByteReader& fil
     return FormatOfMasks(int(pixels.bits), pixels.red, pixels.green, pixels.blue, pixels.alpha);
 }
 
-// The pixels of every face with its levels. A file that ends between two levels keeps those before.
+// Reads every face with its mipmaps. If the mipmaps are truncated, keeps the complete levels, except in a cube map.
 std::optional<Image> ReadLevels(ByteReader& file, const ColorFormat& format, uint32_t width, uint32_t height,
                                 size_t rowBytes, int levelCount, bool cubeMap) {
     if (width > 32768 || height > 32768 || levelCount > 16 || levelCount < 0) return {};

@@ -1,4 +1,4 @@
-// Block-compressed textures: 4 x 4 pixels as two colours and, for each pixel, the number of a colour between them.
+// Decodes block-compressed textures. A block stores 4 x 4 pixels as two colours and an interpolation index per pixel.
 #include <algorithm>
 #include <array>
 #include <bit>
@@ -14,7 +14,7 @@ namespace {
 
 using platform::ReadLittleEndian;
 
-using Block = std::array<uint32_t, 16>;  // ARGB, by rows
+using Block = std::array<uint32_t, 16>;  // ARGB, row by row
 
 Color WidenR5G6B5(uint32_t pixel) {
     return {uint8_t((pixel >> 11) * 255 / 31), uint8_t((pixel >> 5 & 63) * 255 / 63), uint8_t((pixel & 31) * 255 / 31)};
@@ -55,7 +55,7 @@ void DecodeMixedAlpha(const uint8_t* bytes, Block& block) {
     for (int i = 0; i < 16; ++i) SetAlpha(block[i], values[numbers >> 3 * i & 7]);
 }
 
-// Back from colours that were stored multiplied by their alpha.
+// Converts premultiplied alpha back to straight alpha.
 void RestoreColors(Block& block, bool clearTransparent) {
     for (uint32_t& pixel : block) {
         const Color c = FromARGB(pixel);
@@ -84,7 +84,7 @@ bool DecompressBlocks(Image& image) {
     const int blockType = image.format.blockType, faces = image.cubeMap ? 6 : 1;
     if (!blockType) return true;
     if (blockType > 7) return false;
-    // The faces stand below each other; one view shows the first.
+    // The faces are stacked vertically, and the image's height covers only the first.
     Image decoded = MakeImage(image.width, image.height <= INT32_MAX / faces ? image.height * faces : -1, ARGB32);
     if (!decoded) return false;
     for (int face = 0; face < faces; ++face) {

@@ -14,14 +14,14 @@ namespace {
 
 using enum PixelCost;
 
-// ---- One rule over a whole picture ----
+// ---- Applying a rule to a whole image ----
 
 template <class Rule>
 using RowFilter = void(const Rule& rule, const uint32_t* source, uint32_t sourceAlpha, const uint32_t* other,
                        uint32_t otherAlpha, uint32_t* target, int count);
 
-// The rule makes a new pixel of the source's, and of another picture's where it takes two. Packed rules take the pixels
-// as they are stored.
+// Computes each target pixel from the source pixel and, if the rule takes two, the other image's pixel. Packed rules
+// work directly on the 32-bit pixel values.
 template <class Rule>
 void FilterRow(const Rule& given, const uint32_t* source, uint32_t sourceAlpha, const uint32_t* other,
                uint32_t otherAlpha, uint32_t* target, int count) {
@@ -30,7 +30,7 @@ void FilterRow(const Rule& given, const uint32_t* source, uint32_t sourceAlpha, 
     for (int begin = 0; begin < count; begin += Block) {
         for (int x = begin; x < begin + Block; x += Line) ReadAhead(source + x), ReadAhead(target + x, true);
         const int end = std::min(begin + Block, count);
-#pragma GCC ivdep  // the target may be one of the others
+#pragma GCC ivdep  // the target may be the same as an input
         for (int x = begin; x < end; ++x) {
             const uint32_t pixel = source[x] | sourceAlpha;
             if constexpr (std::is_invocable_v<Rule, uint32_t>)
@@ -50,7 +50,7 @@ Result<void> FilterPixels(const FilterWork& work, const Rule& rule, PixelCost co
     const auto filterRow = versions[size_t(BestVersion())];
     const auto& [source, target, second, premultiplied] = work;
     const auto isWhole = [&](const ImageView& image) { return image.pitch == target.width * 4; };
-    const bool joined = isWhole(source) && isWhole(target) && (!other || isWhole(*other));  // rows without gaps are one
+    const bool joined = isWhole(source) && isWhole(target) && (!other || isWhole(*other));  // merge contiguous rows
     ForRowBands(target.height, target.width, cost, [&](int top, int bottom) {
         const int step = joined ? bottom - top : 1;
         for (int y = top; y < bottom; y += step)
@@ -60,7 +60,7 @@ Result<void> FilterPixels(const FilterWork& work, const Rule& rule, PixelCost co
     return {};
 }
 
-// For rules that know nothing of multiplied colours.
+// Applies a rule that expects straight alpha, converting from and to premultiplied alpha if necessary.
 template <class Rule>
 Result<void> FilterColors(const FilterWork& work, const Rule& rule, PixelCost cost = Moderate) {
     return work.premultiplied ? FilterPixels(work, PremultipliedRule<Rule>{rule}, cost)
@@ -69,7 +69,7 @@ Result<void> FilterColors(const FilterWork& work, const Rule& rule, PixelCost co
 
 // ---- Packed rules ----
 
-// The same as the rules of these names, in a fraction of the time.
+// Much faster equivalents of the corresponding rules in filter_rules.h.
 struct PackedInvert {
     constexpr uint32_t operator()(uint32_t p) const { return p ^ 0xFFFFFF; }
 };
@@ -78,7 +78,7 @@ struct PackedGray {  // Mono without a tint
         return uint32_t(Luma(ToFilterPixel(p)) >> 12) * 0x010101 | (p & 0xFF000000);
     }
 };
-struct PackedPremultiply {  // red and blue lie side by side in one number, 16 bits for each
+struct PackedPremultiply {  // processes red and blue at once, as two 16-bit lanes of one integer
     constexpr uint32_t operator()(uint32_t p) const {
         constexpr uint32_t Pair = 0x00FF00FF;
         const uint32_t alpha = p >> 24;
@@ -86,7 +86,7 @@ struct PackedPremultiply {  // red and blue lie side by side in one number, 16 b
     }
 };
 
-// The blends that programs use most, at full ratio.
+// Vectorised versions of the most common blends, for a ratio of 255.
 template <BlendType Type, int lanes>
 void BlendRow(const BlendRule<Type>& rule, const uint32_t* below, uint32_t belowAlpha, const uint32_t* above,
               uint32_t aboveAlpha, uint32_t* target, int count) {
@@ -94,7 +94,7 @@ void BlendRow(const BlendRule<Type>& rule, const uint32_t* below, uint32_t below
     using Halves = typename Lanes<lanes>::Halves;
     using Bytes [[gnu::vector_size(4 * lanes)]] = uint8_t;
     for (; count >= lanes; count -= lanes, below += lanes, above += lanes, target += lanes) {
-        ReadAhead(above), ReadAhead(target, true);  // which mostly is the picture below
+        ReadAhead(above), ReadAhead(target, true);  // the target is usually the same image as `below`
         Words a, b;
         std::memcpy(&a, below, sizeof a), std::memcpy(&b, above, sizeof b);
         a |= belowAlpha, b |= aboveAlpha;
@@ -114,7 +114,7 @@ void BlendRow(const BlendRule<Type>& rule, const uint32_t* below, uint32_t below
     FilterRow(rule, below, belowAlpha, above, aboveAlpha, target, count);
 }
 
-// ---- Each filter ----
+// ---- Individual filters ----
 
 Result<void> Run(const FilterWork& work, const Mono& f) {
     return f.blue || f.red || work.premultiplied ? FilterColors(work, MonoRule(f))
@@ -147,7 +147,7 @@ Result<void> Run(const FilterWork& work, const PremultipliedAlpha&) {
 }
 Result<void> Run(const FilterWork& work, const InterpolatedAlpha&) { return FilterPixels(work, InterpolateRule()); }
 Result<void> Run(const FilterWork&, const SSAO&) {
-    return Fault{"The depth that the filter needs isn't there: only draws in space on a graphics device leave one"};
+    return Fault{"The SSAO filter needs a depth buffer, which only 3D drawing on the GPU provides"};
 }
 Result<void> Run(const FilterWork& work, const MixChannels& f) {
     return FilterPixels(work, MixRule{f.from}, Moderate, work.second);
@@ -189,11 +189,11 @@ Result<void> Run(const FilterWork& work, const BlendOver& f) {
 
 Result<void> Run(const FilterWork& work, const DownScale& f) { return Average(work, GetDivisor(f)); }
 Result<void> Run(FilterWork work, const Gauss& f) {
-    work.source = work.source.Part(work.target.Bounds());  // a blur repeats the edge of what it makes
+    work.source = work.source.Part(work.target.Bounds());  // the blur clamps at the edges of the output area
     return Blur(work, MakeGaussWeights(f));
 }
 
-// These can make a part of their result, which begins at the corner.
+// These filters can produce just the part of their result that starts at `corner`.
 Result<void> Run(const FilterWork& work, const Bicubic& f, Point corner) {
     return Scale(work, Kernel::Cubic, f.size, corner);
 }
@@ -202,7 +202,7 @@ Result<void> Run(const FilterWork& work, const Lanczos3& f, Point corner) {
 }
 Result<void> Run(const FilterWork& work, const YuvToRgb& f, Point corner) { return JoinPlanes(work, f, corner); }
 
-// ---- What they are like ----
+// ---- Traits ----
 
 FilterTraits Traits(const auto&) { return {}; }
 FilterTraits Traits(const Gauss&) { return {.readsAround = true}; }
@@ -216,9 +216,9 @@ FilterTraits Traits(const SSAO&) { return {.readsAround = true}; }
 FilterTraits Traits(const BlendOver&) { return {.takesSecond = true, .covers = true}; }
 FilterTraits Traits(const MixChannels&) { return {.takesSecond = true, .covers = true}; }
 
-// ---- Pictures of all formats ----
+// ---- Support for all pixel formats ----
 
-const Fault NoMemory = {"There is no memory for the picture"}, NoColors = {"The picture has no colours to filter"};
+const Fault NoMemory = {"Not enough memory for the image"}, NoColors = {"The image's pixel format can't be filtered"};
 
 bool HasColors(const ColorFormat& format) {
     return format.blockType || !format.channelCount || format.channelCount > 2;
@@ -254,13 +254,13 @@ Result<void> ScaleFloats(const ImageView& source, ImageView target, const FloatC
     return {};
 }
 
-// Into a target of 32 bits with the alpha on top, as the rules read all pictures but planes.
+// Filters into an ARGB32 or XRGB32 target. Inputs other than YUV planes are converted to such a format first.
 Result<void> FilterPlain(const ImageView& source, const ImageView& target, const ImageFilter& filter,
                          const ImageView* second, bool premultiplied) {
     const FilterTraits traits = TraitsOf(filter);
     Image copies[2];
     const auto take = [&](const ImageView& image, Image& copy) -> ImageView {
-        // All is read as it was: what lies at the target's own place in time, pixel by pixel.
+        // Copy an input that overlaps the target, unless each pixel is only read just before it is overwritten.
         const bool inTime = !Overlap(target, image) || (!traits.readsAround && LiesAt(target, image));
         if (inTime && (traits.planes || IsPlain(image.format))) return image;
         return copy = traits.planes ? CloneImage(image) : ConvertedCopy(image, ARGB32);
@@ -294,15 +294,15 @@ Result<void> CheckFilter(const ImageFilter& filter, Size source, std::optional<S
     const auto* mix = std::get_if<MixChannels>(&filter);
     const FilterTraits traits = TraitsOf(filter);
     if (traits.takesSecond && (!second || second->width <= 0 || second->height <= 0))
-        return Fault{"The filter needs a second picture"};
+        return Fault{"The filter needs a second image"};
     if (planes && (CountHalvings(source.width, second->width) < 0 || CountHalvings(source.height, second->height) < 0))
-        return Fault{"The colours need the brightness's size, a half or a quarter of it"};
+        return Fault{"The chroma plane must be the same size as the luma plane, or a half or a quarter of it"};
     if (blend && (blend->type > BlendType::MultipleAlphaOnly || uint8_t(blend->type) == 1))
-        return Fault{"There is no such blend"};
+        return Fault{"Invalid blend type"};
     if (mix && std::ranges::any_of(mix->from, [](int channel) { return channel < 0 || channel > 7; }))
-        return Fault{"There is no such channel"};
+        return Fault{"Channel numbers must be from 0 to 7"};
     const Size size = GetFilteredSize(filter, source);
-    if (traits.resizes && (size.width <= 0 || size.height <= 0)) return Fault{"A picture needs a size"};
+    if (traits.resizes && (size.width <= 0 || size.height <= 0)) return Fault{"The scaled size must be positive"};
     return {};
 }
 
@@ -333,7 +333,7 @@ Result<void> FilterImage(const ImageView& source, ImageView& target, const Image
         CheckFilter(filter, all, second ? std::optional(Size{second->width, second->height}) : std::nullopt);
     if (!possible) return possible;
     const bool planes = TraitsOf(filter).planes;
-    const auto serves = [planes](const ImageView& image, int planeBytes) {  // planes are read as they lie
+    const auto serves = [planes](const ImageView& image, int planeBytes) {  // planes are read without conversion
         return planes ? !image.format.blockType && image.format.bytesPerPixel >= planeBytes : HasColors(image.format);
     };
     if (target.format.blockType || !HasColors(target.format) || !serves(source, 1) || (second && !serves(*second, 2)))
@@ -348,13 +348,13 @@ Result<void> FilterImage(const ImageView& source, ImageView& target, const Image
         return ScaleFloats(copy ? copy : source, goal, *scale, premultiplied);
     }
     if (IsPlain(target.format)) return FilterPlain(source, goal, filter, second, premultiplied);
-    const Image result = ConvertedCopy(goal, ARGB32);  // some pixels may stay
+    const Image result = ConvertedCopy(goal, ARGB32);  // the filter may leave some pixels unchanged
     if (!result) return NoMemory;
     const auto done = FilterPlain(source, result, filter, second, premultiplied);
     return !done || CopyImage(result, target) ? done : NoMemory;
 }
 
-// ---- The numbers of the rules ----
+// ---- Rule parameters ----
 
 MonoRule::MonoRule(const Mono& mono) {
     const float toBlue = std::clamp(float(mono.blue) / 510, -0.5f, 0.5f),

@@ -1,5 +1,5 @@
-// Filters of whole pictures. A filter is plain numbers; what it makes of one pixel stands in filter_rules.h, for the
-// processor and the shaders. Those marked 2 read a second picture, which comes with the call.
+// Image filters. A filter is a plain struct of parameters. Its effect on a pixel is defined in filter_rules.h, for both
+// the CPU and the shaders. Some filters read a second image, which you pass along with the source.
 #pragma once
 #include <array>
 #include <optional>
@@ -10,8 +10,8 @@
 
 namespace library {
 
-// How one picture lies over another: what an image editor calls the mode of a layer. Not the `Blend` of an `Ink`, which
-// says how a draw meets the screen.
+// How BlendOver combines two images, like a layer's blend mode in an image editor. Not to be confused with the `Blend`
+// of an `Ink`, which applies to draws.
 enum class BlendType : uint8_t {
     Normal,
     Multiple = 2,
@@ -26,83 +26,87 @@ enum class BlendType : uint8_t {
     SoftLight,
     HardLight,
     Exclusion,
-    NormalWithAlpha,  // these three change the alpha, too; what can't be seen is transparent black
-    AddWithAlpha,
+    // The following three also change the alpha.
+    NormalWithAlpha,  // fully transparent results are black
+    AddWithAlpha,     // fully transparent results are black
     MultipleAlphaOnly,
 };
 
-struct Mono {  // brightness with one tint, -255 to 255 toward blue and red
-    int blue = 0, red = 0;
+struct Mono {               // converts to greyscale, with an optional tint
+    int blue = 0, red = 0;  // shift towards blue and red, -255 to 255
 };
 struct Gauss {
-    int pixelWidth = 8;  // reach of the blur: 8, 16 or 32
-    int strength = 0;    // in hundredths
+    int pixelWidth = 8;  // extent of the blur in pixels: 8, 16 or 32
+    int strength = 0;    // in hundredths; 0 means no blur
 };
-struct DownScale {    // averages; columns and rows that fill no block are left out
+struct DownScale {    // shrinks by averaging blocks of pixels; leftover columns and rows are dropped
     int divisor = 2;  // 2, 4 or 8
 };
-struct BrightClip {  // changes what is darker than the threshold, or brighter
-    bool above = false;
+struct BrightClip {                  // replaces pixels that are darker than the threshold
+    bool above = false;              // replaces brighter pixels instead
     int threshold = 0;               // 0 to 255
-    std::optional<Color> fill = {};  // empty: there the target stays as it is
+    std::optional<Color> fill = {};  // the replacement; if empty, the target keeps its existing pixel
 };
-struct BrightnessScale {  // these brightnesses become 0 and 255
+struct BrightnessScale {  // stretches the brightness range so that `low` becomes 0 and `high` 255
     int low = 0, high = 255;
 };
 struct Hsb {
-    bool absoluteHue = false;  // all pixels take the hue; otherwise it is added
+    bool absoluteHue = false;  // if true, `hue` replaces each pixel's hue; otherwise it is added
     int hue = 0;               // degrees
     int saturation = 0;        // -255 to 255
     int brightness = 0;        // -255 to 255
 };
 struct Invert {};
-struct Level {  // steps of the channels, 0 to 255
+struct Level {  // levels adjustment; the input and output bounds are 0 to 255
     int minimum = 0, maximum = 255;
     int gamma = 100;  // in hundredths
     int outputMinimum = 0, outputMaximum = 255;
 };
-struct TwoColor {  // by brightness
+struct TwoColor {  // replaces each pixel with one of two colours, depending on its brightness
     int threshold = 128;
     Color dark = {}, bright = {};
 };
-struct GradientMap {  // 2: brightness picks a colour from its first row, which is never multiplied by its alpha
+// Maps each pixel's brightness to a colour from the first row of the second image, which always has straight alpha.
+struct GradientMap {
     bool reverse = false;
 };
-struct Replacement {  // of exactly this colour and alpha
+struct Replacement {  // replaces pixels whose colour and alpha match exactly
     Color find = {}, replacement = {};
 };
-struct PremultipliedAlpha {};  // colours times alpha / 256: white becomes 254. PremultiplyAlpha is exact
-struct InterpolatedAlpha {};   // takes it back
-struct YuvToRgb {  // 2: u and v, as large as the source, a half or a quarter a side. The source is brightness
-    bool rightAlpha = false;  // the right half of the source is the alpha of the left one
-    bool fullRange = false;   // brightness runs from 0 to 255 in place of 16 to 235
-    bool bt709 = false;       // colours are coded as in HD films, in place of BT.601
+struct PremultipliedAlpha {};  // multiplies colours by alpha / 256, so white becomes 254; PremultiplyAlpha is exact
+struct InterpolatedAlpha {};   // converts premultiplied alpha back to straight alpha
+// Converts YUV to RGB. The source is the luma plane, and the second image holds U and V. Each side of the second image
+// must be the same length as the source's, or a half or a quarter of it.
+struct YuvToRgb {
+    bool rightAlpha = false;  // the right half of the source holds the alpha for the left half
+    bool fullRange = false;   // luma ranges from 0 to 255 instead of 16 to 235
+    bool bt709 = false;       // uses BT.709 (HD video) instead of BT.601
 };
-struct Bicubic {  // scales to this size; soft
+struct Bicubic {  // scales to `size`, with a soft result
     Size size = {};
 };
-struct Lanczos3 {  // the same; sharper
+struct Lanczos3 {  // scales to `size`, with a sharper result
     Size size = {};
 };
-struct FloatColorScale {  // each channel times `scale`, plus `offset`; 1 is the whole
+struct FloatColorScale {  // multiplies each channel by `scale` and adds `offset`; 1 is full intensity
     ColorF scale = {1, 1, 1, 1}, offset = {};
 };
-// Corners and creases of what was drawn in space become darker. The depth is that of the second picture, or the
-// source's own; the camera is the one that draws have now. Only a graphics device can do it.
+// Screen-space ambient occlusion: darkens the corners and creases of a 3D scene. Uses the current camera and the depth
+// buffer of the second image or, if there is none, of the source. Available only on the GPU.
 struct SSAO {
-    float radius = 1;         // how far around each place it looks, in the units of space
-    float bias = .02f;        // what stands out less hides nothing
-    float strength = 1;       // the higher, the less has to be hidden for full darkness
-    float farthest = 1000;    // nothing changes behind this distance
-    Color color = {0, 0, 0};  // of the darkness
-    float amount = 1;         // how much of it is seen, 0 to 1
+    float radius = 1;         // sampling radius around each point, in world units
+    float bias = .02f;        // geometry that protrudes less than this doesn't occlude
+    float strength = 1;       // higher values reach full darkness with less occlusion
+    float farthest = 1000;    // pixels beyond this distance are unchanged
+    Color color = {0, 0, 0};  // colour of the shading
+    float amount = 1;         // opacity of the shading, 0 to 1
 };
-struct BlendOver {  // 2: what lies above, as strongly as its alpha and the ratio say
+struct BlendOver {  // blends the second image over the source, weighted by its alpha and by `ratio`
     BlendType type = BlendType::Normal;
     int ratio = 255;  // 0 to 255
 };
-struct MixChannels {  // 2: for red, green, blue and alpha, one of the source's channels, 0 to 3, or of the second's, 4
-                      // to 7
+struct MixChannels {  // builds each pixel from channels of the source and the second image
+    // The input channels for red, green, blue and alpha: 0 to 3 are the source's, and 4 to 7 the second image's.
     std::array<int, 4> from = {0, 1, 2, 3};
 };
 
@@ -110,29 +114,31 @@ using ImageFilter = std::variant<Mono, Gauss, DownScale, BrightClip, BrightnessS
                                  GradientMap, Replacement, PremultipliedAlpha, InterpolatedAlpha, YuvToRgb, Bicubic,
                                  Lanczos3, FloatColorScale, SSAO, BlendOver, MixChannels>;
 
-// The whole source into the top left of the target; what has no room there is left out. Both may have any format that
-// has colours, and may overlap: the source is read as it was. A picture without alpha counts as opaque, a target
-// without drops it. What fails leaves the target as it is.
-// `second` covers the source: one of another size is scaled to it. `premultiplied`: in all pictures but a gradient the
-// colours stand multiplied by their alpha.
+// Filters the whole source into the top-left corner of the target, clipping the result to the target. On failure, the
+// target is unchanged.
+// - Any format with red, green and blue is accepted, except that the target can't be block-compressed.
+// - The images may overlap: the filter always reads the source's original pixels.
+// - An input without alpha is treated as opaque, and a target without alpha discards the result's alpha.
+// - For BlendOver and MixChannels, `second` is scaled to the size of the source.
+// - `premultiplied` means that all images except a gradient have premultiplied alpha.
 Result<void> FilterImage(const ImageView& source, ImageView& target, const ImageFilter& filter,
                          const ImageView* second = nullptr, bool premultiplied = false);
 
-// ---- What both ways to draw ask of a filter ----
+// ---- Filter properties that the software and GPU renderers share ----
 
-// Most filters are one rule for each pixel, and say nothing.
+// Most filters apply a simple per-pixel rule and have none of these traits.
 struct FilterTraits {
-    bool takesSecond = false;  // a second picture ...
-    bool covers = false;       // ... which lies over the source, and is scaled to that
-    bool planes = false;       // the pictures are planes of one, and belong together as a whole
-    bool readsAround = false;  // also pixels beside the one that it makes
-    bool resizes = false;      // to the size that it names
-    bool keepsSome = false;    // of the target's pixels
+    bool takesSecond = false;  // requires a second image
+    bool covers = false;       // the second image is laid over the source and scaled to its size
+    bool planes = false;       // the inputs are planes of one image and must be used whole
+    bool readsAround = false;  // also reads neighbouring pixels
+    bool resizes = false;      // the filter specifies the size of its result
+    bool keepsSome = false;    // leaves some of the target's pixels unchanged
 };
 FilterTraits TraitsOf(const ImageFilter& filter);
-// Size of the result of a source of this size.
+// Returns the size of the result for a source of the given size.
 Size GetFilteredSize(const ImageFilter& filter, Size source);
-// Why the filter can't be, whatever the pictures. `second`: the second picture's size, if there is one.
+// Validates the filter's parameters and the image sizes. `second` is the size of the second image, if there is one.
 Result<void> CheckFilter(const ImageFilter& filter, Size source, std::optional<Size> second);
 
 }  // namespace library

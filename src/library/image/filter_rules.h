@@ -1,8 +1,8 @@
-// What each filter and blend makes of one pixel, in whole numbers from 0 to 255. A rule is made of its filter once: it
-// is a few numbers, brought into their range, and called for each pixel. A shader gets the same numbers and calculates
-// as here, so that both give the same picture.
+// The per-pixel arithmetic of every filter and blend, on integers from 0 to 255. A rule is constructed once from its
+// filter: it holds a few clamped parameters and is then called for each pixel. The shaders receive the same parameters
+// and use the same arithmetic, so both produce the same image.
 //
-// `>>` rounds down, `/` cuts toward zero. No sum that counts is beyond 2^24, so that shaders may calculate in floats.
+// `>>` rounds down and `/` rounds towards zero. No relevant intermediate value exceeds 2^24, so shaders can use floats.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -29,11 +29,10 @@ constexpr FilterPixel ChangeColors(FilterPixel p, const Change& change) {
     return {change(p.red), change(p.green), change(p.blue), p.alpha};
 }
 
-// The whole quotient of numbers whose sum is below 2^24. Divided as floats, which processors do for many pixels at
-// once.
+// Divides integers whose sum is below 2^24. Uses float division because CPUs can vectorise it.
 constexpr int Quotient(int a, int b) { return int(float(a) / float(b)); }
 
-// Between colours that stand multiplied by their alpha and those that don't.
+// Conversions between straight and premultiplied alpha.
 constexpr FilterPixel Premultiplied(FilterPixel p) {
     return ChangeColors(p, [&p](int c) { return (c * p.alpha * 257 + 257) >> 16; });  // c * alpha / 255
 }
@@ -42,13 +41,13 @@ constexpr FilterPixel Straight(FilterPixel p) {
                         [&p](int c) { return p.alpha ? std::min(Quotient(c * 255, std::max(p.alpha, 1)), 255) : 0; });
 }
 
-// Brightness in 1/4096; white is a little less than 255.
+// Returns the brightness in units of 1/4096. White is slightly less than 255.
 constexpr int Luma(FilterPixel p) { return 1224 * p.red + 2404 * p.green + 466 * p.blue; }
 
 constexpr int Highest(FilterPixel p) { return std::max(std::max(p.red, p.green), p.blue); }
 constexpr int Lowest(FilterPixel p) { return std::min(std::min(p.red, p.green), p.blue); }
 
-// ---- Filters of single pixels ----
+// ---- Per-pixel filters ----
 
 struct MonoRule {
     int red, green, blue;  // added to the brightness, in 1/4096
@@ -59,11 +58,11 @@ struct MonoRule {
     }
 };
 
-// `old` is the target's pixel. What isn't changed stays to the bit, also with multiplied colours.
+// `old` is the target's pixel. Pixels that aren't clipped are preserved exactly, even with premultiplied alpha.
 struct ClipRule {
-    int least, most;  // brightnesses that are changed, in 1/4096
+    int least, most;  // brightness range to clip, in 1/4096
     bool fills;
-    FilterPixel fill;  // as the picture stores it
+    FilterPixel fill;  // premultiplied if the image is
     bool premultiplied;
     ClipRule(const BrightClip& clip, bool premultiplied);
     constexpr FilterPixel operator()(FilterPixel p, FilterPixel old) const {
@@ -78,7 +77,7 @@ struct InvertRule {
     }
 };
 
-// Level and FloatColorScale: what each value of a channel becomes. A shader looks it up in a texture of 256 pixels.
+// A lookup table per channel, for Level and FloatColorScale. The shader reads it from a 256-pixel texture.
 struct TableRule {
     std::array<std::array<uint8_t, 256>, 4> tables;  // blue, green, red, alpha
     explicit TableRule(const Level& level);
@@ -96,7 +95,7 @@ struct TwoColorRule {
     constexpr FilterPixel operator()(FilterPixel p) const { return Luma(p) < threshold ? dark : bright; }
 };
 
-// A shader reads the gradient where it is.
+// Returns the gradient column for a brightness. The shader samples the gradient directly instead of using a table.
 constexpr int PlaceInGradient(bool reverse, int brightness, int width) {
     return (reverse ? 255 - brightness : brightness) * width >> 8;
 }
@@ -107,7 +106,7 @@ struct GradientRule {
 };
 
 struct ReplacementRule {
-    FilterPixel find, replacement;  // the second as the picture stores it
+    FilterPixel find, replacement;  // `replacement` is premultiplied if the image is
     bool premultiplied;
     ReplacementRule(const Replacement& filter, bool premultiplied);
     constexpr FilterPixel operator()(FilterPixel p) const {
@@ -124,7 +123,7 @@ struct InterpolateRule {
     constexpr FilterPixel operator()(FilterPixel p) const { return Straight(p); }
 };
 
-// Any of these rules for colours that stand multiplied by their alpha.
+// Adapts any of these rules to premultiplied alpha.
 template <class Rule>
 struct PremultipliedRule {
     Rule rule;
@@ -140,13 +139,13 @@ constexpr FilterPixel HueColor(int hue) {
             channel(std::min(hue - 512, 1535 - hue))};
 }
 
-// How far each channel is below the highest one: 256 is the lowest one's way.
+// Returns how far each channel is below the highest one, scaled so that the lowest channel gives 256.
 constexpr FilterPixel DistancesOf(FilterPixel p) {
     const int high = Highest(p), range = std::max(high - Lowest(p), 1);
     return ChangeColors(p, [=](int c) { return Quotient((high - c) * 256, range); });
 }
 
-// Position on the wheel; 0 for grey.
+// Returns the position on the colour wheel, or 0 for grey.
 constexpr int HueOf(FilterPixel p) {
     const int high = Highest(p);
     const FilterPixel d = DistancesOf(p);
@@ -154,7 +153,7 @@ constexpr int HueOf(FilterPixel p) {
     return hue < 0 ? hue + 1536 : hue;
 }
 
-// 0 to 256.
+// Returns the saturation, 0 to 256.
 constexpr int SaturationOf(FilterPixel p) {
     const int high = Highest(p), low = Lowest(p), sum = high + low;
     return Quotient((high - low) * 256, std::max(sum >> 1 <= 128 ? sum : 512 - sum, 1));
@@ -162,7 +161,7 @@ constexpr int SaturationOf(FilterPixel p) {
 
 constexpr int LightnessOf(FilterPixel p) { return (Highest(p) + Lowest(p)) >> 1; }
 
-// The colour of the wheel, greyed by 256 - saturation, then darkened or lightened around 128.
+// Desaturates a colour wheel colour by 256 - saturation, then darkens it (lightness below 128) or lightens it.
 constexpr FilterPixel ColorFromHsl(FilterPixel hueColor, int saturation, int lightness, int alpha) {
     const auto channel = [=](int c) {
         c += ((128 - c) * (256 - saturation)) >> 8;
@@ -172,10 +171,10 @@ constexpr FilterPixel ColorFromHsl(FilterPixel hueColor, int saturation, int lig
 }
 
 struct HsbRule {
-    int ownHue = 1;        // 0: all pixels take the same hue
-    int hue = 0;           // added to it; -768 to 768, or 0 to 1535 without the own hue
-    int saturation = 256;  // 0 grey, 256 unchanged, 1536 six times as strong
-    int brightness = 0;    // -256 black, 256 white
+    int ownHue = 1;        // 0 gives all pixels the same hue
+    int hue = 0;           // added to the pixel's hue: -768 to 768, or 0 to 1535 if `ownHue` is 0
+    int saturation = 256;  // 0 is grey, 256 unchanged, 1536 six times as saturated
+    int brightness = 0;    // -256 is black, 256 white
     explicit HsbRule(const Hsb& hsb);
     constexpr FilterPixel operator()(FilterPixel p) const {
         p = ChangeColors(p, [this](int c) {
@@ -190,10 +189,10 @@ struct HsbRule {
 };
 
 struct BrightnessScaleRule {
-    int low, scale;  // what becomes 0; steps of the result in 1/4096
+    int low, scale;  // the lightness that maps to 0; the gain, in 1/4096
     explicit BrightnessScaleRule(const BrightnessScale& filter);
     constexpr FilterPixel operator()(FilterPixel p) const {
-        // The full channel, and how far the hue leans from it to the next or the one before.
+        // The highest channel is at full intensity. The others show how far the hue leans towards them.
         const auto lean = [](int toNext) { return std::clamp(toNext, 0, 255); };
         const int high = Highest(p);
         const FilterPixel d = DistancesOf(p);
@@ -205,18 +204,18 @@ struct BrightnessScaleRule {
     }
 };
 
-// ---- Two pictures ----
+// ---- Combining two images ----
 
-constexpr int BlendWeight(int ratio) { return int(float(std::clamp(ratio, 0, 255)) / 255 * 256); }  // 256 is the whole
+constexpr int BlendWeight(int ratio) { return int(float(std::clamp(ratio, 0, 255)) / 255 * 256); }  // 256 is 100%
 
-// What 256 channels below become under 256 above: (below << 8) + above. Made once.
+// Returns the soft light result for every pair of channel values, indexed by (below << 8) + above. Built once.
 const std::array<uint8_t, 65536>& GetSoftLightTable();
 
 constexpr int HardLight(int a, int b, int decides) {
     return decides < 128 ? 2 * a * b >> 8 : std::min(255, (2 * ((256 - b) * a + 256 * b) >> 8) - 255);
 }
 
-// What a channel becomes under a fully opaque pixel: a of the picture below, b of the one above.
+// Blends one channel under a fully opaque pixel. `a` is from the lower image and `b` from the upper one.
 template <BlendType Type>
 constexpr int BlendChannel(int a, int b, [[maybe_unused]] const uint8_t* softLight) {
     switch (Type) {
@@ -286,14 +285,14 @@ struct MixRule {
 
 // ---- Gauss ----
 
-// One pass along the rows, one along the columns. In each, with p(i) the pixel i places further, edge pixels repeated:
+// A horizontal pass, then a vertical one. With p(i) as the pixel at offset i, and edge pixels repeated, each computes:
 //   sum = weights[1] x (p(-1) + p(-2) + p(1) + p(2)) + weights[2] x (p(-3) + p(-4) + p(3) + p(4)) + ...
 //   result = (weights[0] x p(0) + (sum >> 1)) >> 16, for all four channels
 struct GaussWeights {
     int count = 0;                     // 4, 8 or 16
-    std::array<int, 16> weights = {};  // 65536 is 1
+    std::array<int, 16> weights = {};  // 65536 represents 1
 };
-GaussWeights MakeGaussWeights(const Gauss& gauss);  // without strength `count` is 0: nothing changes
+GaussWeights MakeGaussWeights(const Gauss& gauss);  // `count` is 0, meaning no blur, if the strength is 0 or less
 
 // ---- DownScale ----
 
@@ -301,17 +300,17 @@ constexpr int GetDivisor(const DownScale& filter) { return filter.divisor <= 2 ?
 
 // ---- YuvToRgb ----
 
-// How often the second size halves the first, odd rests rounded up: what the colour planes may do up to twice. -1 when
-// it doesn't.
+// Returns how many times `full` must be halved, rounding up, to get `part`. Returns -1 unless that is 0, 1 or 2,
+// the only values allowed for chroma planes.
 int CountHalvings(int full, int part);
 
-struct YuvWeights {  // 1 is 1 << shift
+struct YuvWeights {  // fixed point: 1 << shift represents 1
     int shift, black, luma, vToRed, uToGreen, vToGreen, uToBlue;
 };
 inline constexpr YuvWeights AllYuvWeights[2][2] = {  // BT.601 and BT.709, in studio and in full range
     {{14, 16, 19070, 26148, -6406, -13320, 33062}, {15, 0, 32768, 45940, -11272, -23396, 58064}},
     {{14, 16, 19070, 29372, -3493, -8731, 34610}, {15, 0, 32768, 51603, -6138, -15339, 60804}}};
-constexpr const YuvWeights& WeightsOf(const auto& planes) {  // a filter, or a frame
+constexpr const YuvWeights& WeightsOf(const auto& planes) {  // accepts a YuvToRgb or a YuvFrame
     return AllYuvWeights[planes.bt709][planes.fullRange];
 }
 
@@ -322,19 +321,19 @@ constexpr FilterPixel YuvPixel(const YuvWeights& w, int y, int u, int v) {
             channel(w.uToBlue * (u - 128)), 255};
 }
 
-// ---- Bicubic, Lanczos3, and what makes two pictures equally large ----
+// ---- Scaling: Bicubic, Lanczos3 and fitting the second image to the source ----
 
 enum class Kernel : uint8_t { Linear, Cubic, Lanczos };
 
-// How the pixels along one side are scaled: each new one is a sum of `taps` old ones that follow each other. Centres
-// lie at .5, edge pixels are repeated, and where a side shrinks the kernel covers as much more of it. Colours are
-// weighed by their alpha, too, so that what can't be seen doesn't bleed into the rim.
+// Resampling weights for one axis. Each output pixel is a weighted sum of `taps` consecutive input pixels. Pixel
+// centres are at .5, edge pixels are repeated, and the kernel is widened in proportion when minifying. Colours are also
+// weighted by their alpha, so that transparent pixels don't bleed into visible edges.
 struct ScaleWeights {
     int taps = 0;
-    std::vector<int> first;      // of the old ones, for each new one
-    std::vector<float> weights;  // so many for each new one; they add up to 1
+    std::vector<int> first;      // the first input pixel for each output pixel
+    std::vector<float> weights;  // `taps` weights for each output pixel, which add up to 1
 };
-// `count` new ones of all, from this one on.
+// Computes the weights for `count` output pixels, starting at `from`.
 ScaleWeights MakeScaleWeights(Kernel kernel, int oldLength, int newLength, int from, int count);
 
 }  // namespace library

@@ -28,13 +28,13 @@ size_t LevelSize(const ColorFormat& format, size_t width, size_t height, size_t 
     return format.blockType ? (width + 3) / 4 * ((height + 3) / 4) * (format.blockType == 1 ? 8 : 16) : pitch * height;
 }
 
-// Bytes of a row without its padding.
+// Returns the size of a row in bytes, without padding.
 size_t RowBytes(const ColorFormat& format, int width) {
     const bool packed = format.bitsPerPixel == 4 && !format.blockType;
     return packed ? (size_t(width) + 1) / 2 : size_t(width) * format.bytesPerPixel;
 }
 
-// A colour as pixels of the format hold it; the first bytes count.
+// A colour encoded as one pixel of some format. Only the first `bytesPerPixel` bytes are used.
 using PixelBytes = std::array<uint8_t, 16>;
 PixelBytes BytesOf(const ColorFormat& format, Color color) {
     const auto part = [](uint8_t value) { return double(value) / 255; };
@@ -117,7 +117,7 @@ size_t GetDataSize(const ImageView& image, int mipMapCount) {
 }
 
 bool ClipCopy(Rect& area, Point& position, const ImageView& source, const ImageView& target) {
-    // The target's sides as the source sees them.
+    // Clip in the source's coordinates.
     const int64_t dx = int64_t(position.x) - area.left, dy = int64_t(position.y) - area.top;
     const int64_t left = std::max({int64_t(area.left), int64_t(0), -dx});
     const int64_t top = std::max({int64_t(area.top), int64_t(0), -dy});
@@ -195,7 +195,7 @@ bool MirrorImage(Image& image) {
 }
 
 Result<void> FlipVertically(Image& image) {
-    if (!DecompressBlocks(image)) return Fault{"The picture's blocks can't be read"};
+    if (!DecompressBlocks(image)) return Fault{"The block-compressed image can't be decompressed"};
     for (int y = 0; y < image.height / 2; ++y)
         std::swap_ranges(image.Row(y), image.Row(y) + image.pitch, image.Row(image.height - 1 - y));
     return {};
@@ -205,7 +205,7 @@ Result<void> PremultiplyAlpha(Image& image) {
     if (!image.format.HasAlpha()) return {};
     if (!image.format.SameLayout(ARGB32)) {
         Image result = ConvertedCopy(image, ARGB32);
-        if (!result) return Fault{"There is no memory for the picture"};
+        if (!result) return Fault{"Not enough memory for the image"};
         image = std::move(result);
     }
     for (int y = 0; y < image.height; ++y)
@@ -214,7 +214,7 @@ Result<void> PremultiplyAlpha(Image& image) {
     return {};
 }
 
-// Null outside.
+// Returns a pixel's address, or null if it is outside the image or the format has no addressable pixels.
 static uint8_t* PlaceOf(const ImageView& image, Point at) {
     const bool inside = at.x >= 0 && at.y >= 0 && at.x < image.width && at.y < image.height;
     return inside && !image.format.blockType && image.format.bytesPerPixel ? image.At(at.x, at.y) : nullptr;
@@ -231,7 +231,7 @@ std::optional<Color> GetPixel(const ImageView& image, Point at) {
     const uint8_t* pixel = PlaceOf(image, at);
     if (!pixel) return {};
     const PixelValues values = ReadPixelValues(image.format, pixel);
-    const auto byte = [&](size_t i) {  // a little more than the quotient, so that whole steps stay whole
+    const auto byte = [&](size_t i) {  // the epsilon keeps exact values from being truncated to the step below
         return values[i] > 0 ? uint8_t(std::min(values[i], 1.) * 255 + 1e-6) : uint8_t(0);
     };
     return Color{byte(0), byte(1), byte(2), byte(3)};

@@ -1,8 +1,8 @@
-// Images in memory, rows from the top down, and the plain work on them.
+// Images in CPU memory, stored top row first, and basic operations on them.
 //
-// An ImageView is any pixels that somebody else keeps: a locked screen, a movie frame, a part of an image. An Image
-// owns its pixels. Functions that take an area clip it to the image; an area that lies outside is no error unless said.
-// What tells whether it was done returns true.
+// An Image owns its pixels. An ImageView refers to pixels owned by something else, such as a locked screen, a movie
+// frame or part of an image. Functions that take an area clip it to the image. An area outside the image isn't an error
+// unless the function says so. Functions that return bool return true on success.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -19,7 +19,7 @@ namespace library {
 struct ImageView {
     ColorFormat format;
     int width = 0, height = 0;
-    int pitch = 0;  // bytes from one row to the next, negative when it lies before; 0 for blocks
+    int pitch = 0;  // bytes from one row to the next; negative if stored bottom-up, 0 if block-compressed
     uint8_t* pixels = nullptr;
 
     template <class Pixel = uint8_t>
@@ -28,7 +28,7 @@ struct ImageView {
     }
     uint8_t* At(int x, int y) const { return Row(y) + ptrdiff_t(x) * format.bytesPerPixel; }
     Rect Bounds() const { return {0, 0, width, height}; }
-    ImageView Part(Rect area) const;  // clipped; shares the pixels
+    ImageView Part(Rect area) const;  // clipped to the image; shares its pixels
     ImageView UpsideDown() const {
         ImageView view = *this;
         if (height) view.pixels = Row(height - 1);
@@ -37,15 +37,15 @@ struct ImageView {
     }
 };
 
-struct alignas(64) PixelBlock {  // a line of the processor's cache: many pixels at once never lie in two
+struct alignas(64) PixelBlock {  // one cache line; the alignment keeps vector accesses from straddling two lines
     uint8_t bytes[64];
 };
 
 struct Image : ImageView {
     std::unique_ptr<PixelBlock[]> pixelMemory;
     std::unique_ptr<Palette> ownPalette;  // `format.palette` points here
-    // What only some files bring: smaller levels behind the first, without padding; six such faces in a row.
-    int mipMapCount = 0;  // 0 and 1: one level
+    // Set only by some file formats. Mipmaps follow the first level, unpadded. A cube map has six consecutive faces.
+    int mipMapCount = 0;  // both 0 and 1 mean a single level
     bool cubeMap = false;
 
     Image() = default;
@@ -61,40 +61,43 @@ struct Image : ImageView {
     explicit operator bool() const { return pixels != nullptr; }
 };
 
-// Rows are padded to 4 bytes (pixels of 4 bits share one); the pixels are not cleared, a palette is copied. Empty
-// (false) when memory is short, when the format's pixels have no size, or when the image's can't be: negative, above
-// limits::ImagePixels, or more bytes than an int counts.
+// Creates an image with uninitialised pixels and a copy of the format's palette. Rows are padded to a multiple of 4
+// bytes, and 4-bit pixels are packed two to a byte. Returns an empty image, which converts to false, if:
+// - there isn't enough memory;
+// - the format has no pixel size;
+// - the size is negative, exceeds limits::ImagePixels or needs more than INT_MAX bytes.
 Image MakeImage(int width, int height, const ColorFormat& format, size_t spareBytes = 0);
 Image CloneImage(const ImageView& source);
 
-// Bytes of one face with all its levels.
+// Returns the size in bytes of one face with all its mipmap levels.
 size_t GetDataSize(const ImageView& image, int mipMapCount = 0);
 
-// Cuts the area of a copy so that it lies inside the source and, moved to the position, inside the target. False when
-// nothing is left.
+// Clips the area of a copy so that it is inside the source and, when moved to `position`, inside the target. Adjusts
+// `position` to match. Returns false if nothing is left.
 bool ClipCopy(Rect& area, Point& position, const ImageView& source, const ImageView& target);
 
-// Copies an area between images, converting the format. Blocks are decoded on the way; they can't be a target.
+// Copies an area between images, converting the format. The source can be block-compressed, but the target can't.
 bool CopyArea(const ImageView& source, Rect area, ImageView& target, Point position);
 bool CopyImage(const ImageView& source, ImageView& target, Point position = {});
-Image ConvertedCopy(const ImageView& source, const ColorFormat& format);  // empty when it can't be made
+Image ConvertedCopy(const ImageView& source, const ColorFormat& format);  // returns an empty image on failure
 
 // Filling, clearing and drawing fail on a block-compressed image and leave it unchanged: call DecompressBlocks first.
-void FillImage(ImageView& image, Color color);            // pixels of one byte become `color.red` itself
-bool FillArea(ImageView& image, Rect area, Color color);  // false when nothing of it lies inside
-bool ClearArea(ImageView& image, Rect area);              // to zero bytes; false as above
+void FillImage(ImageView& image, Color color);            // sets one-byte pixels directly to `color.red`
+bool FillArea(ImageView& image, Rect area, Color color);  // returns false if the area is entirely outside
+bool ClearArea(ImageView& image, Rect area);              // sets all bytes to zero; returns false like FillArea
 void DrawCircle(ImageView& image, Point centre, int radius, Color color, bool fill);
 
-bool MirrorImage(Image& image);       // left-right
-bool DecompressBlocks(Image& image);  // blocks become ARGB32, only their largest level
+bool MirrorImage(Image& image);       // mirrors horizontally
+bool DecompressBlocks(Image& image);  // decodes a block-compressed image to ARGB32, discarding its mipmaps
 Result<void> FlipVertically(Image& image);
-Result<void> PremultiplyAlpha(Image& image);  // colours times alpha / 255, to ARGB32; not without alpha
+// Converts the image to ARGB32 and multiplies its colours by alpha / 255. Does nothing if the image has no alpha.
+Result<void> PremultiplyAlpha(Image& image);
 
-// Single pixels; those of blocks are there once they are decompressed. A missing colour or alpha reads as the whole,
-// one or two channels of 8 bits as if they stood twice.
-std::optional<Color> GetPixel(const ImageView& image, Point at);    // empty outside
-std::optional<ColorF> GetPixelF(const ImageView& image, Point at);  // floats as they stand, all else 0 to 1
-bool SetPixel(ImageView& image, Point at, const ColorF& color);     // false outside
-std::optional<int> GetMaxPaletteIndex(const ImageView& image);      // empty without a palette
+// Single-pixel access. Decompress a block-compressed image first. A missing channel reads as full intensity, except
+// that formats with one or two 8-bit channels repeat them to fill all four.
+std::optional<Color> GetPixel(const ImageView& image, Point at);    // returns nothing outside the image
+std::optional<ColorF> GetPixelF(const ImageView& image, Point at);  // 0 to 1, but float formats aren't clamped
+bool SetPixel(ImageView& image, Point at, const ColorF& color);     // returns false outside the image
+std::optional<int> GetMaxPaletteIndex(const ImageView& image);      // returns nothing if there is no palette
 
 }  // namespace library

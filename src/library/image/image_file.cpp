@@ -14,25 +14,25 @@ namespace library {
 namespace {
 
 Result<void> WriteEncoded(std::string_view path, const std::vector<uint8_t>& file) {
-    if (file.empty()) return Fault{"Such a picture can't be written in this format"};
+    if (file.empty()) return Fault{"The image can't be encoded in this file format"};
     return WriteWholeFile(path, std::as_bytes(std::span(file)));
 }
 
 std::optional<Image> Decode(std::span<const std::byte> file) {
     const ByteReader reader({reinterpret_cast<const uint8_t*>(file.data()), file.size()});
-    // TGA has no signature: it stands behind those that are common.
+    // TGA has no signature, so it is tried after the common formats.
     for (const auto read : {ReadBMP, ReadJPEG, ReadPNG, ReadTGA, ReadDDS, ReadTIFF, ReadBGRA, ReadDBIM})
         if (auto image = read(reader)) return image;
     return {};
 }
 
-// The red of another picture becomes the alpha of one that has none.
+// Uses the red channel of `alpha` as the alpha of `image`, unless it already has alpha.
 Result<void> TakeAlpha(Image& image, const ImageView& alpha) {
-    if (alpha.width != image.width || alpha.height != image.height) return Fault{"The alpha picture has another size"};
+    if (alpha.width != image.width || alpha.height != image.height) return Fault{"The alpha image has the wrong size"};
     if (image.format.HasAlpha()) return {};
     const Image values = ConvertedCopy(alpha, XRGB32);
     Image result = MakeImage(image.width, image.height, ARGB32);
-    if (!values || !result) return Fault{"There is no memory for the picture"};
+    if (!values || !result) return Fault{"Not enough memory for the image"};
     ConvertPixels({.source = image, .target = result, .area = image.Bounds(), .alpha = &values});
     image = std::move(result);
     return {};
@@ -42,9 +42,9 @@ Result<void> TakeAlpha(Image& image, const ImageView& alpha) {
 
 Result<Image> LoadImage(std::span<const std::byte> file, const PictureLoad& load, std::string_view path) {
     auto image = Decode(file);
-    if (!image) return Fault{"This is no picture, or it is damaged"};
+    if (!image) return Fault{"The file is not an image, or is corrupt"};
     std::optional<std::vector<std::byte>> beside;
-    std::string alphaName = "The alpha picture";
+    std::string alphaName = "The alpha image";
     if (load.alphaFile && load.alphaImage.empty() && !path.empty()) {
         const size_t ending = std::min(path.rfind('.'), path.size());
         alphaName = std::string(path.substr(0, ending)) + "_a" + std::string(path.substr(ending));
@@ -52,10 +52,10 @@ Result<Image> LoadImage(std::span<const std::byte> file, const PictureLoad& load
     }
     if (const auto alpha = Decode(beside ? *beside : load.alphaImage)) {
         if (const auto joined = TakeAlpha(*image, *alpha); !joined) return joined.Why();
-    } else if (beside || !load.alphaImage.empty()) {  // the picture serves without it
-        (void)Report({alphaName + ": This is no picture, or it is damaged"});
+    } else if (beside || !load.alphaImage.empty()) {  // not fatal: the image is usable without it
+        (void)Report({alphaName + ": The file is not an image, or is corrupt"});
     }
-    if (load.mirrored && !MirrorImage(*image)) return Fault{"The picture can't be mirrored"};
+    if (load.mirrored && !MirrorImage(*image)) return Fault{"The image can't be mirrored"};
     if (load.premultiplied)
         if (const auto premultiplied = PremultiplyAlpha(*image); !premultiplied) return premultiplied.Why();
     if (load.mirrored || load.premultiplied) image->mipMapCount = 0, image->cubeMap = false;

@@ -1,5 +1,5 @@
-// Image files: PNG, JPEG, BMP, TGA, DDS, TIFF and two raw kinds are read, whatever the file is called; damaged files
-// are refused. Serves every thread.
+// Loading and saving image files. Reads PNG, JPEG, BMP, TGA, DDS, TIFF and two raw formats. The format is detected from
+// the contents, not the file name, and corrupt files are rejected. Thread-safe.
 #pragma once
 #include <span>
 #include <string_view>
@@ -8,29 +8,32 @@
 
 namespace library {
 
-// How a picture is loaded, also as a texture or a mask. With a separate alpha it becomes ARGB32, unless it has an alpha
-// of its own, which then counts. What changes the pixels leaves out smaller levels and further faces.
+// Options for loading an image, also used for textures and masks. A separate alpha image converts the result to ARGB32,
+// unless the image has its own alpha, which takes precedence. Options that change the pixels discard the file's mipmaps
+// and all cube map faces but the first.
 struct PictureLoad {
-    bool alphaFile = false;  // "Ship_a.png" beside "Ship.png": its red is the alpha. Missing: no error
-    std::span<const std::byte> alphaImage = {};  // the same from memory
-    bool mirrored = false;                       // left and right change places
-    bool premultiplied = false;                  // colours are multiplied by their alpha
-    int levels = 1;  // for textures whose file brings none: as in TextureOptions (graphics/textures.h)
+    // Takes the alpha for "Ship.png" from the red channel of "Ship_a.png" in the same folder, if that file exists.
+    bool alphaFile = false;
+    std::span<const std::byte> alphaImage = {};  // the contents of an alpha image file, to use instead
+    bool mirrored = false;                       // mirrors horizontally
+    bool premultiplied = false;                  // converts to premultiplied alpha
+    int levels = 1;  // mipmap levels of a texture whose file has none; see TextureOptions (graphics/textures.h)
 };
 
-// The first reader that takes the content decides the format: pictures with a palette keep it, full colours come as
-// XRGB32 or ARGB32, compressed textures stay compressed.
+// Loads an image. The pixel format depends on the file: paletted images generally keep their palette, true-colour PNG
+// and JPEG files become XRGB32 or ARGB32, and block-compressed textures stay compressed. Use ConvertedCopy if you need
+// a specific format.
 Result<Image> LoadImage(std::string_view path, const PictureLoad& load = {});
-// Of bytes that come from a file, `path` tells where its alpha may lie.
+// Loads an image from a file's contents. `path` is used only to find the alpha file.
 Result<Image> LoadImage(std::span<const std::byte> file, const PictureLoad& load = {}, std::string_view path = {});
 
-// Whether the file has the signature of an image, also when the rest is damaged or of a kind that isn't read.
+// Returns true if the data starts with a BMP, JPEG, PNG, DDS or TIFF signature, even if the rest can't be decoded.
 bool BeginsLikeImage(std::span<const std::byte> file);
 
-// The whole file is written, or the old one stays.
-Result<void> WritePNG(std::string_view path, const ImageView& image, int level);     // compression 0 to 9
-Result<void> WriteJPEG(std::string_view path, const ImageView& image, int quality);  // 0 to 100
+// These save an image atomically: on failure, an existing file is unchanged.
+Result<void> WritePNG(std::string_view path, const ImageView& image, int level);     // compression level 0 to 9
+Result<void> WriteJPEG(std::string_view path, const ImageView& image, int quality);  // quality 0 to 100
 Result<void> WriteBMP(std::string_view path, const ImageView& image);
-Result<void> WriteDDS(std::string_view path, const Image& image);  // with all its levels and faces
+Result<void> WriteDDS(std::string_view path, const Image& image);  // includes all mipmaps and cube map faces
 
 }  // namespace library

@@ -1,4 +1,4 @@
-// JPEG through libjpeg.
+// JPEG reader and writer, using libjpeg.
 #include <csetjmp>
 #include <cstdio>
 #include <cstdlib>
@@ -12,7 +12,7 @@ namespace library {
 
 namespace {
 
-// libjpeg leaves by a jump when something is wrong: where it is called nothing may stand that has to be destroyed.
+// libjpeg reports errors through longjmp, so the functions that call it must have no locals with destructors.
 struct ErrorHandler : jpeg_error_mgr {
     std::jmp_buf leave;
 
@@ -23,13 +23,13 @@ struct ErrorHandler : jpeg_error_mgr {
     }
 };
 
-// Each scan goes over the whole picture, however short it is in the file. Programs write about ten.
+// Each scan takes a pass over the whole image, however few bytes it has in the file. Typical encoders write about ten.
 void RefuseManyScans(j_common_ptr jpeg) {
     constexpr int Most = 100;
     if (reinterpret_cast<j_decompress_ptr>(jpeg)->input_scan_number > Most) jpeg->err->error_exit(jpeg);
 }
 
-// Printing colours, stored inverted.
+// Converts a row of CMYK pixels, which are stored inverted.
 void ConvertFromCMYK(uint8_t* row, int width) {
     for (uint8_t* pixel = row; pixel < row + 4 * width; pixel += 4) {
         const int cyan = pixel[0], magenta = pixel[1], yellow = pixel[2], black = pixel[3];

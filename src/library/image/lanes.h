@@ -1,4 +1,4 @@
-// Some pixels, worked on together: as words, or as 16-bit halves when products of two bytes are enough.
+// SIMD vectors of pixels, viewed as 32-bit words or, where products of two bytes are enough, as 16-bit halves.
 #pragma once
 #include <cstdint>
 
@@ -10,9 +10,9 @@ struct Lanes {
     using Halves [[gnu::vector_size(4 * count)]] = uint16_t;
 };
 
-// old + (color - old) x weight / 256 for the three colours; the fourth byte stays. `weights` has one number in both
-// halves of a pixel, `green` in the lower one. combine(old, color) may change the colour before, two channels at a
-// time.
+// Computes old + (color - old) x weight / 256 for the three colour channels, and keeps the fourth byte. `weights` holds
+// the weight in both halves of each pixel, and `green` only in the lower half. combine(old, color) can modify the
+// colour first, two channels at a time.
 template <class Words, class Halves, class Combine>
 void Mix(Words& old, const Words& color, const Halves& weights, const Halves& green, const Combine& combine) {
     const Halves oldRedBlue = Halves(old) & 0xFF, oldGreen = Halves(old) >> 8;

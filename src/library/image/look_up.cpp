@@ -1,4 +1,4 @@
-// Channels that are looked up in tables. The 256 bytes of a table fit into a processor's registers.
+// Applies lookup tables to channels. A 256-byte table fits in the CPU's vector registers.
 #include <algorithm>
 #include <cstring>
 #include <numeric>
@@ -12,10 +12,10 @@ namespace library {
 
 namespace {
 
-// Some channels of a row's pixels are looked up in the table; the others are copied, with `set` added to them.
+// One pass over a row. The bits of `set` are set in each pixel, then the selected channels are looked up in the table.
 struct Pass {
     std::array<uint8_t, 256> table;
-    uint32_t channels, set;  // their bits
+    uint32_t channels, set;  // bit masks
 };
 
 void LookUp(const Pass& pass, const uint32_t* source, uint32_t* target, int count) {
@@ -28,7 +28,7 @@ void LookUp(const Pass& pass, const uint32_t* source, uint32_t* target, int coun
 }
 
 #ifdef __x86_64__
-// Two permutations look up 64 bytes, each in half of the table.
+// Looks up 64 bytes with two permutations, one for each half of the table.
 __attribute__((target("avx512f,avx512bw,avx512vbmi"))) void LookUp64(const Pass& pass, const uint32_t* source,
                                                                      uint32_t* target, int count) {
     const auto* table = reinterpret_cast<const __m512i*>(pass.table.data());
@@ -45,7 +45,7 @@ __attribute__((target("avx512f,avx512bw,avx512vbmi"))) void LookUp64(const Pass&
     }
 }
 
-// 16 shuffles look up 32 bytes, each in a sixteenth of the table: for all others the index leaves it, which gives 0.
+// Looks up 32 bytes with 16 shuffles, one for each sixteenth of the table. An index outside that part yields 0.
 __attribute__((target("avx2"))) void LookUp32(const Pass& pass, const uint32_t* source, uint32_t* target, int count) {
     __m256i parts[16];
     for (int i = 0; i < 16; ++i)
@@ -76,7 +76,7 @@ constexpr auto lookUpRow = LookUp;
 }  // namespace
 
 Result<void> LookUpPixels(const FilterWork& work, const TableRule& rule) {
-    // Channels with the same table are looked up together, those that stay aren't.
+    // Channels with the same table share a pass. Channels with an identity table need none.
     std::vector<Pass> passes;
     std::array<uint8_t, 256> same;
     std::iota(same.begin(), same.end(), uint8_t(0));

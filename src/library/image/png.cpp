@@ -1,4 +1,5 @@
-// PNG: the everyday kind, 8 bits a channel and not interlaced, is read here; libpng reads all others and writes.
+// PNG reader and writer. Common files (8 bits per channel, not interlaced) are decoded here. libpng decodes all others
+// and does the writing.
 #include <libdeflate.h>
 #include <png.h>
 
@@ -15,7 +16,7 @@ namespace library {
 namespace {
 
 constexpr std::string_view Signature = "\x89PNG\r\n\x1A\n";
-constexpr size_t MostDeflated = 1032;  // bytes that a packed one can stand for
+constexpr size_t MostDeflated = 1032;  // the most bytes that one deflated byte can expand to
 
 Palette MakePalette(std::span<const uint8_t> colors, std::span<const uint8_t> alphas) {
     Palette palette = {};
@@ -25,13 +26,13 @@ Palette MakePalette(std::span<const uint8_t> colors, std::span<const uint8_t> al
     return palette;
 }
 
-// ---- the everyday kind ----
+// ---- Fast path for common files ----
 
 struct PlainPNG {
     int width = 0, height = 0, colorType = 0;
-    std::span<const uint8_t> colors, alphas;  // of a palette
+    std::span<const uint8_t> colors, alphas;  // the PLTE and tRNS chunks
     std::span<const uint8_t> packedPixels;
-    std::vector<uint8_t> joinedPixels;  // where they stand when the file has them in parts
+    std::vector<uint8_t> joinedPixels;  // holds `packedPixels` if the file has several IDAT chunks
 
     int PixelBytes() const {
         return colorType == PNG_COLOR_TYPE_RGB_ALPHA ? 4 : colorType == PNG_COLOR_TYPE_RGB ? 3 : 1;
@@ -50,7 +51,7 @@ bool ParseHeader(ByteReader header, PlainPNG& png) {
            std::ranges::count(plainTypes, png.colorType) && !packing && !filtering && !interlace;
 }
 
-// False for everything that is not plain and whole.
+// Returns false if the file is corrupt or unsuitable for the fast path.
 bool Parse(ByteReader file, PlainPNG& png) {
     file.Skip(Signature.size());
     for (;;) {
@@ -94,8 +95,8 @@ std::optional<Image> ReadPlainPNG(const PlainPNG& png) {
         case PNG_COLOR_TYPE_GRAY: stored = result = GrayPalette; break;
         case PNG_COLOR_TYPE_PALETTE: stored = result = SetupPaletteFormat(palette, !png.alphas.empty()); break;
     }
-    // The rows unpack into the end of the image's own memory. From there the pixels move to their places, each of which
-    // lies before what is still to be read.
+    // Decompress into the end of the image's own buffer, then convert the rows in place. The write position never
+    // overtakes the read position.
     Image image = MakeImage(png.width, png.height, result, png.height);
     if (!image) return {};
     uint8_t* rows = image.pixels + size_t(image.pitch) * png.height + png.height - bytes;
@@ -109,29 +110,29 @@ std::optional<Image> ReadPlainPNG(const PlainPNG& png) {
     return image;
 }
 
-// ---- all others ----
+// ---- All other files ----
 
 [[noreturn]] void LeaveOnError(png_structp png, png_const_charp) { png_longjmp(png, 1); }
 void IgnoreWarning(png_structp, png_const_charp) {}
 
 void ReadBytes(png_structp png, png_bytep to, size_t count) {
     const auto bytes = static_cast<ByteReader*>(png_get_io_ptr(png))->Take(count);
-    if (bytes.size() < count) png_error(png, "the file ends early");
+    if (bytes.size() < count) png_error(png, "unexpected end of file");
     std::ranges::copy(bytes, to);
 }
 
-// libpng makes room for a whole chunk before it reads it.
+// Checks that every chunk fits in the file, because libpng allocates memory for a whole chunk before reading it.
 bool HasWholeChunks(ByteReader file) {
     file.Skip(Signature.size());
     for (;;) {
         const size_t size = file.ReadBigEndian<uint32_t>();
-        const auto chunk = file.Take(size + 8);  // with its name and sum
+        const auto chunk = file.Take(size + 8);  // including its type and CRC
         if (!file.Ok()) return false;
         if (ByteReader(chunk).StartsWith("IEND")) return true;
     }
 }
 
-// libpng leaves by a jump when something is wrong: nothing may stand here that has to be destroyed.
+// libpng reports errors through longjmp, so this function must have no locals with destructors.
 bool ReadWithLibPNG(png_structp png, png_infop info, ByteReader& file, Image& image, std::vector<png_bytep>& rows) {
     if (setjmp(png_jmpbuf(png))) return false;
     png_set_read_fn(png, &file, ReadBytes);

@@ -10,7 +10,7 @@ namespace library {
 
 namespace {
 
-// The bytes of a pixel, each with room to calculate; the upper half is idle.
+// The bytes of one pixel, widened to 16 bits for arithmetic. The upper four lanes are unused.
 using Pixel = int16_t __attribute__((vector_size(16)));
 using Bytes16 = uint8_t __attribute__((vector_size(16)));
 using Words = uint32_t __attribute__((vector_size(16)));
@@ -30,7 +30,7 @@ void Store(uint8_t* to, Pixel pixel) {
     std::memcpy(to, &bytes, Bytes);
 }
 
-// Restores a row from the pixels left, above and above left of each. Starts with nothing at the left.
+// Reconstructs a row from each pixel's left, upper and upper-left neighbours. Pixels left of the row count as 0.
 template <int Bytes, class Predict>
 void Restore(uint8_t* row, const uint8_t* above, int rowBytes, Predict predict) {
     Pixel left = {}, aboveLeft = {};
@@ -42,12 +42,12 @@ void Restore(uint8_t* row, const uint8_t* above, int rowBytes, Predict predict) 
     }
 }
 
-// Each pixel plus the one left of it; four pixels of four bytes at a time.
+// Reverses the Sub filter by adding each pixel's left neighbour. Four-byte pixels are processed four at a time.
 template <int Bytes>
 void AddLeft(uint8_t* row, int rowBytes) {
     int x = Bytes;
     if constexpr (Bytes == 4) {
-        Bytes16 before = {};  // the last pixel so far: a sum of its own, for which the next four needn't wait long
+        Bytes16 before = {};  // the previous pixel, accumulated separately to shorten the dependency chain
         for (x = 0; x + 16 <= rowBytes; x += 16) {
             Bytes16 sums;
             std::memcpy(&sums, row + x, 16);
@@ -63,8 +63,9 @@ void AddLeft(uint8_t* row, int rowBytes) {
     for (; x < rowBytes; ++x) row[x] += row[x - Bytes];
 }
 
-// The one of the three that is nearest to left + up - aboveLeft; of equally near ones the first. Told by comparing
-// aboveLeft's distances to the lower and the higher of the other two, which makes a short chain from pixel to pixel.
+// The Paeth predictor: returns the argument nearest to left + up - aboveLeft, the first in case of a tie. It compares
+// aboveLeft's distances to the lower and higher of the other two, which keeps the dependency chain between pixels
+// short.
 Pixel Nearest(Pixel left, Pixel up, Pixel aboveLeft) {
     const Pixel low = left < up ? left : up, high = left < up ? up : left;
     const Pixel border = (3 * aboveLeft - up) - left;
@@ -98,7 +99,7 @@ void Unfilter(uint8_t* rows, int height, int rowBytes) {
 bool UnfilterPNG(uint8_t* rows, int height, int rowBytes, int pixelBytes) {
     for (int y = 0; y < height; ++y)
         if (rows[size_t(y) * (size_t(rowBytes) + 1)] > 4) return false;
-    // Not the newest version: its comparisons take longer, and each pixel waits for the one before.
+    // Avoid AVX-512: its comparisons have a higher latency, and each pixel depends on the previous one.
     const auto unfilter = (pixelBytes == 4   ? VersionsOf<Unfilter<4>>
                            : pixelBytes == 3 ? VersionsOf<Unfilter<3>>
                                              : VersionsOf<Unfilter<1>>)[std::min(BestVersion(), 1)];

@@ -1,11 +1,11 @@
-// PNG stores each row as its difference to what is left of it and above: this brings the bytes back.
+// Reverses PNG's row filters, which store each byte as a difference from its left and upper neighbours.
 #pragma once
 #include <cstdint>
 
 namespace library {
 
-// `rows` holds for each row the number of its filter, then its bytes; they are restored in place. False for a filter
-// that does not exist. Pixels have 1, 3 or 4 bytes.
+// Unfilters `rows` in place. Each row consists of a filter type byte followed by the row's data. `pixelBytes` must be
+// 1, 3 or 4. Returns false if a filter type is invalid.
 bool UnfilterPNG(uint8_t* rows, int height, int rowBytes, int pixelBytes);
 
 }  // namespace library

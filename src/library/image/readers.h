@@ -1,5 +1,5 @@
-// The readers and writers behind image_file.h, one file for each kind. A reader returns nothing when the data is of
-// another kind or damaged.
+// The readers and writers that implement image_file.h, each in the source file for its format. A reader returns nothing
+// if the data is corrupt or in another format.
 #pragma once
 #include <optional>
 #include <vector>
@@ -20,26 +20,26 @@ std::optional<Image> ReadTIFF(ByteReader file);
 std::optional<Image> ReadBGRA(ByteReader file);
 std::optional<Image> ReadDBIM(ByteReader file);
 
-// Empty when it can't be written.
+// These return an empty vector if the image can't be encoded.
 std::vector<uint8_t> EncodePNG(const ImageView& image, int level);
 std::vector<uint8_t> EncodeJPEG(const ImageView& image, int quality);
 std::vector<uint8_t> EncodeBMP(const ImageView& image);
 std::vector<uint8_t> EncodeDDS(const Image& image);
 
-// A whole file that leaves out or packs its pixels still has a byte for this many bytes of them. More is a lie that
-// would cost much memory and time.
+// The highest plausible compression ratio, in decoded pixels (bytes for TIFF) per byte of the file. A file that claims
+// more is rejected, since decoding it would waste a lot of memory and time.
 inline constexpr size_t MostPacking = 4096;
 
-// Pixels of 8, 16, 24 or 32 bits whose colours lie where a file says. Nothing when that is outside the pixel.
+// Returns the 8, 16, 24 or 32-bit format with a file's channel masks, or nothing if the masks don't fit in a pixel.
 inline std::optional<ColorFormat> FormatOfMasks(int bits, uint32_t red, uint32_t green, uint32_t blue, uint32_t alpha) {
     if (bits != 8 && bits != 16 && bits != 24 && bits != 32) return {};
     if (bits < 32 && (red | green | blue | alpha) >> bits) return {};
     return SetupColorFormat(bits, red, green, blue, alpha);
 }
 
-// Whether the rows of an uncompressed picture are there; the padding of the last one may be missing.
+// Checks that the file contains all rows of an uncompressed image. The last row's padding may be missing.
 bool HasRows(const ByteReader& file, int height, size_t rowBytes, size_t usedBytes);
-// Reads them into an image, or into its view upside down. False when they aren't there.
+// Reads those rows into an image, or into an upside-down view of it. Returns false if the file is too short.
 bool ReadRows(ByteReader& file, const ImageView& image, size_t rowBytes);
 
 inline constexpr ColorFormat BGR24 = SetupColorFormat(24, 0xFF, 0xFF00, 0xFF0000, 0);  // red first in memory

@@ -14,7 +14,7 @@ namespace library {
 
 namespace {
 
-// Threads that wait for work from the first use to the program's end: starting one costs as much as much work.
+// A thread pool that is kept from first use until the program exits, because starting threads is expensive.
 class Workers {
 public:
     explicit Workers(int number) {
@@ -48,7 +48,7 @@ public:
             std::unique_lock lock(mutex);
             TakeBands(lock);
         }
-        // The others' last bands are mostly done sooner than this thread would fall asleep and wake.
+        // Spin briefly: the other threads usually finish their last bands faster than this one could sleep and wake.
         for (int looks = 100'000; looks && unfinished; --looks) {
         }
         std::unique_lock lock(mutex);
@@ -72,14 +72,14 @@ private:
     int next = 0, count = 0;
     std::atomic<int> unfinished = 0;
     bool ending = false;
-    std::vector<std::jthread> threads;  // last: they end before what they use
+    std::vector<std::jthread> threads;  // declared last, so they are joined before the other members are destroyed
 };
 
 }  // namespace
 
 void ForRowBands(int rows, int rowPixels, PixelCost cost, const std::function<void(int, int)>& work) {
     constexpr int64_t WorthWaking = 100'000'000;  // picoseconds: about twice what it takes to wake a thread
-    constexpr int BandsEach = 8;                  // a thread that comes late still helps, and the last band is short
+    constexpr int BandsEach = 8;                  // lets a late thread still help, and keeps the last band short
     static const int others = platform::CountProcessors() - 1;
     const int helpers = int(std::min<int64_t>(int64_t(rows) * rowPixels * int(cost) / WorthWaking, others));
     const int64_t count = std::min(rows, BandsEach * (helpers + 1));

@@ -1,14 +1,14 @@
-// Work on many pixels, spread over the processor's cores.
+// Spreads pixel processing across the CPU's cores.
 #pragma once
 #include <functional>
 
 namespace library {
 
-// What a pixel costs on one core, in picoseconds, roughly: threads are woken only where that pays.
+// Approximate cost per pixel on one core, in picoseconds. Threads are woken only if there is enough work to pay off.
 enum class PixelCost : int { Cheap = 80, Fair = 110, Moderate = 300, Dear = 3000 };
 
-// Calls work(top, bottom) for bands of rows that together are all, several at a time; returns when they are done.
-// Little work is one band on the caller's thread.
+// Splits the rows into bands and calls work(top, bottom) for them in parallel. Returns when all are done. A small job
+// runs as a single band on the calling thread.
 void ForRowBands(int rows, int rowPixels, PixelCost cost, const std::function<void(int top, int bottom)>& work);
 
 }  // namespace library

@@ -9,9 +9,9 @@ namespace library {
 
 namespace {
 
-// ---- Averages of whole blocks ----
+// ---- Averaging blocks of pixels ----
 
-// The sums of two channels fit into one number, and two neighbours are added at once.
+// Two adjacent pixels, which are summed at the same time. Each integer accumulates two channels of both.
 struct [[gnu::packed, gnu::may_alias]] Two {
     uint64_t pixels;
 };
@@ -19,7 +19,7 @@ template <int Divisor>
 void AverageRow(const uint8_t* source, ptrdiff_t pitch, uint32_t alpha, uint32_t* target, int count) {
     constexpr int shift = Divisor == 2 ? 2 : Divisor == 4 ? 4 : 6;
     constexpr uint64_t pair = 0x00FF00FF'00FF00FF;
-    constexpr int Block = 64, Line = 16;  // of the source's pixels
+    constexpr int Block = 64, Line = 16;  // in source pixels
     for (int begin = 0; begin < count; begin += Block / Divisor) {
         for (int row = 0; row < Divisor; ++row)
             for (int x = 0; x < Block; x += Line)
@@ -57,9 +57,9 @@ double ValueOf(Kernel kernel, double x) {
     return sinc(x) * sinc(x / 3);
 }
 
-// A pixel as four floats: blue, green, red, alpha. Colours stand multiplied by alpha / 255.
+// A row with four floats per pixel: blue, green, red and alpha. Colours are premultiplied by alpha / 255.
 struct Row {
-    int number = -1;  // of the source
+    int number = -1;  // row index in the source
     std::vector<float> values;
 };
 
@@ -76,7 +76,7 @@ void ReadRow(const uint32_t* source, uint32_t alpha, bool premultiplied, float* 
 
 void WriteRow(const float* values, bool premultiplied, uint32_t* target, int count) {
     for (int x = 0; x < count; ++x) {
-        // Near an edge the sums go beyond the whole, colours and alpha alike: only their quotient is the colour.
+        // Near an edge, the kernel overshoots in both colour and alpha, so divide by the unclamped alpha.
         const float sum = std::max(values[4 * x + 3], 1 / 256.f), a = std::min(sum, 255.f);
         const float share = (premultiplied ? a : 255) / sum, most = premultiplied ? a : 255;
         const auto channel = [=](float value) {
@@ -99,8 +99,8 @@ void AddRows(const std::array<const float*, 4>& rows, const std::array<float, 4>
     }
 }
 
-// Each pixel of the result from `taps` pixels of the row, four at a time. The row goes on for three pixels more, and
-// `weights` has each one four times.
+// SumAlong computes each output pixel from `taps` pixels of the row, four at a time. The row must have three pixels of
+// padding, and `weights` must contain each weight four times.
 using Four = float __attribute__((vector_size(16)));
 using Sixteen = float __attribute__((vector_size(64)));
 void SumAlong(const float* row, const std::vector<int>& first, const float* weights, int taps, float* sums, int count) {
@@ -173,7 +173,7 @@ Result<void> Scale(const FilterWork& work, Kernel kernel, Size full, Point corne
 
     const int rowPixels = target.width + int(int64_t(source.width) * source.height / full.height);  // written and read
     ForRowBands(target.height, rowPixels, PixelCost::Dear, [&](int top, int bottom) {
-        std::vector<Row> rows(size_t(down.taps));  // those that are read now; row n lies at n modulo taps
+        std::vector<Row> rows(size_t(down.taps));  // ring buffer of source rows; row n is at index n % taps
         std::vector<float> sums(size_t(source.width + 3) * 4), result(size_t(target.width) * 4);
         for (int y = top; y < bottom; ++y) {
             const int first = down.first[size_t(y)];

@@ -1,4 +1,4 @@
-// TGA: full colours or a colour table, plain or packed, in any of four directions.
+// TGA reader: true-colour or paletted, raw or run-length encoded, in any of the four orientations.
 #include <array>
 
 #include "library/image/readers.h"
@@ -7,7 +7,7 @@ namespace library {
 
 namespace {
 
-// A packed file may end with a footer; one that names an extension before it is not told from pixels.
+// Strips the optional footer from a run-length encoded file. A footer that refers to an extension area is left in.
 void CutFooter(ByteReader& file) {
     ByteReader footer = file;
     if (file.Left() < 26) return;

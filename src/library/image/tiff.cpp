@@ -1,4 +1,4 @@
-// TIFF through libtiff. Pictures in tiles are refused.
+// TIFF reader, using libtiff. Tiled images are rejected.
 #include <tiffio.h>
 
 #include <algorithm>
@@ -28,8 +28,8 @@ toff_t Seek(thandle_t handle, toff_t offset, int origin) {
     return file.Position();
 }
 
-// Whether colours will come multiplied by their alpha. libtiff does that to all others, with a loss, unless it takes
-// them for such.
+// Returns true if the file has premultiplied alpha. libtiff would premultiply straight alpha, losing precision, so this
+// function relabels it as premultiplied to make libtiff leave it alone.
 bool IsPremultiplied(TIFF* tiff) {
     uint16_t count = 0, *found = nullptr;
     TIFFGetFieldDefaulted(tiff, TIFFTAG_EXTRASAMPLES, &count, &found);
@@ -41,7 +41,7 @@ bool IsPremultiplied(TIFF* tiff) {
     return false;
 }
 
-// Upright, from an image whose rows are the columns of the picture.
+// Returns an upright copy of an image whose rows and columns are transposed.
 std::optional<Image> Rotated(const ImageView& image, int orientation) {
     const bool fromRight = orientation == ORIENTATION_RIGHTTOP || orientation == ORIENTATION_RIGHTBOT;
     const bool fromBottom = orientation == ORIENTATION_RIGHTBOT || orientation == ORIENTATION_LEFTBOT;
@@ -73,19 +73,19 @@ std::optional<Image> ReadTIFF(ByteReader file) {
     TIFFGetField(tiff.get(), TIFFTAG_IMAGEWIDTH, &width);
     TIFFGetField(tiff.get(), TIFFTAG_IMAGELENGTH, &height);
     TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_COMPRESSION, &packing);
-    // A fax may need one bit for a row that is like the one above it.
+    // Fax compression can encode a row that matches the previous one in a single bit.
     const bool fax = packing >= COMPRESSION_CCITTRLE && packing <= COMPRESSION_CCITTFAX4;
     const uint64_t leastBytes = fax ? height / 8 : TIFFScanlineSize64(tiff.get()) * height / MostPacking;
     if (!width || !height || leastBytes > file.Position() + file.Left()) return {};
     Image image = MakeImage(int(width), int(height), ABGR32);
     if (!image) return {};
     const bool premultiplied = IsPremultiplied(tiff.get());
-    // What lies on its side libtiff only mirrors.
+    // libtiff only mirrors transposed images and doesn't rotate them, so handle those orientations here.
     uint16_t orientation = ORIENTATION_TOPLEFT;
     TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_ORIENTATION, &orientation);
     const bool rotated = orientation >= ORIENTATION_LEFTTOP && orientation <= ORIENTATION_LEFTBOT;
     if (rotated) TIFFSetField(tiff.get(), TIFFTAG_ORIENTATION, ORIENTATION_TOPLEFT);
-    // Lab colours are relative to a white, which libtiff would show as paper under a lamp: here it is the screen's.
+    // Lab colours are relative to a white point. Use the screen's (D65), or libtiff would give white a warm tint.
     std::array<float, 2> white = {.3127f, .3290f};
     TIFFSetField(tiff.get(), TIFFTAG_WHITEPOINT, white.data());
     if (!TIFFReadRGBAImageOriented(tiff.get(), width, height, image.Row<uint32_t>(0), ORIENTATION_TOPLEFT, true))

@@ -13,7 +13,7 @@ namespace {
 
 const uint8_t* RowOf(const YuvPlane& plane, int y) { return plane.samples + ptrdiff_t(y) * plane.pitch; }
 
-// A row of samples without gaps, each repeated for the pixels that it serves.
+// Expands a row of samples to one byte per pixel, repeating each sample for all the pixels that it covers.
 void SpreadRow(const YuvPlane& plane, int y, int shift, uint8_t* row, int count) {
     const uint8_t* samples = RowOf(plane, y);
     const int step = plane.step;
@@ -26,7 +26,7 @@ void SpreadRow(const YuvPlane& plane, int y, int shift, uint8_t* row, int count)
     }
 }
 
-// Copies a row of samples to every first or second byte.
+// Copies a row of samples to consecutive or alternate bytes.
 void GatherRow(const YuvPlane& plane, int y, uint8_t* to, int toStep, int count) {
     const uint8_t* samples = RowOf(plane, y);
     if (plane.step == 1 && toStep == 1) {
@@ -88,19 +88,19 @@ int CountHalvings(int full, int part) {
     return -1;
 }
 
-static const Fault NoMemory = {"There is no memory for the picture"};
+static const Fault NoMemory = {"Not enough memory for the image"};
 
 Result<void> JoinPlanes(const FilterWork& work, const YuvToRgb& filter, Point corner) {
     const ImageView &luma = work.source, &chroma = *work.second;
     ImageView target = work.target;
-    if (corner != Point{}) {  // it may lie between two colours: only a whole picture begins with one
+    if (corner != Point{}) {  // the corner may fall between chroma samples, so convert from the origin and crop
         Image all = MakeImage(corner.x + target.width, corner.y + target.height, ARGB32);
         if (!all) return NoMemory;
         const auto done = JoinPlanes({luma, all, &chroma}, filter);
         if (done) CopyArea(all, AreaAt(corner, {target.width, target.height}), target, {});
         return done;
     }
-    // The planes are read where they stand: brightness first in its pixels, u and v first in theirs.
+    // Read the planes in place: luma is the first byte of its pixels, and U and V are the first two bytes of theirs.
     YuvFrame frame = {.width = target.width,
                       .height = target.height,
                       .y = {luma.pixels, luma.pitch, luma.format.bytesPerPixel},
