@@ -91,7 +91,7 @@ TEST(Library, SaysWhatIsWrongBeforeItsStart) {
     EXPECT_EQ(LoadTexture("hero.png").Or(-1), -1);
     EXPECT_FALSE(NextFrame());
     const std::string told = testing::internal::GetCapturedStderr();
-    EXPECT_NE(told.find("StartLibrary comes first"), told.npos) << told;
+    EXPECT_NE(told.find("call StartLibrary first"), told.npos) << told;
     EXPECT_NE(told.find("NextFrame can't be called before StartLibrary"), told.npos) << told;
 }
 
@@ -223,7 +223,8 @@ TEST(Library, LogsWhyALoadFailsWhateverIsLoaded) {
         {"texture", [](auto& path) { return LoadTexture(path); }, "The file is not a supported image",
          "The image file is larger"},
         {"wipe", [](auto& path) { return LoadWipe(path); }, "The file is not an image", "The image file is larger"},
-        {"mask", [](auto& path) { return LoadMask(path); }, "This is no picture", "The file is larger than 1 GiB"},
+        {"mask", [](auto& path) { return LoadMask(path); }, "The file is not an image",
+         "The file is larger than 1 GiB"},
         {"sound", [](auto& path) { return LoadSound(path); }, "No decoder knows it", "The file is larger than 1 GiB"},
         {"sound on disk", [](auto& path) { return LoadSound(path, {.keep = SoundLoad::OnDisk}); },
          "No decoder knows it", "No decoder knows it"},
@@ -242,7 +243,7 @@ TEST(Library, LogsWhyALoadFailsWhateverIsLoaded) {
     SetArchiveSettings({.on = true});
     for (const auto& [what, load, isOther, isLarge] : loads)
         for (const auto& [file, why] : {std::pair{"none.dat", "There is no such file"},
-                                        {"Data/packed.dat", "It is damaged in the archive"},
+                                        {"Data/packed.dat", "The file is corrupt in the archive"},
                                         {"text.dat", isOther},
                                         {"hole.dat", isLarge}}) {
             EXPECT_FALSE(load(folder / file)) << what;

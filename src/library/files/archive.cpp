@@ -18,7 +18,7 @@
 namespace library {
 namespace {
 
-constexpr uint64_t HighestRatio = 1032;  // zlib never shrinks by more
+constexpr uint64_t HighestRatio = 1032;  // zlib's maximum compression ratio
 
 template <class Number>
 void Append(std::vector<std::byte>& bytes, Number number) {
@@ -65,7 +65,7 @@ std::string Normalize(std::string_view path) {
 
 void CollectFiles(const std::string& folder, const std::string& prefix, std::vector<std::string>& found) {
     for (const auto& entry : platform::ListFolder(folder + "/" + prefix)) {
-        if (entry.name.starts_with('.')) continue;  // hidden, such as .git: the author's own
+        if (entry.name.starts_with('.')) continue;  // skip hidden entries such as .git
         if (entry.isFolder)
             CollectFiles(folder, prefix + entry.name + "/", found);
         else
@@ -79,19 +79,19 @@ PackArchive::Opened OpenOrLog(const std::string& path, std::string_view keyText)
     return Report(Fault{"The archive " + path + " can't be opened: " + archive.Why().text});
 }
 
-// The archives that stand for folders, under one setting. Whoever looks something up keeps it until the answer is
-// found, also when another setting comes meanwhile.
+// The archives that replace folders, for one set of ArchiveSettings. A lookup holds a reference to this object, so it
+// stays valid even if the settings are replaced in the meantime.
 class FolderArchives {
 public:
     struct Known {
-        std::shared_ptr<const PackArchive> archive;  // null: there is none
-        std::optional<Fault> fault;                  // or there is one, which can't be opened
+        std::shared_ptr<const PackArchive> archive;  // null if there is no usable archive
+        std::optional<Fault> fault;                  // set if the archive exists but can't be opened
     };
 
     explicit FolderArchives(ArchiveSettings settings) : settings(std::move(settings)) {}
     const ArchiveSettings settings;
 
-    // Looked for once. Only those who ask for the same folder wait until its archive is open.
+    // Looks for a folder's archive only once. While it is being opened, only lookups of the same folder block.
     const Known& Of(const std::string& folder) {
         Place& place = PlaceOf(folder);
         std::call_once(place.once, [&] { place.known = Look(folder + "." + settings.extension); });
@@ -105,7 +105,7 @@ private:
     };
     Place& PlaceOf(const std::string& folder) {
         const std::lock_guard lock(mutex);
-        return places[folder];  // which stays where it is
+        return places[folder];  // references to map elements stay valid
     }
     Known Look(const std::string& path) const {
         if (!platform::FileExists(path) || (settings.isAllowed && !settings.isAllowed(path))) return {};
@@ -117,7 +117,7 @@ private:
     std::map<std::string, Place> places;
 };
 
-// An archive that comes into memory on a thread of its own.
+// An archive that is being preloaded on its own thread.
 struct Ahead {
     std::shared_ptr<const PackArchive> archive;
     std::atomic<bool> loaded = false;
@@ -129,7 +129,7 @@ struct Ahead {
           }) {}
 };
 
-// Made before any thread that asks it and before the program's globals, and so gone after them: they may still save.
+// Constructed before any thread or program global, and so destroyed after them: their destructors may still save files.
 struct {
     std::mutex mutex;
     std::shared_ptr<FolderArchives> ofFolders = std::make_shared<FolderArchives>(ArchiveSettings{});
@@ -179,13 +179,13 @@ static std::string_view Describe(ArchiveFault fault) {
     switch (fault) {
         case ArchiveFault::None: break;
         case ArchiveFault::NoFile: return "there is no such file";
-        case ArchiveFault::NoArchive: return "it is no archive of this program";
-        case ArchiveFault::NoKey: return "it is under a key, and there is none";
-        case ArchiveFault::WrongKey: return "it is under another key";
-        case ArchiveFault::Damaged: return "it is damaged";
-        case ArchiveFault::NoMemory: return "there is no memory to try the key";
+        case ArchiveFault::NoArchive: return "it is not an archive in a supported format";
+        case ArchiveFault::NoKey: return "it is encrypted and no key was given";
+        case ArchiveFault::WrongKey: return "it is encrypted with a different key";
+        case ArchiveFault::Damaged: return "it is corrupt";
+        case ArchiveFault::NoMemory: return "there is not enough memory to derive the key";
     }
-    return "it can be opened";
+    return "no error";
 }
 
 PackArchive::Opened PackArchive::Checked(std::shared_ptr<PackArchive> archive, std::string_view keyText) {
@@ -272,13 +272,13 @@ Result<int> PackArchive::Write(std::string_view folder, std::string_view path, s
         head.kind = ArchiveHead::UnderKey;
         head.salt = MakeSalt();
         cipher = Cipher::Make(keyText, head.salt);
-        if (!cipher) return Fault{"There is no memory to make the key"};
+        if (!cipher) return Fault{"Not enough memory to derive the key"};
         head.mark = cipher->GetMark();
     }
     std::vector<std::string> files;
     CollectFiles(std::string(folder), "", files);
-    const auto old = platform::File::Open(path);        // may lie in the folder itself
-    std::map<std::u32string, std::string> packedNames;  // by folded name
+    const auto old = platform::File::Open(path);        // the previous archive may be inside the folder
+    std::map<std::u32string, std::string> packedNames;  // keyed by case-folded name
     std::vector<std::byte> archive(ArchiveHead::Size), index;
     const auto store = [&](std::vector<std::byte>& block, std::span<const std::byte> beside) {
         if (cipher) cipher->Encrypt(block, archive.size(), beside);
@@ -287,12 +287,12 @@ Result<int> PackArchive::Write(std::string_view folder, std::string_view path, s
     for (const std::string& name : files) {
         const std::string full = std::string(folder) + "/" + name;
         const auto file = platform::File::Open(full);
-        if (!file) return Fault{full + ": It can't be opened"};
+        if (!file) return Fault{full + ": The file can't be opened"};
         if (old && file->IsSameAs(*old)) continue;
         auto content = file->ReadWhole();
         if (!content) return Fault{full + ": " + content.Why().text};
         const auto [twin, isNew] = packedNames.try_emplace(platform::FoldName(name), name);
-        if (!isNew) return Fault{twin->second + " and " + name + " are one file to a game"};
+        if (!isNew) return Fault{twin->second + " and " + name + " clash: file names in a game are case-insensitive"};
         const size_t size = content->size();
         if (std::vector<std::byte> packed = Pack(*content); packed.size() < size - size / 16)
             content = std::move(packed);
@@ -353,7 +353,7 @@ std::vector<platform::FolderEntry> PackArchive::List(std::string_view folder) co
 bool PackArchive::IsStoredPlain(const Member& member) const { return file && !cipher && !member.Compressed(); }
 
 Result<std::shared_ptr<platform::File>> PackArchive::OpenFile() const {
-    if (file && file->HasChanged()) return Fault{"The archive " + path + " has changed while the program runs"};
+    if (file && file->HasChanged()) return Fault{"The archive " + path + " has changed since it was opened"};
     return file;
 }
 
@@ -361,7 +361,7 @@ Result<std::vector<std::byte>> PackArchive::Load(const Member& member) const {
     if (const auto open = OpenFile(); !open) return open.Why();
     auto bytes = ReadStored(member.offset, member.storedSize);
     if (bytes && member.Compressed()) bytes = Unpack(*bytes, member.size);
-    if (!bytes) return Fault{"It is damaged in the archive " + path};
+    if (!bytes) return Fault{"The file is corrupt in the archive " + path};
     return *std::move(bytes);
 }
 
@@ -398,8 +398,8 @@ void DropArchiveReference(std::string_view path) {
     archives.ahead.erase(std::string(path));
 }
 
-// Calls `look` with what is known of the archive of each folder above the path, outermost first, and with the path in
-// it, until that finds something.
+// Calls look(archive state, path within the archive) for each parent folder of `path`, outermost first, until it
+// returns true.
 static void LookInArchives(FolderArchives& ofFolders, std::string_view path, auto look) {
     if (!ofFolders.settings.on) return;
     const std::string whole = Normalize(path);
@@ -408,7 +408,7 @@ static void LookInArchives(FolderArchives& ofFolders, std::string_view path, aut
 }
 
 std::string FileKey(std::string_view path) {
-    // Name by name: a folder on the way may be stored in CP932, and what lies in it in UTF-8.
+    // Fold each component separately: a folder's name may be stored in CP932 and the names inside it in UTF-8.
     const std::string whole = Normalize(path);
     std::string key;
     for (size_t at = 0, end; at < whole.size(); at = end) {

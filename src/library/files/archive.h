@@ -1,15 +1,26 @@
-// Archives: one file that stands for a folder of a game, "Data.varn" for "Data/". Games are played from them without
-// being unpacked: a path is looked up in the archives of its folders, outermost first, then on the disk.
+// Archives. An archive is a single file that replaces one of a game's folders, such as "Data.varn" for "Data/". Games
+// run directly from archives, without unpacking them. By default a path is looked up in the archives of its parent
+// folders, outermost first, and then on disk.
 //
-// Layout, little-endian. The head has 64 bytes:
-//   0  "DX"     2  u16 version, 8     4  "VARN"
-//   8  u64 offset of the index     16  u64 its stored size     24  u64 its size
-//   32  14 bytes, the mark of the key     46  u16 kind: 0, or 300 under a key     48  16 bytes, the key's salt
-// Then the members' bytes one behind another, then the index, compressed with zlib. For each member it holds
-//   u32 length of the path, the path in UTF-8 with "/", u64 offset, u64 stored size, u64 size, i64 seconds since 1970
-// A member is compressed with zlib when its two sizes differ. Under a key each member and the index is sealed
-// (cipher.h) and 16 bytes longer than its stored size; its number is its offset, and the head stands beside the index.
-// Nothing in an archive is trusted: a damaged one is refused or gives no member, and tells why.
+// File format (little-endian). The header is 64 bytes:
+//    0  "DX"
+//    2  u16 version: 8
+//    4  "VARN"
+//    8  u64 offset of the index
+//   16  u64 stored size of the index
+//   24  u64 uncompressed size of the index
+//   32  14 bytes: key fingerprint (Cipher::Mark)
+//   46  u16 kind: 0 for plain, 300 for encrypted
+//   48  16 bytes: salt for the key
+// The members' data follows back to back, and then the index, compressed with zlib. For each member the index holds:
+//   u32 path length, the path (UTF-8, separated by "/"), u64 offset, u64 stored size, u64 uncompressed size,
+//   i64 modification time in seconds since 1970
+// A member is compressed with zlib if its two sizes differ. In an encrypted archive, each member and the index are
+// encrypted separately (cipher.h) and take up 16 bytes more than their stored size. Each uses its offset as the nonce,
+// and the index has the header as its associated data.
+//
+// Nothing in an archive is trusted. If it is corrupt, opening it or loading the affected member fails with an error.
+// The exception is the data of a member that is neither compressed nor encrypted, which has no checksum.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -30,22 +41,22 @@
 namespace library {
 
 struct ArchiveHead {
-    static constexpr size_t Size = 64;        // of it in the file
-    static constexpr int CurrentVersion = 8;  // the only one that can be read
+    static constexpr size_t Size = 64;        // bytes in the file
+    static constexpr int CurrentVersion = 8;  // the only supported version
     enum Kind { Plain = 0, UnderKey = 300 };
     int version = 0, kind = 0;
     uint64_t indexOffset = 0, storedIndexSize = 0, indexSize = 0;
     Cipher::Mark mark{};
     Salt salt{};
 };
-std::optional<ArchiveHead> ReadArchiveHead(const platform::File& file);  // nothing when it is no archive
+std::optional<ArchiveHead> ReadArchiveHead(const platform::File& file);  // returns nothing if it isn't an archive
 
 enum class ArchiveFault { None, NoFile, NoArchive, NoKey, WrongKey, Damaged, NoMemory };
 
 class PackArchive {
 public:
     struct Member {
-        std::string path;  // within the archive, as it was packed
+        std::string path;  // within the archive, spelled as when it was packed
         uint64_t offset = 0, storedSize = 0, size = 0;
         int64_t modified = 0;  // seconds since 1970
         bool Compressed() const { return storedSize != size; }
@@ -54,64 +65,67 @@ public:
     using Opened = Result<std::shared_ptr<const PackArchive>>;  // never null
     static Opened Open(std::string_view path, std::string_view keyText = {});
     static Opened Open(std::vector<std::byte> file, std::string_view keyText = {});
-    static ArchiveFault FindFault(std::string_view path, std::string_view keyText = {});  // why Open gives none
-    // Packs all files below a folder, those that gain by it compressed, and tells how many. Hidden ones and the archive
-    // itself stay out. The same files give the same archive, unless it is under a key: an empty text is none.
+    static ArchiveFault FindFault(std::string_view path, std::string_view keyText = {});  // returns why Open would fail
+    // Packs all files in a folder and its subfolders, and returns their number. Files are compressed where that saves
+    // enough space. Hidden files and the archive itself are skipped. A non-empty `keyText` encrypts the archive.
+    // Without encryption, the same files and modification times always produce the same archive.
     static Result<int> Write(std::string_view folder, std::string_view path, std::string_view keyText = {});
 
-    const Member* Find(std::string_view path) const;  // whatever its letter case; null when absent
-    std::vector<std::string> Names() const;           // of all files, with their folders, sorted
-    // The files and folders in a folder of the archive; "" is the whole. Nothing when there is no such folder.
+    const Member* Find(std::string_view path) const;  // case-insensitive; returns null if not found
+    std::vector<std::string> Names() const;           // returns the paths of all files, sorted
+    // Lists the files and subfolders of a folder in the archive; "" is the root. Empty if the folder doesn't exist.
     std::vector<platform::FolderEntry> List(std::string_view folder) const;
 
-    // A fault when the member is damaged, the archive has changed since it was opened, or its disk is gone.
+    // Reads a member. Fails if it is corrupt, if the archive's size has changed since opening, or on a read error.
     Result<std::vector<std::byte>> Load(const Member& member) const;
-    bool IsStoredPlain(const Member& member) const;            // in the file as it is
-    Result<std::shared_ptr<platform::File>> OpenFile() const;  // itself, as long as it has not changed
+    bool IsStoredPlain(const Member& member) const;  // true if it is on disk, uncompressed and unencrypted
+    // Returns the archive's file, or null for an archive in memory. Fails if the file's size has changed.
+    Result<std::shared_ptr<platform::File>> OpenFile() const;
 
-    // Lets the system read the whole file into its memory; another thread may read meanwhile.
+    // Reads the whole file into the operating system's cache. Other threads can use the archive in the meantime.
     void ReadAhead(const std::stop_token& stop) const;
 
 private:
     std::string path;
-    std::shared_ptr<platform::File> file;  // null: the bytes are in memory
+    std::shared_ptr<platform::File> file;  // null if the archive is in `memory`
     std::vector<std::byte> memory;
     std::optional<Cipher> cipher;
-    std::map<std::u32string, Member> members;  // by folded path
+    std::map<std::u32string, Member> members;  // keyed by case-folded path
 
     uint64_t Size() const { return file ? uint64_t(file->Size()) : memory.size(); }
     ArchiveFault Read(std::string_view keyText);
     bool ReadIndex(std::span<const std::byte> index);
-    // What Write has stored at this offset; nothing when it is another one now.
+    // Reads and decrypts the block stored at this offset. Returns nothing if it is unreadable or fails authentication.
     std::optional<std::vector<std::byte>> ReadStored(uint64_t offset, uint64_t size,
                                                      std::span<const std::byte> beside = {}) const;
     static Opened Checked(std::shared_ptr<PackArchive> archive, std::string_view keyText);
 };
 
 struct ArchiveSettings {
-    bool on = false;                 // else files come from the disk alone
-    std::string extension = "varn";  // without its dot
-    std::string keyText = {};        // for those that are under a key
-    bool diskFirst = false;          // else the archives go before the disk
-    // Whether the archive of this path may stand for its folder; without it, each may. Any thread asks.
+    bool on = false;                 // if false, files are read only from disk
+    std::string extension = "varn";  // without the dot
+    std::string keyText = {};        // the key for encrypted archives
+    bool diskFirst = false;          // if true, files on disk take precedence over archives
+    // Decides whether the archive at `path` may be used. If unset, all archives may. Can be called on any thread.
     std::function<bool(const std::string& path)> isAllowed = {};
 };
-void SetArchiveSettings(const ArchiveSettings& settings);  // from then on archives are looked for anew
+void SetArchiveSettings(const ArchiveSettings& settings);  // also discards the results of earlier archive searches
 
-// Opens an archive ahead of use and brings it into memory in the background. False when it can't be opened.
+// Opens an archive and preloads it into the system's file cache in the background. Returns false if it can't be opened.
 bool LoadArchiveAhead(std::string_view path);
-bool IsArchiveLoadedByPath(std::string_view path);  // it is there completely
-void DropArchiveReference(std::string_view path);   // ends that
+bool IsArchiveLoadedByPath(std::string_view path);  // returns true once preloading has finished
+void DropArchiveReference(std::string_view path);   // stops preloading and releases the archive
 
-// Where a path lies in the archives.
+// The location of a file in an archive.
 struct ArchivePlace {
     std::shared_ptr<const PackArchive> archive;
     const PackArchive::Member* member = nullptr;
 };
 std::optional<ArchivePlace> FindInArchives(std::string_view path);
-std::optional<Fault> FindClosedArchive(std::string_view path);  // that may hold it, and why it can't be opened
-std::vector<platform::FolderEntry> ListInArchives(std::string_view folder);  // unsorted; a name may come twice
-std::string FolderOfArchive(std::string_view path);  // that this file stands for; empty when it is no archive
-bool IsHiddenByArchive(std::string_view path);       // what is written there would not be found
+// Returns the error of an archive that might contain the path but can't be opened, if there is one.
+std::optional<Fault> FindClosedArchive(std::string_view path);
+std::vector<platform::FolderEntry> ListInArchives(std::string_view folder);  // unsorted; may contain duplicates
+std::string FolderOfArchive(std::string_view path);  // returns the folder that an archive replaces, or "" if none
+bool IsHiddenByArchive(std::string_view path);       // true if a packed file would hide a file written to this path
 
 }  // namespace library

@@ -11,11 +11,11 @@
 namespace library {
 namespace {
 
-// These belong to the form of the files: another number is another key.
+// Key derivation parameters. They are part of the file format: changing them changes the derived keys.
 constexpr unsigned long long Passes = 2;
 constexpr size_t Memory = 64 << 20;
 
-// Those that are known.
+// Cache of derived keys.
 std::mutex mutex;
 std::map<std::pair<std::string, Salt>, Cipher> made [[gnu::init_priority(101)]];
 

@@ -1,5 +1,5 @@
-// Seals bytes with a key that is made of an author's text: who lacks the text can't read them, nor change them
-// unnoticed.
+// Authenticated encryption with a key derived from an author's passphrase. Without the passphrase, the data can't be
+// read, and any modification is detected.
 #pragma once
 #include <array>
 #include <cstddef>
@@ -11,22 +11,23 @@
 
 namespace library {
 
-using Salt = std::array<std::byte, 16>;  // chance: the same text gives each archive another key
+using Salt = std::array<std::byte, 16>;  // random, so the same passphrase gives each archive a different key
 Salt MakeSalt();
 
 class Cipher {
 public:
-    static constexpr size_t Size = 16;  // a sealed block is so much longer
+    static constexpr size_t Size = 16;  // bytes that encryption adds to a block
     using Mark = std::array<std::byte, 14>;
 
-    // Takes a moment and 64 MiB of memory, so that nobody tries out many texts; the second time it is known. Nothing
-    // when memory is short.
+    // Derives a key from a passphrase. This is deliberately slow and uses 64 MiB of memory, to resist brute-force
+    // attacks. The result is cached. Returns nothing if there isn't enough memory.
     static std::optional<Cipher> Make(std::string_view text, const Salt& salt);
-    const Mark& GetMark() const { return mark; }  // tells this key from others, and nothing else
+    const Mark& GetMark() const { return mark; }  // a fingerprint that identifies the key without revealing it
 
-    // Each block under one key has another number, and is opened with it and the same open text beside it.
+    // Encrypts a block in place. `number` is the nonce and must be unique among the blocks that use this key. `beside`
+    // is associated data, which is authenticated but not encrypted. Pass the same values to Decrypt.
     void Encrypt(std::vector<std::byte>& block, uint64_t number, std::span<const std::byte> beside = {}) const;
-    // False for a block that is not what was sealed: it is empty then.
+    // Decrypts a block in place. If authentication fails, empties the block and returns false.
     bool Decrypt(std::vector<std::byte>& block, uint64_t number, std::span<const std::byte> beside = {}) const;
 
 private:

@@ -12,7 +12,7 @@
 namespace library {
 namespace {
 
-// What all streams share: a place that never leaves them.
+// Base class of all streams. Keeps the position within the stream's bounds.
 class SizedStream : public StreamSource {
 public:
     explicit SizedStream(int64_t size) : size(size) {}
@@ -77,9 +77,9 @@ Result<std::unique_ptr<StreamSource>> OpenMember(const ArchivePlace& place) {
     return std::make_unique<DiskStream>(*std::move(file), int64_t(member->offset), int64_t(member->size));
 }
 
-// Why no archive has the file and the disk doesn't open it, where there is this entry.
+// Explains why a file that isn't in any archive can't be opened on disk. `entry` is its folder entry, if it has one.
 Fault WhyNone(std::string_view path, const std::optional<platform::FolderEntry>& entry) {
-    if (entry) return {entry->isFolder ? "It is a folder" : "It can't be opened"};
+    if (entry) return {entry->isFolder ? "It is a folder" : "The file can't be opened"};
     return FindClosedArchive(path).value_or(Fault{"There is no such file"});
 }
 
@@ -100,7 +100,7 @@ std::optional<platform::FolderEntry> FindArchivedFolder(std::string path) {
                                  std::ranges::max(inside, {}, &platform::FolderEntry::modified).modified};
 }
 
-// The entries of a folder on the disk, with those that archives hold of it.
+// Merges a folder's entries on disk with its entries in archives.
 std::vector<platform::FolderEntry> JoinArchived(const std::string& path, std::vector<platform::FolderEntry> onDisk) {
     auto found = ListInArchives(path);
     for (const auto& entry : onDisk)
@@ -117,19 +117,19 @@ std::vector<platform::FolderEntry> JoinArchived(const std::string& path, std::ve
 
 template <class T>
 Result<T> Logged(Result<T> written) {
-    if (!written) (void)Report({"Not written: " + written.Why().text});
+    if (!written) (void)Report({"Write failed: " + written.Why().text});
     return written;
 }
 
 Fault HiddenFault(std::string_view path) {
-    return {std::string(path) + ": an archive holds this file, and goes before the disk"};
+    return {std::string(path) + ": The file is in an archive, which takes precedence over the disk"};
 }
 
-// Whether a path from outside may be written.
+// Checks whether an untrusted path may be written to.
 Result<void> MayWrite(const platform::Folder& folder, std::string_view path) {
     if (IsHiddenByArchive(folder.Path() + std::string(path))) return HiddenFault(path);
     if (const auto old = folder.OpenFile(path); old && IsKeyFile(*old))
-        return Fault{std::string(path) + " is the key of the game's archives"};
+        return Fault{std::string(path) + " is the key file for the game's archives"};
     return {};
 }
 
@@ -158,7 +158,7 @@ Result<std::string> ReadKeyFile(std::string_view path) {
     if (!bytes) return Fault{"The key file " + std::string(path) + " can't be read: " + bytes.Why().text};
     std::string text(reinterpret_cast<const char*>(bytes->data()), bytes->size());
     text.resize(text.find_last_not_of("\r\n") + 1);
-    if (text.empty()) return Fault{"There is no text in the key file " + std::string(path)};
+    if (text.empty()) return Fault{"The key file " + std::string(path) + " is empty"};
     const std::lock_guard lock(theKey.mutex);
     theKey.file = std::move(file);
     return text;
@@ -190,7 +190,7 @@ Result<std::vector<std::byte>> LoadWholeFile(const platform::Folder& folder, std
     if (const auto place = FindInArchives(whole)) return place->archive->Load(*place->member);
     const auto file = folder.OpenFile(path);
     if (!file) return WhyNone(whole, folder.Find(path));
-    if (IsKeyFile(*file)) return Fault{"It is the key of the game's archives"};
+    if (IsKeyFile(*file)) return Fault{"Access denied: this is the key file for the game's archives"};
     return file->ReadWhole();
 }
 

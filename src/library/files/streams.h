@@ -1,5 +1,5 @@
-// Files as the game sees them: a path is looked up in the archives and on the disk, whatever its letter case and
-// separators. Serves every thread.
+// File access for games. Paths are looked up in archives and on disk. They are case-insensitive and can use either kind
+// of slash. Thread-safe.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -16,10 +16,11 @@
 
 namespace library {
 
-// Where relative paths begin: in the current folder, unless the program says another one before its first file, such as
-// SetFolder(ProgramFolder() + "data"). It counts for the whole process. False when there is no such folder.
+// Sets the folder that relative paths start from, for example SetFolder(ProgramFolder() + "data"). Call it before you
+// open any file. It changes the current directory of the whole process. Returns false if the folder doesn't exist.
 bool SetFolder(std::string_view path);
-std::string ProgramFolder();  // where the program's file lies, or the link that started it; with "/" at its end
+// Returns the folder of the executable, or of the symbolic link that it was started through. Ends with "/".
+std::string ProgramFolder();
 
 // An open file or block of memory.
 class StreamSource : public platform::ByteSource {
@@ -27,42 +28,44 @@ public:
     virtual bool AtEnd() const = 0;
 };
 
-std::unique_ptr<StreamSource> OpenMemoryStream(std::span<const std::byte> bytes);                     // not copied
-std::unique_ptr<StreamSource> OpenMemoryStream(std::shared_ptr<const std::vector<std::byte>> bytes);  // lives with it
+// Opens a stream over bytes in memory, without copying them. The bytes of a span must outlive the stream.
+std::unique_ptr<StreamSource> OpenMemoryStream(std::span<const std::byte> bytes);
+std::unique_ptr<StreamSource> OpenMemoryStream(std::shared_ptr<const std::vector<std::byte>> bytes);  // shares them
 
-// A file, from an archive or from the disk. The log has no line when there is none: the fault says why, without the
-// path, and whoever needs the file hands it on.
+// Opens or reads a file from an archive or from disk. A failure isn't logged, so report it if you need the file. The
+// error gives the reason but not the path.
 Result<std::unique_ptr<StreamSource>> OpenFileStream(std::string_view path);
 Result<std::vector<std::byte>> LoadWholeFile(std::string_view path);
-int64_t GetFileSizeByPath(std::string_view path);  // bytes, -1 when it can't be opened
+int64_t GetFileSizeByPath(std::string_view path);  // in bytes; -1 if the file doesn't exist or is a folder
 
-// For a file that may be missing, and then leaves no line in the log. Why one can't be read that is there, it tells.
+// Reads an optional file. A missing file isn't logged. If the file exists but can't be read, the reason is logged.
 std::optional<std::vector<std::byte>> LoadFileIfAny(std::string_view path);
 
-// What all spellings of a path have in common: the key of whoever remembers something of a file.
+// Returns a canonical form that is the same for all spellings of a path. Use it as the key when caching files.
 std::string FileKey(std::string_view path);
 
-// What archives and the disk hold, each name once, sorted. A folder that lies in an archive is one like any other.
+// Looks up entries in archives and on disk. A listing is sorted and contains each name once. A folder in an archive
+// behaves like any other folder.
 std::optional<platform::FolderEntry> FindEntry(std::string_view path);
 std::vector<platform::FolderEntry> ListFolder(std::string_view path);
 
-// The same for paths that come from outside: on the disk, nothing leads them out of the folder.
+// Overloads for untrusted paths. On disk, the path can't escape from `folder`.
 Result<std::vector<std::byte>> LoadWholeFile(const platform::Folder& folder, std::string_view path);
 std::optional<std::vector<std::byte>> LoadFileIfAny(const platform::Folder& folder, std::string_view path);
 std::optional<platform::FolderEntry> FindEntry(const platform::Folder& folder, std::string_view path);
 std::vector<platform::FolderEntry> ListFolder(const platform::Folder& folder, std::string_view path);
 
-// Writing is whole or not at all, and the log tells why it fails. It does so also where an archive goes before the disk
-// and holds the file: nobody would find what was written.
+// WriteWholeFile is atomic, and AppendToFile undoes a partial write if it fails. Failures are logged. A write also
+// fails if the file is in an archive that takes precedence over the disk, since the new data would never be read.
 Result<void> WriteWholeFile(const platform::Folder& folder, std::string_view path, std::span<const std::byte> bytes);
 Result<void> AppendToFile(const platform::Folder& folder, std::string_view path, std::span<const std::byte> bytes);
-Result<void> WriteWholeFile(std::string_view path, std::span<const std::byte> bytes);  // anywhere
-// The first half of WriteWholeFile, as Folder::BeginWrite; library/files/write_behind.h does the second.
+Result<void> WriteWholeFile(std::string_view path, std::span<const std::byte> bytes);  // not confined to a folder
+// Performs the first half of WriteWholeFile, like Folder::BeginWrite. library/files/write_behind.h performs the second.
 Result<platform::UnfinishedFile> BeginWholeFile(const platform::Folder& folder, std::string_view path,
                                                 std::span<const std::byte> bytes);
 
-// The text in a file, line ends at its end left out: the key of archives. From then on no path from outside reads or
-// writes that file, by whatever name.
+// Reads an archive key: the text of the file, without trailing line breaks. From then on, the functions for untrusted
+// paths refuse to read or write that file under any name.
 Result<std::string> ReadKeyFile(std::string_view path);
 bool IsKeyFile(const platform::File& file);
 

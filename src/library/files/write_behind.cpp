@@ -15,10 +15,10 @@
 namespace library {
 namespace {
 
-constexpr size_t MostWaiting = 100;  // each keeps two descriptors, and a program has about a thousand
+constexpr size_t MostWaiting = 100;  // each holds two file descriptors, and a process has about a thousand
 
 struct Write {
-    std::string path, key;  // FileKey of it
+    std::string path, key;  // `key` is FileKey(path)
     std::shared_ptr<const std::vector<std::byte>> bytes;
     platform::UnfinishedFile file;
 };
@@ -30,7 +30,7 @@ public:
         ended.wait(lock, [&] { return queue.size() < MostWaiting; });
         std::erase_if(queue, [&](const Write& other) { return &other != &queue.front() && other.key == write.key; });
         queue.push_back(std::move(write));
-        if (queue.size() == 1) thread = std::jthread([this] { Work(); });  // the last one ended with its writes
+        if (queue.size() == 1) thread = std::jthread([this] { Work(); });  // the previous thread has run out of work
     }
 
     std::shared_ptr<const std::vector<std::byte>> Find(const std::string& key) {
@@ -61,9 +61,9 @@ public:
 private:
     std::mutex mutex;
     std::condition_variable ended;
-    std::list<Write> queue;  // the first one is in the hands of the thread
+    std::list<Write> queue;  // the thread is working on the first entry
     std::vector<FailedWrite> failed;
-    std::jthread thread;  // while there are writes; its end comes first, and so waits for them
+    std::jthread thread;  // runs while there are writes; declared last, so destruction waits for them first
 
     void Work() {
         for (std::unique_lock lock(mutex); !queue.empty(); ended.notify_all()) {
@@ -77,7 +77,7 @@ private:
     }
 };
 
-// Gone after the program's globals, but before what its thread needs.
+// Destroyed after the program's globals, but before the statics that its thread uses.
 WritesBehind writes [[gnu::init_priority(102)]];
 
 }  // namespace
@@ -101,7 +101,7 @@ void AwaitWrites() { writes.AwaitAll(); }
 
 std::vector<FailedWrite> TakeFailedWrites() {
     auto failed = writes.TakeFailed();
-    for (const FailedWrite& write : failed) LogFormat("Not written: %s", write.why.text);
+    for (const FailedWrite& write : failed) LogFormat("Write failed: %s", write.why.text);
     return failed;
 }
 

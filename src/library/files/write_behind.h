@@ -1,12 +1,12 @@
-// Files that reach the disk while the program goes on.
+// Writes files without waiting for the disk.
 //
-// The bytes are written at once, under a name of their own, so that a full disk or a missing right is told to the
-// caller. Another thread waits for the disk and then puts the new file in the place of the old one, which stands until
-// then: whenever the program or the machine ends, a whole file is there. A program that returns from `main` or calls
-// `exit` or `quick_exit` ends when all are written.
+// The data is written to a temporary file immediately, so errors such as a full disk or a missing permission are
+// returned to the caller. A background thread then flushes the file to disk and renames it over the old one. The file
+// is therefore always complete, even if the program or the machine crashes. Returning from `main` or calling `exit` or
+// `quick_exit` waits for all pending writes.
 //
-// Functions that read files know nothing of this. Whoever needs the new one asks FindUnfinished for its bytes, or waits
-// for it by AwaitWrites. Serves every thread.
+// Functions that read files are unaware of pending writes and see the old contents. To get the new contents, call
+// FindUnfinished, or wait with AwaitWrites. Thread-safe.
 #pragma once
 #include <cstddef>
 #include <memory>
@@ -20,22 +20,22 @@
 
 namespace library {
 
-// As WriteWholeFile. One that still waits for its turn gives way to a newer one of the same path. While a hundred
-// files are under way, the next one waits.
+// Like WriteWholeFile, but finishes in the background. Supersedes any write to the same path that is still queued.
+// Blocks while 100 writes are pending.
 Result<void> WriteBehind(const platform::Folder& folder, std::string_view path, std::span<const std::byte> bytes);
 
-// What the file of this path is going to hold; null when it is not under way.
+// Returns the data of the latest pending write to this path, or null if there is none.
 std::shared_ptr<const std::vector<std::byte>> FindUnfinished(std::string_view path);
 
-void AwaitWrites(std::string_view path);  // until this file, or all in this folder, have their place or have failed
-void AwaitWrites();                       // of all; no thread is left then
+void AwaitWrites(std::string_view path);  // waits until writes to this file, or inside this folder, finish or fail
+void AwaitWrites();                       // waits for all writes and for the background thread to exit
 
-// Those that have failed since the last call, although they began well. The old file stands.
+// A write that failed in the background, after WriteBehind had succeeded. The old file is unchanged.
 struct FailedWrite {
     std::string path;
     size_t size = 0;  // bytes
     Fault why;
 };
-std::vector<FailedWrite> TakeFailedWrites();
+std::vector<FailedWrite> TakeFailedWrites();  // logs and returns the failures since the last call
 
 }  // namespace library

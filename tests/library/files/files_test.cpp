@@ -142,9 +142,9 @@ TEST_F(PackedGame, TellsWhyAFileGivesNothing) {
         {"Data/none.txt", "There is no such file", false},
         {"Away", "It is a folder"},
         {"hole.txt", "The file is larger than 1 GiB"},
-        {"Data/BasicData/Game.dat", "It is damaged in the archive " + folder / "Data.varn"},
+        {"Data/BasicData/Game.dat", "The file is corrupt in the archive " + folder / "Data.varn"},
         {"Sealed/empty.txt",
-         "The archive " + folder / "Sealed.varn" + " can't be opened: it is under a key, and there is none"},
+         "The archive " + folder / "Sealed.varn" + " can't be opened: it is encrypted and no key was given"},
     };
     SetLogFilePath(folder / "Log.txt");
     SetLogFileOutput(true);
@@ -231,7 +231,7 @@ TEST_F(PackedGame, HoldsWhatItsAuthorWouldGiveAway) {
     support::WriteText(folder / "Data/Sound/town.txt", "small");
     const auto packed = PackArchive::Write(folder / "Data", folder / "New.varn");
     ASSERT_FALSE(packed);
-    EXPECT_EQ(packed.Why().text, "Sound/Town.txt and Sound/town.txt are one file to a game");
+    EXPECT_EQ(packed.Why().text, "Sound/Town.txt and Sound/town.txt clash: file names in a game are case-insensitive");
     EXPECT_FALSE(platform::FileExists(folder / "New.varn"));
 }
 

@@ -30,7 +30,7 @@ TEST(Pack, TellsWhatItHasDone) {
         {"--list Data.varn", "", "Game.dat\nMap/Town.mps\n0"},
         {".", "/Data/Map", packed + "/Data/Map.varn: 1\n0"},
         {"--key-file Data.key Data Sealed.varn", "", "Files packed into Sealed.varn: 3\n0"},
-        {"--list Sealed.varn", "", "Sealed.varn: it is under a key, and there is none.\n1"},
+        {"--list Sealed.varn", "", "Sealed.varn: it is encrypted and no key was given.\n1"},
         {"--key-file Data.key --list Sealed.varn", "", "Game.dat\nMap.varn\nMap/Town.mps\n0"},
         {"--list None.varn", "", "None.varn: there is no such file.\n1"},
         {"None", "", "Cannot find the folder " + folder.path + "/None.\n1"},
