@@ -32,14 +32,14 @@ TEST(Documentation, NamesEveryCommandWithItsArguments) {
         if (info)
             commands << "| " << int(info->code) << " | `" << info->name << "` | " << info->ints << " | " << info->texts
                      << " | " << info->waits << " |\n";
-    EXPECT_EQ(Rows("event-commands.md", "\n## Notes", "\n# Lists"), commands.str());
+    EXPECT_EQ(Rows("event-commands.md", "\n## Commands\n", "\n## Command details"), commands.str());
 }
 
 TEST(Documentation, NamesEveryStepOfRoutes) {
     std::ostringstream steps;
     for (const RouteStep& step : RouteSteps())
         steps << "| " << int(step.code) << " | `" << step.name << "` | " << step.numbers << " |\n";
-    EXPECT_EQ(Rows("event-commands.md", "\n## Route steps", "\nFlags of a route"), steps.str());
+    EXPECT_EQ(Rows("event-commands.md", "\n### Route steps", "\n### Route flags"), steps.str());
 }
 
 std::string Describe(const auto& table) {
