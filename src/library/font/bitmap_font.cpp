@@ -18,7 +18,7 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-// ---- packed blocks ----
+// ---- compressed blocks ----
 
 constexpr size_t PackedHead = 9, ShortestCopy = 4, WorthwhileCopy = 8;
 
@@ -38,7 +38,7 @@ void WriteNumber(Bytes& bytes, size_t number) {
     bytes.push_back(uint8_t(number));
 }
 
-// Nothing when the block is damaged, or would become larger than this.
+// Decompresses a block. Returns nothing if it is corrupt or would exceed `most` bytes.
 std::optional<Bytes> Unpack(platform::ByteReader reader, size_t most) {
     const auto size = reader.Read<uint32_t>(), packedSize = reader.Read<uint32_t>();
     const auto key = reader.Read<uint8_t>();
@@ -71,7 +71,7 @@ Bytes Pack(const Bytes& bytes) {
     for (const uint8_t byte : bytes) ++counts[byte];
     const auto key = uint8_t(std::ranges::min_element(counts) - counts.begin());
     Bytes packed;
-    std::unordered_map<uint32_t, size_t> seen;  // where each four bytes stood last
+    std::unordered_map<uint32_t, size_t> seen;  // last offset of each four-byte sequence
     for (size_t at = 0; at < bytes.size();) {
         size_t length = 0, from = 0;
         if (at + ShortestCopy <= bytes.size()) {
@@ -97,7 +97,7 @@ Bytes Pack(const Bytes& bytes) {
     return block;
 }
 
-// ---- records, described once for reading and writing ----
+// ---- file structures, each described once for both reading and writing ----
 
 struct Reading {
     platform::ByteReader reader;
@@ -165,10 +165,10 @@ void Fields(auto& archive, Pair& pair) {
     archive.Gap(4);
 }
 
-constexpr size_t LargestTable = 64 << 20;  // bytes: the letters of all characters, and more pairs than any face has
+constexpr size_t LargestTable = 64 << 20;  // bytes; fits every character and more pairs than any font has
 constexpr int BitsOfDepth[] = {1, 4, 8};
 
-// ---- the face ----
+// ---- the typeface ----
 
 class LetterFace : public platform::FontFace {
 public:
@@ -187,14 +187,14 @@ public:
         const int64_t pixels = int64_t{letter.width} * letter.height;
         if (!pixels) return true;
         const int size = metrics.unitsPerEm;
-        const int64_t most = int64_t{64} * size * size;  // the widest letter of any script takes less
+        const int64_t most = int64_t{64} * size * size;  // more than the widest glyph of any script needs
         if (letter.width > INT16_MAX / 2 || letter.height > INT16_MAX / 2 || pixels > most) return false;
 
         platform::ByteReader reader{std::span<const uint8_t>(bitmaps)};
         reader.Seek(letter.place);
         std::optional<Bytes> unpacked;
         if (letter.isPacked) {
-            unpacked = Unpack(reader, 2 * size_t(most));  // rows may be longer than their pixels
+            unpacked = Unpack(reader, 2 * size_t(most));  // rows may be padded
             if (!unpacked) return false;
             reader = platform::ByteReader{std::span<const uint8_t>(*unpacked)};
         }
@@ -221,7 +221,7 @@ public:
     }
 
 private:
-    const int bits;  // a pixel
+    const int bits;  // per pixel
     const Bytes bitmaps;
 };
 
@@ -232,8 +232,8 @@ Result<BitmapFont> ReadBitmapFont(std::span<const std::byte> file) {
     Head head;
     Fields(archive, head);
     if (!archive.reader.Ok() || head.signature != Head().signature || head.version > 1)
-        return Fault{"This is no file of letters"};
-    const Fault damaged = {"The file of letters is damaged"};
+        return Fault{"The file is not a bitmap font"};
+    const Fault damaged = {"The bitmap font is corrupt"};
     const auto table = Unpack(archive.reader, LargestTable);
     archive.reader.Seek(head.bitmaps);
     const auto bitmaps = archive.reader.TakeRest();
@@ -261,7 +261,7 @@ Result<BitmapFont> ReadBitmapFont(std::span<const std::byte> file) {
     }
     if (!archive.reader.Ok()) return damaged;
 
-    constexpr Smoothing smoothings[] = {Smoothing::Hard, Smoothing::Fine, Smoothing::Finer};  // by depth
+    constexpr Smoothing smoothings[] = {Smoothing::Hard, Smoothing::Fine, Smoothing::Finer};  // indexed by depth
     return BitmapFont{{.face = name,
                        .size = measures.size,
                        .thickness = measures.thickness,
@@ -333,7 +333,7 @@ Result<std::vector<std::byte>> WriteBitmapFont(const GlyphSet& glyphs, std::stri
     for (LetterRecord& letter : letters) Fields(table, letter);
     for (Pair& pair : pairs) Fields(table, pair);
     if (table.bytes.size() > LargestTable || bitmaps.size() > UINT32_MAX / 2)
-        return Fault{"There are too many letters"};
+        return Fault{"Too many characters for a bitmap font"};
     const Bytes packed = Pack(table.bytes);
     head.bitmaps = uint32_t(HeadSize + packed.size());
     head.letters = uint32_t(letters.size());

@@ -1,21 +1,24 @@
-// Ready-made letters: a file that holds the pictures of a font's characters, so that a text looks the same on every
-// machine, also on one without fonts.
+// Bitmap fonts: files of pre-rendered glyphs, which make text look the same on every machine, even one with no fonts
+// installed.
 //
-// All numbers are little-endian. First stand 24 bytes: "FNTF", u8 version (0 or 1), 3 bytes 0, u32 where the bitmaps
-// begin, u32 size of the largest unpacked bitmap, u32 number of letters, u32 how many of them have codes from 0x10000
-// on. A packed block follows:
-//   face (128 units of UTF-16), then u16 thickness, size, height of a line, how much of it the face added to the size;
-//   u8 italic, u8 0; u16 side of a cell, FontCharSet, code page (0xFFFF), ascent, 0;
-//   from version 1 on u32 number of kerning pairs, 40 bytes 0;
-//   u8 depth of the bitmaps (0: 1 bit a pixel, 1: 4 bits, 2: 8 bits), 67 bytes 0;
-//   letters of 32 bytes: u32 code, u8 whether its bitmap is packed, u8 0, i16 x and y from the pen and the top of the
-//     line, i16 advance, u16 width and height, u32 place of its bitmap, u32 bytes a row, 8 bytes 0;
-//   kerning pairs of 16 bytes: u32 first and second character, i32 pixels, u32 0.
-// Then the bitmaps, the left pixel in the highest bits.
+// All numbers are little-endian. The file starts with a 24-byte header: "FNTF", u8 version (0 or 1), 3 zero bytes, u32
+// offset of the bitmaps, u32 uncompressed size of the largest bitmap, u32 number of glyphs, u32 number of glyphs with
+// code points of 0x10000 or above. The header is followed by a compressed block that contains:
+//   typeface name (128 UTF-16 code units); u16 thickness, size, line height, and the part of the line height that the
+//     typeface adds to the size;
+//   u8 italic, u8 0; u16 cell size, FontCharSet, code page (0xFFFF), ascent, 0;
+//   in version 1 and later, u32 number of kerning pairs and 40 zero bytes;
+//   u8 bitmap depth (0: 1 bit per pixel, 1: 4 bits, 2: 8 bits), 67 zero bytes;
+//   32 bytes per glyph: u32 code point, u8 whether the bitmap is compressed, u8 0, i16 x and y offset from the pen and
+//     the top of the line, i16 advance, u16 width and height, u32 bitmap offset, u32 bytes per row, 8 zero bytes;
+//   16 bytes per kerning pair: u32 first and second character, i32 adjustment in pixels, u32 0.
+// The bitmaps come last. Within a byte, the leftmost pixel is in the most significant bits.
 //
-// A packed block is u32 unpacked size, u32 packed size with these 9 bytes, u8 key, and the bytes. Each stands for
-// itself, only the key begins a copy: a number n follows, seven bits a byte, the lowest first, the highest bit set when
-// more follow. 0 means the key itself, else n + 3 bytes come from as far back as the next such number says.
+// A compressed block consists of u32 uncompressed size, u32 compressed size (including this 9-byte header), u8 escape
+// byte, and the data. Every byte is a literal except the escape byte, which is followed by a variable-length number n
+// (seven bits per byte, least significant first, with the top bit set if more bytes follow). If n is 0, the output is
+// the escape byte itself. Otherwise a second such number gives a distance, and n + 3 bytes are copied from that far
+// back in the output.
 #pragma once
 #include <cstddef>
 #include <span>
@@ -28,7 +31,7 @@
 namespace library {
 
 struct BitmapFont {
-    FontSettings settings;  // of the font that it was made from, without an edge
+    FontSettings settings;  // settings of the source font, without its outline
     SizedFace face;
 };
 Result<BitmapFont> ReadBitmapFont(std::span<const std::byte> file);

@@ -7,8 +7,8 @@ namespace {
 
 constexpr int Width = 8, Rows = 13, TopRow = 2;
 
-// Characters from the blank to "~", rows from the top, the left pixel in the highest bit. The "fixed" font of the
-// X Window System, which is in the public domain.
+// The characters from space to "~", with rows from top to bottom and the leftmost pixel in the most significant bit.
+// This is the "fixed" font of the X Window System, which is in the public domain.
 // clang-format off
 constexpr uint8_t Characters[][Rows] = {
     {0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00},

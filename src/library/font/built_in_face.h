@@ -1,5 +1,5 @@
-// The face of last resort, for a machine without any font: hard ASCII characters in cells of 8 x 16 pixels, at every
-// size.
+// The fallback typeface for a machine with no fonts installed: ASCII only, without anti-aliasing, in cells of 8 x 16
+// pixels regardless of the requested size.
 #pragma once
 #include <memory>
 

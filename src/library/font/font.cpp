@@ -24,12 +24,12 @@ constexpr size_t MaximumLooks = 64, MaximumPictures = 256;
 
 struct FontSystem {
     bool started = false;
-    Font defaultFont;                              // its glyphs are looked up when a text needs them
-    std::vector<std::shared_ptr<GlyphSet>> looks;  // the one asked for last at the end
+    Font defaultFont;                              // its glyphs are looked up on first use
+    std::vector<std::shared_ptr<GlyphSet>> looks;  // most recently requested last
 };
 FontSystem fonts;
 
-// Negative numbers become defaults, and what is beyond all measure the largest.
+// Replaces negative values with the defaults and clamps the settings to their limits.
 FontSettings Resolved(FontSettings font) {
     const FontSettings defaults;
     const auto resolve = [](int value, int standard, int highest) {
@@ -43,7 +43,7 @@ FontSettings Resolved(FontSettings font) {
     return font;
 }
 
-// Glyphs stay for a while after the last font that showed them: games delete all fonts at once and make them again.
+// A glyph set stays cached after its last font is deleted, because games delete all fonts at once and recreate them.
 std::shared_ptr<GlyphSet> FindGlyphSet(FontSettings look) {
     look.space = 0;
     const bool inTexture = DrawsOnDevice();
@@ -67,12 +67,12 @@ Font* LookupFont(int font) {
     if (!record) return nullptr;
     std::shared_ptr<GlyphSet>& glyphs = record->glyphs;
     if (!glyphs) glyphs = FindGlyphSet(record->settings);
-    if (glyphs->inTexture && !DrawsOnDevice())  // the GPU context was lost for good
+    if (glyphs->inTexture && !DrawsOnDevice())  // the GPU context was lost permanently
         glyphs = std::make_shared<GlyphSet>(glyphs->look, false, glyphs->sized);
     return record;
 }
 
-const Fault NoFont = {"There is no such font"};
+const Fault NoFont = {"The font does not exist"};
 
 Result<int> KeepFont(const FontSettings& settings, std::shared_ptr<GlyphSet> glyphs, int wanted = -1) {
     const int handle = AllocateHandle(HandleType::Font, wanted);
@@ -95,17 +95,18 @@ void SetInDefaultFont(Value FontSettings::*setting, const Value& value) {
 
 }  // namespace
 
-// Letters are what isn't transparent. Bits, since a byte that is written would have to go through memory.
+// Clears `opaque`, since a glyph's shape is in its alpha. Uses bit operations because writing a single byte would force
+// the Ink through memory.
 static Ink Transparent(Ink ink) {
     constexpr uint64_t opaque = InkBits({.opaque = true}) ^ InkBits({});
     return std::bit_cast<Ink>(InkBits(ink) & ~opaque);
 }
 
-// Letters from the pages, in the order of drawing.
+// Laid-out glyphs from the glyph pages, in drawing order.
 struct PageText {
-    struct Part {  // letters that follow each other in one texture
+    struct Part {  // consecutive glyphs from the same texture
         GlyphPlace page;
-        int picture = -1;  // a texture that stands among the letters, in place of a page
+        int picture = -1;  // an inline image's texture, used instead of a page
         size_t end = 0;
         int Texture() const { return picture != -1 ? picture : GetGlyphTexture(page); }
         bool Has(const Glyph& glyph) const {
@@ -114,16 +115,16 @@ struct PageText {
     };
     std::vector<PageLetter> letters;
     std::vector<Part> parts;
-    bool complete = true;  // has all that was drawn
+    bool complete = true;  // false if some of the text was drawn without being recorded here
 };
-static PageText passing;  // of a text that nobody keeps; its memory stays
+static PageText passing;  // scratch space for text drawn without a DrawnText
 
 namespace {
 
-// A glyph's picture in the text and in its texture. Soft sides need the transparent pixels around it.
+// A glyph's area in the text and in its texture. Smooth (`soft`) sampling needs the transparent margin as well.
 struct GlyphAreas {
     RectF place, part;
-    float toEdge = 0;  // PageLetter
+    float toEdge = 0;  // see PageLetter
     GlyphAreas(const Font& font, const Glyph& glyph, Point position, bool soft) {
         const bool isPicture = glyph.texture != -1;
         const float margin = soft && !isPicture ? 1 : 0;
@@ -149,7 +150,7 @@ void DrawUprightText(const Font& font, std::string_view text, const TextLook& lo
     LayoutText(font, text, look.vertical, [&](const Glyph& glyph, Point position) {
         if (page.parts.empty() || !page.parts.back().Has(glyph)) {
             draw();
-            page.parts.emplace_back(glyph.place, glyph.texture);  // a copy would go through memory
+            page.parts.emplace_back(glyph.place, glyph.texture);  // avoids a copy through memory
         }
         const auto& [place, inTexture, toEdge] = GlyphAreas(font, glyph, position, soft);
         const PointF first = axes.Place(place.left, place.top), last = axes.Place(place.right, place.bottom);
@@ -159,10 +160,10 @@ void DrawUprightText(const Font& font, std::string_view text, const TextLook& lo
     draw();
 }
 
-// Turned, or under a wipe image.
+// Draws text that is rotated or uses a second texture, such as a wipe image.
 [[gnu::cold]] void DrawFreeText(const Font& font, std::string_view text, const TextLook& look, const TextAxes& axes,
                                 Ink ink) {
-    static std::vector<TextureQuad> quads;  // keeps its memory from text to text
+    static std::vector<TextureQuad> quads;  // reused to avoid allocations
     PageText::Part part;
     const auto draw = [&] {
         if (!quads.empty()) DrawQuads(part.Texture(), quads, ink);
@@ -254,11 +255,11 @@ Result<void> AddFontPicture(int font, std::string_view character, int texture, P
     size_t position = 0;
     const char32_t code = ReadCharCode(character, position);
     const auto size = GetTextureSize(texture);
-    if (!code || !size) return Report({!code ? "There is no character" : "There is no such texture"});
+    if (!code || !size) return Report({!code ? "No character was given" : "The texture does not exist"});
     auto& [lying, vertical] = record->pictures;
-    if (lying.size() >= MaximumPictures && !lying.contains(code)) return Report({"The font has too many pictures"});
-    constexpr int most = std::numeric_limits<int16_t>::max() / 2;  // sums of two stay within a glyph's numbers
-    if (size->width > most || size->height > most) return Report({"The picture is too large for a text"});
+    if (lying.size() >= MaximumPictures && !lying.contains(code)) return Report({"The font has too many images"});
+    constexpr int most = std::numeric_limits<int16_t>::max() / 2;  // so that the sum of two values fits in int16_t
+    if (size->width > most || size->height > most) return Report({"The image is too large to use in text"});
     const auto cut = [most](int number) { return int16_t(std::clamp(number, -most, most)); };
 
     const GlyphSet& glyphs = *record->glyphs;
@@ -294,7 +295,7 @@ void DrawText(std::string_view text, PointF at, const TextLook& look, Ink ink, D
     if (text.empty()) return;
     const Font* font = LookupFont(look.font);
     if (!font) {
-        LogFormat("There is no such font");
+        LogFormat("The font does not exist");
         return;
     }
     ink = Transparent(ink);

@@ -1,16 +1,17 @@
-// Fonts behind handles, and text drawn with them.
+// Fonts, identified by handles, and text drawing.
 //
-// A font is a face at one size and thickness, smoothed or not, with or without an edge. Any text can be shown: faces
-// that the machine lacks are replaced by others of the same look, and the log names them. Fonts of equal settings share
-// their glyphs, which outlive them, so that deleting and making fonts costs next to nothing.
+// A font is a typeface at one size and weight, with optional anti-aliasing and an optional outline (`edge`). If a
+// typeface is not installed, a similar one is substituted and the substitution is logged, so any text can be displayed.
+// Fonts with the same settings share a glyph cache that outlives them, so deleting and recreating fonts is very cheap.
 //
-// Handle -2 is the default font, whose settings can change at any time. A text lies with its top left at its place, in
-// pixels of the screen that is drawn on; a line break starts a new line. A font that is gone draws and answers nothing.
+// Handle -2 (DefaultFont) is the default font, whose settings you can change at any time. A text's position is its top
+// left corner, in pixels of the draw screen, and "\n" starts a new line. Drawing with a deleted font draws nothing, and
+// queries about it return an empty result.
 //
-// A vertical text runs down, each line to the left of the last one, and its place is the top left of its first line.
-// All its characters lie turned by a quarter clockwise. With a face whose name begins with "@", those stand upright
-// that do so in vertical writing, in the form that the face has for it; Latin words stay turned. In horizontal text
-// such a name means the plain face.
+// Vertical text runs from top to bottom, with each line to the left of the previous one. Its position is the top left
+// corner of the first line. By default every character is rotated 90 degrees clockwise. If the typeface name starts
+// with "@", characters that are upright in vertical writing are drawn upright, using the typeface's vertical forms,
+// while Latin text remains rotated. The "@" is ignored in horizontal text.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -32,48 +33,51 @@ namespace library {
 
 constexpr int DefaultFont = -2;
 
-// Whose forms the characters have that a face must borrow. Default: those that suit the face.
+// Selects the regional glyph forms for characters that come from a fallback typeface. `Default` matches the typeface.
 enum class FontCharSet : uint8_t { Default, ShiftJis, Hangul, Big5, Gb2312, Western, Latin9, Utf8 };
 
-// Hard pixels, or greys from ever finer shapes: 1, 4, 8 and 16 steps a pixel.
+// Anti-aliasing. `Hard` disables it; the others enable it with 1, 4, 8 and 16 subpixel steps per pixel respectively.
 enum class Smoothing : uint8_t { Hard, Plain, Fine, Finer, Finest };
 
-struct FontSettings {       // a negative number means its default
-    std::string face = {};  // empty: the default face
-    int size = 16;          // height of a character in pixels, up to 4096
-    int thickness = 6;      // 0 to 9; bold from 7 on
+// A negative size, thickness or edge selects that field's default.
+struct FontSettings {
+    std::string face = {};  // typeface name; empty selects the default typeface
+    int size = 16;          // character height in pixels, up to 4096
+    int thickness = 6;      // weight, 0 to 9; 7 and above is bold
     Smoothing smoothing = {};
-    int edge = 0;  // pixels around each glyph, up to 256; 0: none
+    int edge = 0;  // outline width in pixels, up to 256; 0 means no outline
     bool italic = false;
-    int space = 0;  // more pixels after each character
+    int space = 0;  // extra spacing after each character, in pixels
     FontCharSet charSet = {};
     bool operator==(const FontSettings&) const = default;
 };
 
-void StartFonts();  // graphics run by then
+void StartFonts();  // graphics must already be initialised
 void EndFonts();
 
-Result<int> MakeFont(const FontSettings& font, int wanted = -1);  // DeleteHandle deletes it
-void SetFontSpace(int font, int space);                           // FontSettings
-void DeleteAllFonts();                                            // deletes every font
-void ForgetGlyphs();                                              // their glyphs are made again
+Result<int> MakeFont(const FontSettings& font, int wanted = -1);  // delete it with DeleteHandle
+void SetFontSpace(int font, int space);                           // sets FontSettings::space
+void DeleteAllFonts();
+void ForgetGlyphs();  // clears the glyph textures; they are refilled on demand
 
 struct FontState {
     FontSettings settings = {};
-    std::string face = {};  // the one that serves: another name when the machine lacks the wanted one
-    int lineHeight = 0;     // from one line to the next, pixels
+    std::string face = {};  // the typeface in use, which is a substitute if the requested one is missing
+    int lineHeight = 0;     // distance from one line to the next, in pixels
 };
 std::optional<FontState> GetFontState(int font);
-bool IsFontTextureCached(int font);  // its glyphs fit the texture; false in software drawing, which needs none
+// Returns true if the font's glyphs fit in the shared glyph textures. Always false in the software renderer, which
+// doesn't use them.
+bool IsFontTextureCached(int font);
 
-// What is installed. A face counts as installed when one that looks like it is.
+// Returns true if the typeface, or a lookalike of it, is installed.
 bool IsFontInstalled(std::string_view face, FontCharSet charSet = {});
-struct FontSearch {  // what is empty doesn't count
+struct FontSearch {  // empty fields match every typeface
     std::string face = {};
     FontCharSet charSet = {};
     bool japanese = false;
 };
-std::vector<std::string> ListFonts(const FontSearch& search = {});  // full names, each once
+std::vector<std::string> ListFonts(const FontSearch& search = {});  // returns full names, without duplicates
 
 FontSettings GetDefaultFont();
 void SetDefaultFont(const FontSettings& font);
@@ -84,30 +88,31 @@ void SetDefaultFontEdge(int edge);
 void SetDefaultFontThickness(int thickness);
 void SetDefaultFontSpace(int space);
 
-// A picture that stands in texts of this font for a character, unless a variation selector follows it: drawn whole, at
-// this place from the pen and the top of the line. It takes the text's colour as letters do, so that a white one
-// becomes it and a coloured one keeps its own in white text, and has no edge. Up to 256 a font; the same character
-// again replaces its picture. Other settings of the default font end its pictures.
+// Replaces a character of this font with a texture, except where a variation selector follows the character. The whole
+// texture is drawn at `offset` from the pen position and the top of the line, without an outline. Like a glyph, it is
+// multiplied by the text colour, so a white image takes on that colour and a coloured image is unchanged in white text.
+// A font can have up to 256 images, and adding the same character again replaces its image. Changing the default font's
+// settings removes its images.
 Result<void> AddFontPicture(int font, std::string_view character, int texture, Point offset, int advance);
 
-// Ready-made letters, equal on every machine: the file holds their pictures (MakeBitmapFont). Characters that it lacks
-// are not shown, and vertical text is all turned.
+// Loads a bitmap font created by MakeBitmapFont. The file contains pre-rendered glyphs, so text looks the same on every
+// machine. Characters that are not in the file are not drawn, and in vertical text all characters are rotated.
 Result<int> LoadFont(std::span<const std::byte> file, int edge = 0);
-Result<std::vector<std::byte>> MakeBitmapFont(int font, std::string_view characters);  // without an edge
+Result<std::vector<std::byte>> MakeBitmapFont(int font, std::string_view characters);  // omits the outline
 
 struct TextLook {
     int font = DefaultFont;
-    Color color = {255, 255, 255}, edge = {};  // edge: of fonts that have one
-    PointF scale = {1, 1}, centre = {};        // of the unscaled text; it comes to lie at the place
+    Color color = {255, 255, 255}, edge = {};  // `edge` is the outline colour, if the font has an outline
+    PointF scale = {1, 1}, centre = {};        // `centre` is the point of the unscaled text placed at `at`
     double angle = 0;                          // radians, clockwise
     bool vertical = false;
 };
 
-// Texts that stay as they are from frame to frame: to draw them again takes no other look at their characters.
+// Caches the layout of text that doesn't change between frames. Pass one to DrawText, then call Draw to redraw.
 class DrawnText {
 public:
-    // False, and nothing is drawn, when there is none, or it has to be drawn anew: it was turned, a wipe image lies
-    // over it, its letters made room for others. Always so in software drawing.
+    // Draws nothing and returns false if the cache is empty or you must call DrawText again: the text was rotated, a
+    // second texture (such as a wipe image) applies, or its glyphs were evicted. Always false in the software renderer.
     bool Draw(Ink ink = {}) const;
 
 private:
@@ -116,8 +121,8 @@ private:
 };
 void DrawText(std::string_view text, PointF at, const TextLook& look = {}, Ink ink = {}, DrawnText* drawn = nullptr);
 
-std::optional<Size> GetTextSize(std::string_view text, int font = DefaultFont,
-                                bool vertical = false);           // of all its lines
-int GetTextWidth(std::string_view text, int font = DefaultFont);  // pixels; the widest line
+// Returns the size of the whole text, including all its lines.
+std::optional<Size> GetTextSize(std::string_view text, int font = DefaultFont, bool vertical = false);
+int GetTextWidth(std::string_view text, int font = DefaultFont);  // returns the width of the widest line, in pixels
 
 }  // namespace library

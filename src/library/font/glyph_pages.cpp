@@ -13,26 +13,26 @@
 namespace library {
 namespace {
 
-constexpr Size PageSize = {1022, 958};  // four of them, each with a border, fit on a sheet of small pictures
-// Of the pages with one large glyph, the last is always kept, others as long as they are few and small.
+constexpr Size PageSize = {1022, 958};  // four pages, each with a border, fit in one atlas
+// Limits on the pages that hold one large glyph each. The newest page is always kept, even if it exceeds them.
 constexpr int OwnPages = 8;
 constexpr int64_t MostOwnPixels = 32 << 20;
 
 struct Page {
     int texture = -1;
     Size size;
-    int lost = 0;          // set when the texture's pixels are gone
-    unsigned filling = 0;  // counts up with every new start
+    int lost = 0;          // set when the texture's pixels are lost
+    unsigned filling = 0;  // incremented each time the page is cleared
     uint64_t lastUse = 0;
     ShelfPacker packer{PageSize};
 };
 
 std::array<Page, SharedPages + OwnPages> pages;
-int current = 0;  // the shared page that new glyphs go to
+int current = 0;  // the shared page that receives new glyphs
 uint64_t uses = 0;
 
 void Restart(Page& page) {
-    if (page.texture != -1) DeleteHandle(page.texture);  // what was drawn from it keeps its pixels
+    if (page.texture != -1) DeleteHandle(page.texture);  // pending draws keep the pixels alive
     page.packer = ShelfPacker(PageSize);
     page.lost = 0;
     ++page.filling;
@@ -52,7 +52,7 @@ void Delete(Page& page) {
     page.lastUse = 0;
 }
 
-// The page that has room for the picture now; -1 when there is no memory.
+// Allocates space on a shared page and returns the page's index, or -1 if out of memory.
 int FindSharedPage(Size size, Point& position) {
     const auto take = [&](Page& page) {
         const auto place = page.texture == -1 || page.lost ? std::nullopt : page.packer.Take(size);
@@ -60,7 +60,7 @@ int FindSharedPage(Size size, Point& position) {
         return place.has_value();
     };
     if (take(pages[current])) return current;
-    // Pages that were never used come first.
+    // Evict the least recently used page. Unused pages are chosen first.
     current = int(std::min_element(pages.begin(), pages.begin() + SharedPages,
                                    [](const Page& a, const Page& b) { return a.lastUse < b.lastUse; }) -
                   pages.begin());

@@ -26,7 +26,7 @@ int StepsPerPixel(Smoothing smoothing) {
     return steps[size_t(smoothing)];
 }
 
-// The shapes of small edges are drawn by hand; larger ones are circles.
+// Returns the outline's shape around one pixel. Small shapes are hand-tuned; larger ones are circles.
 std::vector<int> MakeStamp(int edge) {
     switch (edge) {
         case 1: return {0, 1, 0};
@@ -44,7 +44,7 @@ std::vector<int> MakeStamp(int edge) {
     return stamp;
 }
 
-// A value for each pixel of a glyph's picture, with room for an edge around it.
+// One value per pixel of a glyph's bitmap, padded to leave space for the outline.
 struct Plane {
     int width, height;
     std::vector<uint8_t> values;
@@ -62,8 +62,8 @@ Plane ConvertCoverage(const platform::GlyphPicture& picture, int edge, Convert c
     return plane;
 }
 
-// Each pixel of the glyph is combined with what the edge has at every place that the stamp covers around it. `full`:
-// the highest value, which nothing changes any more, so that a run of such pixels fills its surroundings at once.
+// Builds the outline by stamping `stamp` around each pixel of the glyph, merging overlaps with `combine`. Values
+// saturate at `full`, so a run of such pixels is stamped with a single fill per row.
 template <class Combine>
 Plane StampEdge(Plane& glyph, const std::vector<int>& stamp, uint8_t full, Combine combine) {
     Plane result(glyph.width, glyph.height);
@@ -105,7 +105,7 @@ SizedFace OpenFace(const FontSettings& look) {
     if (!face)
         face = MakeBuiltInFace();
     else if (face->isStandIn && reported.insert(look.face).second)
-        LogFormat("The font %s isn't here: %s stands in for it", look.face, face->name);
+        LogFormat("The font %s is not installed; using %s instead", look.face, face->name);
     LineMeasures line = MeasureLine(face->metrics, look.size, StepsPerPixel(look.smoothing));
     line.glyph.smooth = look.smoothing != Smoothing::Hard;
     return {std::move(face), line};
@@ -114,8 +114,8 @@ SizedFace OpenFace(const FontSettings& look) {
 }  // namespace
 
 LineMeasures MeasureLine(const platform::FaceMetrics& face, int size, int stepsPerPixel) {
-    // The whole line takes the size, unless the face keeps room in it beside the characters: then the line grows until
-    // they have the size for themselves. A face may say anything, but its square stays within four times the size.
+    // Normally the whole line is `size` high. If the typeface includes extra space in its lines, the line grows until
+    // the characters alone have that height. Font metrics can't be trusted, so the em is limited to four times `size`.
     const double steps = double(std::max(size, face.fixedSize)) * stepsPerPixel;
     const double line = std::max(face.ascent + face.descent, 1);
     const bool grows = line + face.lineGap > face.unitsPerEm && face.lineGap < face.unitsPerEm;
@@ -180,8 +180,8 @@ bool GlyphSet::Render(char32_t code, char32_t selector, platform::GlyphPicture& 
     size.vertical = isVertical && StandsUpright();
     if (!sized.face->Render(code, selector, size, picture)) return false;
     const auto pixels = [steps = size.stepsPerPixel](int value) { return (value + steps / 4) / steps; };
-    if (picture.upright)
-        picture.left += (LineAdvance() - 2 * edgeWidth) * size.stepsPerPixel / 2;  // from the column's middle
+    // An upright glyph's `left` is relative to the centre of the column.
+    if (picture.upright) picture.left += (LineAdvance() - 2 * edgeWidth) * size.stepsPerPixel / 2;
     picture.left = pixels(picture.left);
     picture.advance = pixels(picture.advance);
     return true;
@@ -198,7 +198,7 @@ Glyph GlyphSet::Make(char32_t code, char32_t selector) {
     platform::GlyphPicture picture;
     if (!Render(code, selector, picture)) return {};
     Glyph glyph{.advance = int16_t(picture.advance + 2 * edgeWidth)};
-    if (picture.coverage.empty() || code == U' ' || code == U'\u3000') return glyph;  // some faces mark their blanks
+    if (picture.coverage.empty() || code == U' ' || code == U'\u3000') return glyph;  // some fonts draw their spaces
     glyph.x = int16_t(picture.left);
     glyph.y = int16_t(picture.top - (picture.upright ? 0 : sized.line.topOffset / 2));
     glyph.width = int16_t(picture.width + 2 * edgeWidth);

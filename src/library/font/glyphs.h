@@ -1,8 +1,8 @@
-// The glyphs of one look, which are the settings of a font but for its space. Fonts of the same look share them.
+// The glyph cache for one `look`: a font's settings, ignoring its spacing. Fonts with the same look share a cache.
 //
-// A glyph is made when it is first asked for: the face's picture becomes 64 levels of coverage, and those become alpha
-// in a texture, or 16 levels in memory for software drawing. For vertical text it is made once more, as it lies there:
-// turned by a quarter, or upright. So whoever draws needn't know how a text runs.
+// A glyph is rasterised on first use. Its bitmap is quantised to 64 levels of coverage, which are stored as alpha in a
+// texture or, for the software renderer, as 16 levels in memory. Vertical text has separate glyphs that are already
+// rotated or upright as required, so the drawing code doesn't depend on the writing direction.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -18,29 +18,29 @@
 namespace library {
 
 struct Glyph {
-    // Of its picture, from where the pen crosses the near side of the line: its top, or the left of a vertical one.
+    // Offset of the bitmap from the pen, which is on the top edge of the line (the left edge in vertical text).
     int16_t x = 0, y = 0;
-    int16_t advance = 0;            // to the next pen
-    int16_t width = 0, height = 0;  // of its picture with the edge; 0: nothing to draw
-    int texture = -1;               // a picture that stands for the character; -1: what follows is the glyph
-    bool rotated = false;           // the texture, by a quarter clockwise
-    // In the texture: the place of the picture with a transparent margin of one pixel; an edge, as large, lies to the
-    // right of the glyph.
+    int16_t advance = 0;            // distance to the next pen position
+    int16_t width = 0, height = 0;  // bitmap size including the outline; 0 means nothing to draw
+    int texture = -1;               // image that replaces the character (AddFontPicture); -1 for a normal glyph
+    bool rotated = false;           // `texture` is rotated 90 degrees clockwise
+    // GPU: the bitmap's location in a glyph page, including a one-pixel transparent margin. The outline, if any, is a
+    // second bitmap of the same size to its right.
     GlyphPlace place;
-    // In memory: a byte for each pixel. Without an edge its level, 0 to 15, or 1 where hard pixels are set. With one
-    // the glyph's level in the low four bits and the edge's above; hard pixels 1 for the glyph, 2 for its edge.
+    // Software renderer: one byte per pixel. With anti-aliasing, the low four bits are the glyph's coverage (0 to 15)
+    // and the high four bits are the outline's. Without anti-aliasing, 1 is the glyph and 2 is its outline.
     std::vector<uint8_t> levels;
 };
 
-// How a face of some metrics is set: `size` is the height of its characters, without the room above and below them.
+// Line metrics of a typeface at a given `size`: the height of its characters, excluding the space above and below.
 struct LineMeasures {
     platform::GlyphSize glyph;
-    int height = 0;     // pixels, of the whole line
-    int topOffset = 0;  // how much of that the face added to the size
+    int height = 0;     // height of the whole line, in pixels
+    int topOffset = 0;  // how much of that height the typeface adds to `size`
 };
 LineMeasures MeasureLine(const platform::FaceMetrics& face, int size, int stepsPerPixel);
 
-std::string_view LanguageOf(FontCharSet charSet);  // as fonts name it; empty: any
+std::string_view LanguageOf(FontCharSet charSet);  // returns the language tag that fonts use; empty means any
 
 struct SizedFace {
     std::shared_ptr<platform::FontFace> face;
@@ -49,16 +49,16 @@ struct SizedFace {
 
 class GlyphSet {
 public:
-    GlyphSet(const FontSettings& look, bool inTexture);  // resolved settings; `space` plays no part
+    GlyphSet(const FontSettings& look, bool inTexture);  // `look` must be resolved; its `space` is ignored
     GlyphSet(const FontSettings& look, bool inTexture, const SizedFace& face, bool isVertical = false);
 
-    const Glyph& Find(char32_t code, char32_t selector);  // which stays until the next call
-    int Kerning(char32_t first, char32_t second) const;   // pixels
-    GlyphSet& Vertical();                                 // as they lie in vertical text
+    const Glyph& Find(char32_t code, char32_t selector);  // the result is valid until the next call
+    int Kerning(char32_t first, char32_t second) const;   // in pixels
+    GlyphSet& Vertical();                                 // returns the glyphs for vertical text
 
-    // The face's own picture, without an edge, its places in whole pixels. False when there is nothing to show.
+    // Rasterises a glyph without its outline, with its metrics in whole pixels. Returns false if there is no glyph.
     bool Render(char32_t code, char32_t selector, platform::GlyphPicture& picture) const;
-    Glyph Rotated(Glyph glyph) const;  // its place and size after a quarter clockwise
+    Glyph Rotated(Glyph glyph) const;  // returns the glyph with its offset and size rotated 90 degrees clockwise
 
     const FontSettings look;
     const bool inTexture, isVertical;
@@ -66,7 +66,7 @@ public:
 
     bool IsSmooth() const { return look.smoothing != Smoothing::Hard; }
     bool HasEdge() const { return look.edge > 0; }
-    bool StandsUpright() const { return look.face.starts_with('@'); }  // in vertical text
+    bool StandsUpright() const { return look.face.starts_with('@'); }  // applies to vertical text
     int LineAdvance() const { return height - sized.line.topOffset; }
     bool FitsTexture() const;
 
@@ -76,11 +76,11 @@ private:
     void MakeLevels(const platform::GlyphPicture& picture, Glyph& glyph);
     void MakeTexture(const platform::GlyphPicture& picture, Glyph& glyph);
 
-    std::vector<int> stamp;  // what an edge covers around a pixel: how far to each side, row by row
-    int edgeWidth = 0;       // pixels that it adds to each side
-    int height = 0;          // of the line, with it
-    // In the order of their first use, so that those of a text lie together. Their places, 0 for none yet, are found by
-    // the two bytes of the character; those of longer codes, and with a selector, in the map.
+    std::vector<int> stamp;  // the outline's shape around one pixel: its half-width in each row
+    int edgeWidth = 0;       // pixels that the outline adds on each side
+    int height = 0;          // line height, including the outline
+    // Stored in order of first use, which keeps a text's glyphs close together. `rows` maps the two bytes of a code
+    // point to its index here (0 if not cached yet). Higher code points and variation sequences use `rarePlaces`.
     std::vector<Glyph> glyphs = std::vector<Glyph>(1);
     using Row = std::array<uint32_t, 256>;
     std::array<std::unique_ptr<Row>, 256> rows;

@@ -1,4 +1,4 @@
-// Where the characters of a text lie, for whatever draws or measures them.
+// Text layout: computes the position of each character, for both drawing and measuring.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -17,18 +17,18 @@ namespace library {
 
 struct Font {
     static constexpr HandleType Type = HandleType::Font;
-    FontSettings settings;  // resolved
+    FontSettings settings;  // with defaults and limits applied
     std::shared_ptr<GlyphSet> glyphs;
-    std::array<std::map<char32_t, Glyph>, 2> pictures;  // in place of characters, in horizontal and in vertical text
+    std::array<std::map<char32_t, Glyph>, 2> pictures;  // images that replace characters: horizontal, vertical
 };
 
-// A character with the variation selector that may follow it, else 0.
+// A character and the variation selector that follows it, or 0 if there is none.
 struct TextCharacter {
     char32_t code = 0, selector = 0;
 };
 inline TextCharacter ReadCharacter(std::string_view text, size_t& position) {
     TextCharacter character{ReadCharCode(text, position)};
-    if (position < text.size() && text[position] == '\xF3') {  // the first byte of all selectors
+    if (position < text.size() && text[position] == '\xF3') {  // first UTF-8 byte of the selectors handled here
         size_t after = position;
         const char32_t next = ReadCharCode(text, after);
         if (next >= 0xE0100 && next <= 0xE01EF) character.selector = next, position = after;
@@ -36,17 +36,17 @@ inline TextCharacter ReadCharacter(std::string_view text, size_t& position) {
     return character;
 }
 
-// Pixels. Characters beyond it lie on each other; nobody sees them.
+// Maximum text extent, in pixels. Characters beyond it overlap, far off screen.
 constexpr int LongestText = 1 << 28;
 
-// Calls visit(glyph, position) for each character that has a picture; the position is that of the picture's first
-// pixel, from the text's place. Returns the size of the text.
+// Calls visit(glyph, position) for each visible character, where `position` is the top left corner of its bitmap
+// relative to the text's origin. Returns the size of the text.
 template <class Visit>
 Size LayoutText(const Font& font, std::string_view text, bool vertical, Visit visit) {
     GlyphSet& glyphs = vertical ? font.glyphs->Vertical() : *font.glyphs;
     const auto& pictures = font.pictures[vertical];
     const int lineAdvance = glyphs.LineAdvance();
-    int line = 0, pen = 0, longest = 0;  // across the lines, and along them
+    int line = 0, pen = 0, longest = 0;  // `line` is measured across the lines, the others along them
     size_t position = 0;
     const auto findPicture = [&pictures](const TextCharacter& character) -> const Glyph* {
         if (pictures.empty() || character.selector) return nullptr;

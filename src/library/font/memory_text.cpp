@@ -1,4 +1,4 @@
-// Text without a graphics device: the levels of its glyphs, and the colour of each level.
+// Text in the software renderer, which draws each glyph's coverage levels through a colour table.
 #include <array>
 #include <deque>
 #include <vector>
@@ -11,7 +11,7 @@
 namespace library {
 namespace {
 
-// Both levels are 0 to 15; the edge shows as far as the glyph does not cover it.
+// Composites the glyph over its outline. Both levels are 0 to 15.
 uint32_t Mix(uint32_t glyphLevel, uint32_t edgeLevel, uint32_t text, uint32_t edge) {
     if (glyphLevel == 15) return 0xFF000000 | text;
     const int alpha = int(glyphLevel ? 16 * glyphLevel + edgeLevel * (15 - glyphLevel) : 16 * edgeLevel);
@@ -24,7 +24,7 @@ uint32_t Mix(uint32_t glyphLevel, uint32_t edgeLevel, uint32_t text, uint32_t ed
     return pixel;
 }
 
-// The colour of each value that a glyph's picture holds.
+// Returns the colour for each byte value in Glyph::levels.
 std::array<uint32_t, 256> ListColors(const GlyphSet& glyphs, uint32_t text, uint32_t edge) {
     std::array<uint32_t, 256> colors;
     for (uint32_t value = 0; value < 256; ++value) {
@@ -43,7 +43,7 @@ uint32_t Brightened(Color color, const Ink& ink) {
                     color.blue * ink.bright[2] / 255);
 }
 
-// A texture that stands in the text, as it lies there and in this colour. Nothing when it is gone.
+// Returns an inline image's pixels, rotated if necessary and tinted. They are transparent if the texture was deleted.
 std::vector<uint32_t> TakePicture(const Glyph& glyph, uint32_t color) {
     std::vector<uint32_t> pixels(size_t(glyph.width) * glyph.height);
     const Size size = glyph.rotated ? Size{glyph.height, glyph.width} : Size{glyph.width, glyph.height};
@@ -65,7 +65,7 @@ std::vector<uint32_t> TakePicture(const Glyph& glyph, uint32_t color) {
 }  // namespace
 
 void DrawTextInMemory(const Font& font, std::string_view text, PointF at, const TextLook& look, Ink ink) {
-    static std::vector<Letter> letters;  // keeps its memory from text to text
+    static std::vector<Letter> letters;  // reused to avoid allocations
     letters.clear();
     std::deque<std::vector<uint32_t>> pictures;
     const uint32_t color = Brightened(look.color, ink);
@@ -74,7 +74,7 @@ void DrawTextInMemory(const Font& font, std::string_view text, PointF at, const 
         if (glyph.texture != -1) letter.pixels = pictures.emplace_back(TakePicture(glyph, color)).data();
     });
     const auto colors = ListColors(*font.glyphs, color, Brightened(look.edge, ink));
-    ink.bright = Ink().bright;  // the colours have it already
+    ink.bright = Ink().bright;  // the tint is already applied to the colours
     DrawLetters({letters, colors}, {.at = at, .angle = look.angle, .scale = look.scale, .pivot = look.centre}, ink);
 }
 
