@@ -225,16 +225,18 @@ TEST(Library, LogsWhyALoadFailsWhateverIsLoaded) {
         {"wipe", [](auto& path) { return LoadWipe(path); }, "The file is not an image", "The image file is larger"},
         {"mask", [](auto& path) { return LoadMask(path); }, "The file is not an image",
          "The file is larger than 1 GiB"},
-        {"sound", [](auto& path) { return LoadSound(path); }, "No decoder knows it", "The file is larger than 1 GiB"},
+        {"sound", [](auto& path) { return LoadSound(path); }, "The file is not a supported sound",
+         "The file is larger than 1 GiB"},
         {"sound on disk", [](auto& path) { return LoadSound(path, {.keep = SoundLoad::OnDisk}); },
-         "No decoder knows it", "No decoder knows it"},
+         "The file is not a supported sound", "The file is not a supported sound"},
         {"parts",
          [](auto& path) {
              const SoundPart parts[] = {{.path = path}};
              return LoadSound(parts);
          },
-         "No decoder knows it", "The file is larger than 1 GiB"},
-        {"samples", [](auto& path) { return LoadMemorySound(path); }, "No decoder knows it", "No decoder knows it"},
+         "The file is not a supported sound", "The file is larger than 1 GiB"},
+        {"samples", [](auto& path) { return LoadMemorySound(path); }, "The file is not a supported sound",
+         "The file is not a supported sound"},
     };
     platform::UseHiddenDisplay();
     SetLogFilePath(folder / "Log.txt");
@@ -251,7 +253,7 @@ TEST(Library, LogsWhyALoadFailsWhateverIsLoaded) {
             EXPECT_NE(line.find(folder / file + ": " + why), line.npos) << what << ": " << line;
         }
     EXPECT_FALSE(LoadSound(support::Bytes("no sound"), {.name = "Town.ogg"}));
-    EXPECT_TRUE(GetLastLogLines(1)[0].ends_with(": Town.ogg: No decoder knows it as a sound, or it is damaged"));
+    EXPECT_TRUE(GetLastLogLines(1)[0].ends_with(": Town.ogg: The file is not a supported sound, or is corrupt"));
     SetArchiveSettings({});
     EndLibrary();
     SetLogFileOutput(false);

@@ -1,4 +1,4 @@
-// From files to handles of sounds.
+// Loads sound files and creates their handles.
 #include <algorithm>
 #include <charconv>
 
@@ -12,9 +12,9 @@
 namespace library {
 namespace {
 
-constexpr int64_t LongestPcm = 180;  // seconds; what is longer stays compressed
+constexpr int64_t LongestPcm = 180;  // in seconds; longer sounds stay compressed
 
-// What reaches beyond the sound ends with it.
+// Clamps the loop to the sound's length. Returns no loop if the result is empty.
 LoopArea Valid(LoopArea loop, int64_t frames) {
     loop = {std::max<int64_t>(loop.start, -1), std::clamp<int64_t>(loop.end, -1, frames)};
     const bool isArea = std::max<int64_t>(loop.start, 0) < (loop.end < 0 ? frames : loop.end);
@@ -23,7 +23,7 @@ LoopArea Valid(LoopArea loop, int64_t frames) {
 
 bool IsGiven(LoopArea loop) { return loop.start >= 0 || loop.end >= 0; }
 
-// Decodes a sound that is to be changed, or is short; null when it is long or loops inside.
+// Decodes a whole sound. Returns null if it is too long, has loop points or can't be decoded.
 std::shared_ptr<const Pcm> DecodeWhole(StreamSource& source, const SoundLoad& load) {
     auto reader = SoundReader::Open(source);
     if (!reader || reader->frames / reader->rate > LongestPcm) return nullptr;
@@ -33,7 +33,7 @@ std::shared_ptr<const Pcm> DecodeWhole(StreamSource& source, const SoundLoad& lo
     return std::make_shared<Pcm>(Pcm{reader->rate, reader->channels, std::move(*samples)});
 }
 
-// A sound in another pitch or length has its loop where it was in the music.
+// Loads a sound with a changed pitch or length. The loop points keep their positions in the music.
 Result<Sound> ReadChanged(StreamSource& source, SoundLoad load) {
     const auto sound = DecodeMemorySound(source);
     if (!sound) return sound.Why();
@@ -53,14 +53,14 @@ Result<Sound> Read(std::unique_ptr<StreamSource> source, const SoundLoad& load) 
         if (auto pcm = DecodeWhole(*source, load)) return SoundOf(std::move(pcm), load);
     auto reader = SoundReader::Open(std::move(source));
     if (!reader) return NoDecoder();
-    if (load.keep != SoundLoad::OnDisk) reader->lead = 1;  // no disk has to wake up
+    if (load.keep != SoundLoad::OnDisk) reader->lead = 1;  // no need to allow for a disk spinning up
     const LoopArea loop = !IsGiven(load.loop) && load.readsLoop ? reader->loop : load.loop;
     auto stream = std::make_shared<SoundStream>(std::move(*reader));
     const LoopArea valid = Valid(loop, stream->Frames());
     return Sound{.stays = load.stays, .stream = std::move(stream), .loop = valid};
 }
 
-// The text beside a sound file: "LOOPSTART=" and "LOOPEND=" or "LOOPLENGTH=", in frames.
+// Reads NAME_loop.txt next to a sound file. It contains "LOOPSTART=" and then "LOOPEND=" or "LOOPLENGTH=", in frames.
 LoopArea ReadLoopText(std::string_view path) {
     const std::string name(path.substr(0, std::min(path.rfind('.'), path.size())));
     const auto file = LoadFileIfAny(name + "_loop.txt");
@@ -73,7 +73,7 @@ LoopArea ReadLoopText(std::string_view path) {
         if (bytes.starts_with(mark)) bytes.remove_prefix(mark.size()), encoding = marked;
     const std::string text = ConvertTextEncoding(bytes.substr(0, 480), encoding, TextEncoding::Utf8);
 
-    // Each keyword begins with the first "L" that follows.
+    // Each keyword must start at the next "L" in the text.
     std::string_view rest = text;
     const auto take = [&rest](std::string_view keyword) -> int64_t {
         if (!rest.starts_with(keyword)) return -1;
@@ -138,7 +138,7 @@ Result<int> LoadSound(std::span<const std::byte> file, const SoundLoad& load) {
     return AddHandle(load.name, read, {.stays = load.stays});
 }
 
-// With bytes that live as long as the load.
+// A SoundPart that owns its bytes, so that they remain valid until loading finishes.
 struct OwnPart {
     std::string path;
     std::shared_ptr<const Bytes> file;
@@ -155,11 +155,11 @@ static Result<Sound> ReadParts(const std::vector<OwnPart>& parts, const SoundLoa
         if (load.keep != SoundLoad::OnDisk) reader->lead = 1;
         if (!readers.empty() &&
             (reader->rate != readers[0].reader.rate || reader->channels != readers[0].reader.channels))
-            return Fault{"The parts of a sound need the same rate and channels"};
+            return Fault{"All parts of a sound must have the same sample rate and number of channels"};
         length = std::min(length + reader->frames, limits::SoundFrames);
         readers.push_back({std::move(*reader), repeats});
     }
-    if (readers.empty()) return Fault{"A sound needs one part at least"};
+    if (readers.empty()) return Fault{"A sound must have at least one part"};
     auto stream = std::make_shared<SoundStream>(SoundReader(JoinParts(std::move(readers))));
     return Sound{.stays = load.stays, .stream = std::move(stream), .partsLength = length};
 }
@@ -176,13 +176,13 @@ std::shared_ptr<SoundStream> OpenMovieSound(std::unique_ptr<StreamSource> movie)
 
 Result<int> DuplicateSound(int handle, int voices) {
     const Sound* sound = LookupHandle<Sound>(handle);
-    if (!sound || !sound->pcm) return Report({"There is no such sound, or it is decoded while it plays"});
+    if (!sound || !sound->pcm) return Report({"Cannot duplicate the sound: it does not exist or is streamed"});
     return AddSound(SoundOf(sound->pcm, {.voices = voices, .stays = sound->stays}));
 }
 
 Result<int> MakeSoundPlayer(int rate, int channels) {
     if (rate <= 0 || rate > limits::SoundRate || channels < 1 || channels > 2)
-        return Report({FormatText("A player of %d Hz with %d channels can't be", rate, channels)});
+        return Report({FormatText("Invalid format for a sound player: %d Hz, %d channels", rate, channels)});
     auto queue = std::make_unique<SampleQueue>(rate, channels);
     SampleQueue* const control = queue.get();
     return AddSound({.stream = std::make_shared<SoundStream>(SoundReader(std::move(queue))), .queue = control});

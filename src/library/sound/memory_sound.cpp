@@ -13,7 +13,7 @@
 namespace library {
 namespace {
 
-// The middle of 8 bits is 127.
+// 8-bit samples are centred on 127.
 float ToFloat(uint8_t sample) { return (float(sample) - 127) / 128; }
 float ToFloat(int16_t sample) { return float(sample) / 32768; }
 float ToFloat(float sample) { return sample; }
@@ -49,7 +49,7 @@ Result<int> AddMemorySound(MemorySound&& content) {
     return handle;
 }
 
-// How many samples of the sound lie from a frame on, and fit.
+// Returns how many samples can be copied, starting at `frame`, to or from a buffer of the given size.
 size_t CountShared(const MemorySound& sound, int64_t frame, size_t samples) {
     if (frame < 0 || frame >= sound.Frames()) return 0;
     const auto channels = size_t(sound.format.channels);
@@ -76,7 +76,7 @@ void KeepPitch(std::span<const float> from, std::span<float> to, const MemorySou
     TimeStretch(from, to, format.channels, format.rate);
 }
 
-// The same sound with so many frames, by one of the two ways.
+// Converts the sound to the given number of frames using `change`, which is ToLength or KeepPitch.
 std::vector<float> Changed(std::vector<float> from, int64_t frames, const MemorySoundFormat& format, auto change) {
     std::vector<float> to(size_t(std::max<int64_t>(frames, 1) * format.channels));
     if (to.size() == from.size()) return from;
@@ -90,7 +90,7 @@ Result<MemorySound> DecodeMemorySound(StreamSource& stream) {
     auto reader = SoundReader::Open(stream);
     if (!reader) return NoDecoder();
     auto samples = reader->ReadAll();
-    if (!samples) return Fault{"This sound is too long to be held in plain memory"};
+    if (!samples) return Fault{"The sound is too long to decode into memory"};
     return MemorySound{{reader->rate, reader->channels}, std::move(*samples)};
 }
 
@@ -99,9 +99,9 @@ Result<Sound> Change(const MemorySound& source, SoundLoad load) {
     const double length = double(source.Size()) * load.length;
     if (!(load.pitch > 0) || !(load.length > 0) || !(length <= double(limits::DecodedSamples)))
         return Fault{
-            FormatText("A sound can't have %f times its pitch and %f times its length", load.pitch, load.length)};
-    double pitch = std::min(load.pitch, 1024.0);  // ten octaves, all that an ear can hear
-    // Longer first, then as short as before, it is higher. More than an octave goes in several steps.
+            FormatText("Invalid pitch factor (%f) or length factor (%f) for a sound", load.pitch, load.length)};
+    double pitch = std::min(load.pitch, 1024.0);  // ten octaves, the whole range of human hearing
+    // Shift the pitch by time-stretching and then resampling to the original length, at most one octave up per step.
     std::vector<float> sound = ToFloats(source);
     const int64_t frames = source.Frames();
     for (; pitch != 1; pitch = std::max(pitch / 2, 1.0)) {
@@ -119,7 +119,7 @@ Result<Sound> Change(const MemorySound& source, SoundLoad load) {
 
 Result<int> MakeMemorySound(const MemorySoundFormat& format, int64_t frames) {
     const auto fail = [&] {
-        return Report({FormatText("A sound in memory of %d frames at %d Hz with %d channels can't be", frames,
+        return Report({FormatText("Invalid size or format for a memory sound: %d frames, %d Hz, %d channels", frames,
                                   format.rate, format.channels)});
     };
     if (format.rate <= 0 || format.rate > limits::SoundRate || format.channels < 1 || format.channels > 2)
@@ -193,7 +193,7 @@ bool TimeStretchMemorySound(int source, int target) { return ChangeInto(source, 
 
 Result<int> MakeSound(int memorySound, const SoundLoad& load) {
     const auto* source = LookupHandle<MemorySound>(memorySound);
-    if (!source) return Report({"There is no such sound in memory"});
+    if (!source) return Report({"The memory sound does not exist"});
     return AddHandle("", [source = *source, load] { return Change(source, load); }, {.stays = load.stays});
 }
 

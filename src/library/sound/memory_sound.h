@@ -1,4 +1,4 @@
-// Sounds in plain memory, to be read, written and changed before they play: longer or shorter, higher or lower.
+// Uncompressed sounds in memory, which you can read, write, resample and time-stretch before playing them.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -13,30 +13,30 @@ namespace library {
 enum class SampleType : uint8_t { Bits8, Bits16, Floats };
 
 struct MemorySoundFormat {
-    int rate = 44100;  // frames a second
+    int rate = 44100;  // frames per second
     int channels = 2;  // 1 or 2
     SampleType type = SampleType::Bits16;
 };
 
-Result<int> MakeMemorySound(const MemorySoundFormat& format, int64_t frames);  // silent
-Result<int> LoadMemorySound(std::span<const std::byte> file);                  // 16 bits
+Result<int> MakeMemorySound(const MemorySoundFormat& format, int64_t frames);  // initialised to silence
+Result<int> LoadMemorySound(std::span<const std::byte> file);                  // decodes to 16-bit samples
 Result<int> LoadMemorySound(std::string_view path);
 std::optional<MemorySoundFormat> GetMemorySoundFormat(int memorySound);
-int64_t GetMemorySoundLength(int memorySound);  // frames
+int64_t GetMemorySoundLength(int memorySound);  // in frames
 
-// Samples side by side, full scale is 1, from a frame on. They answer how many frames they moved.
+// Read or write interleaved samples (-1 to 1), starting at `frame`. Both return the number of frames copied.
 int64_t ReadMemorySound(int memorySound, int64_t frame, std::span<float> samples);
 int64_t WriteMemorySound(int memorySound, int64_t frame, std::span<const float> samples);
 
-// Between sounds of equal length and channels; the samples take the target's type.
+// Copies all samples, converting them to the target's type. Returns false if the lengths or channel counts differ.
 bool CopyMemorySound(int source, int target);
 
-// The whole source fills the whole target, which has the same format and another length: with its pitch moved as a
-// record's that turns faster or slower, or with its pitch kept.
+// Stretch or shrink the whole source to fill the whole target. Resampling changes the pitch along with the speed, while
+// time-stretching preserves it. Both return false unless the sounds have the same format and different lengths.
 bool ResampleMemorySound(int source, int target);
 bool TimeStretchMemorySound(int source, int target);
 
-// A sound that plays, with the voices, pitch, length and loop that the load asks for.
+// Creates a playable sound, applying the voices, pitch, length and loop points in `load`.
 Result<int> MakeSound(int memorySound, const SoundLoad& load = {});
 
 }  // namespace library

@@ -11,13 +11,13 @@
 namespace library {
 namespace {
 
-constexpr uint64_t One = uint64_t(1) << 32;  // frame
-constexpr float Unit = -0x1p-30f;            // full scale of what the weights make of a sample
+constexpr uint64_t One = uint64_t(1) << 32;  // one frame in 32.32 fixed point
+constexpr float Unit = -0x1p-30f;            // scales a weighted sample to the range -1 to 1
 constexpr int RampFrames = 16, RampSteps = 16;
-constexpr int Reserve = 128;  // frames that a start waits, so that a device may ask that much too early
+constexpr int Reserve = 128;  // start delay in frames, which lets the device request samples that much too early
 
-// The frame at a place between two samples is their mean, weighed by 15 bits of the place. Weights are negative, since
-// 16 bits hold -32768 but not 32768.
+// Resamples by linear interpolation with 15-bit weights and adds the result to `stereo`. The weights are negated
+// because int16_t can hold -32768 but not 32768.
 template <int Channels>
 void AddFrames(const int16_t* frames, uint64_t at, uint64_t step, float left, float right, std::span<float> stereo) {
     float* out = stereo.data();
@@ -39,7 +39,7 @@ void AddFrames(const int16_t* frames, uint64_t at, uint64_t step, float left, fl
         const __m128i weights = weigh(fractions);
         fractions = _mm_add_epi32(fractions, _mm_set1_epi32(int(uint32_t(4 * step))));
         if constexpr (Channels == 2) {
-            const auto two = [&](int i, __m128i both) {  // left and right of two frames, each beside its neighbour
+            const auto two = [&](int i, __m128i both) {  // two frames, each sample paired with the next
                 const __m128i first = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(place(i)));
                 const __m128i second = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(place(i + 1)));
                 const __m128i pairs = _mm_unpacklo_epi64(first, second);
@@ -71,14 +71,14 @@ void AddFrames(const int16_t* frames, uint64_t at, uint64_t step, float left, fl
 
 }  // namespace
 
-// Frames that lie side by side, and the one after them.
+// A contiguous run of frames, and the frame that follows it.
 struct Voice::Piece {
     const int16_t* frames = nullptr;
     uint64_t count = 0;
     const int16_t* next = nullptr;
 };
 
-// An empty piece: the voice is over, or a stream is late.
+// Returns an empty piece if the voice has finished or its stream has underrun.
 Voice::Piece Voice::NextPiece() {
     static constexpr int16_t silence[2] = {};
     if (pcm) {
@@ -91,7 +91,7 @@ Voice::Piece Voice::NextPiece() {
                                                           : silence;
         return {samples + at * channels, uint64_t(range.end - at), next};
     }
-    const bool complete = stream->ring.Written() >= stream->end;  // asked before the content
+    const bool complete = stream->ring.Written() >= stream->end;  // must be read before the content
     const auto content = stream->ring.Content();
     const auto after = stream->ring.Content(content.size());
     const uint64_t count = content.size() / size_t(channels);
@@ -137,7 +137,7 @@ void Voice::Add(std::span<float> stereo) {
             continue;
         }
         if (stereo.empty() || (rests && !rampSteps)) return;
-        // The last frame of a piece has its neighbour elsewhere: both go into a piece of their own.
+        // The last frame of a piece is not adjacent to its successor, so copy both into a buffer for interpolation.
         int16_t border[4];
         const int16_t* frames = piece.frames;
         if (piece.count == 1) {
@@ -162,9 +162,9 @@ void Mixer::Start(const std::shared_ptr<Voice>& voice, int64_t now) {
     }
 }
 
-// Devices ask early or late, some for several blocks at once: the earliest of the last second tell the true pace. What
-// follows it slowly keeps the distances between sounds; a device that has lost its place, or found it, is followed at
-// once.
+// Tracks the device's clock. Devices request samples early or late, and some request several blocks at once, so the
+// earliest request within the last second is the best estimate. `pace` approaches it slowly, which preserves the
+// intervals between sounds, but jumps to it when the device loses or regains synchronisation.
 void Mixer::FollowPace(double late, int64_t frames) {
     constexpr int64_t Span = Rate / 2;
     constexpr double Jump = Rate / 50.0;
@@ -197,7 +197,7 @@ void Mixer::Mix(std::span<float> stereo, int64_t now) {
         }
         if (voice.over) {
             *link = voice.next;
-            voice.ended = true;  // from here on the voice may be gone
+            voice.ended = true;  // the voice may be destroyed after this
         } else {
             link = &voice.next;
         }
@@ -206,7 +206,7 @@ void Mixer::Mix(std::span<float> stereo, int64_t now) {
     Limit(stereo);
 }
 
-// A frame beyond full scale is made to fit, and the loudness comes back within half a second.
+// Reduces the gain just enough to keep each frame within full scale, then restores it over half a second.
 void Mixer::Limit(std::span<float> stereo) {
     float peak = 0;
     for (const float sample : stereo) peak = std::max(peak, std::abs(sample));

@@ -1,6 +1,6 @@
-// Adds up all that plays. The game's thread starts and steers voices; the output's thread moves them on. Neither waits
-// for the other, and the output's never allocates: a voice belongs to it from its start until it says that it has
-// ended.
+// Mixes all playing voices. The game thread starts and controls voices, and the audio thread advances them. Neither
+// thread waits for the other, and the audio thread never allocates. It may access a voice from the time the voice is
+// started until it sets `ended`.
 #pragma once
 #include <atomic>
 #include <cstdint>
@@ -14,22 +14,22 @@
 
 namespace library {
 
-// Decoded sound: 16-bit samples, one or two channels side by side.
+// Decoded sound: interleaved 16-bit samples in one or two channels.
 struct Pcm {
-    int rate = 0;  // frames a second
+    int rate = 0;  // frames per second
     int channels = 0;
     std::vector<int16_t> samples;
     int64_t Frames() const { return int64_t(samples.size()) / channels; }
 };
 
-// Sound that is decoded while it plays, in the form of Pcm.
+// A buffer for sound that is decoded during playback, in the same sample format as Pcm.
 struct PcmStream {
     explicit PcmStream(size_t samples) : ring(samples) {}
     platform::SampleRing<int16_t> ring;
-    std::atomic<uint64_t> end = std::numeric_limits<uint64_t>::max();  // nothing comes after this many samples
+    std::atomic<uint64_t> end = std::numeric_limits<uint64_t>::max();  // total number of samples, once known
 };
 
-// The part of a sound that plays, in frames: from `end` it goes back to `start` or, without a loop, it stops.
+// The part of a sound to play, in frames. At `end`, playback jumps to `start` if `loops` is set and stops otherwise.
 struct PlayRange {
     int64_t start = 0, end = 0;
     bool loops = false;
@@ -37,32 +37,32 @@ struct PlayRange {
 };
 
 struct Voice {
-    // Said before the start: one of the two sources.
+    // Set before starting the voice. Exactly one of `pcm` and `stream` must be set.
     std::shared_ptr<const Pcm> pcm;
     std::shared_ptr<PcmStream> stream;
     int channels = 2;
-    PlayRange range;  // of the pcm
+    PlayRange range;  // applies to `pcm` only
 
-    // Said at any time.
-    std::atomic<float> left = 1, right = 1;  // loudness of each side
-    std::atomic<double> speed = 1;           // frames of the sound for one of the output
-    std::atomic<bool> rests = false;         // fades out within milliseconds, then stands still
-    std::atomic<bool> stopped = false;       // fades out likewise, then ends
+    // May be set at any time.
+    std::atomic<float> left = 1, right = 1;  // gain of each channel
+    std::atomic<double> speed = 1;           // source frames per output frame
+    std::atomic<bool> rests = false;         // fades out within milliseconds, then pauses
+    std::atomic<bool> stopped = false;       // fades out in the same way, then ends
 
-    // Told by the mixer.
-    std::atomic<int64_t> position = 0;  // next frame of the pcm; before the start: the first
+    // Updated by the mixer.
+    std::atomic<int64_t> position = 0;  // next frame of `pcm`; set it beforehand to choose the first frame
     std::atomic<bool> ended = false;
 
 private:
     friend class Mixer;
     int64_t startTime = 0;  // microseconds
     bool started = false, over = false;
-    uint64_t fraction = 0;  // beyond `position`, in 2^-32 frames
+    uint64_t fraction = 0;  // fractional part of `position`, in units of 2^-32 frames
     struct Gain {
         float left = 0, right = 0;
         bool operator==(const Gain&) const = default;
-    } gain, aim;        // what is heard now and what it moves to
-    int rampSteps = 0;  // until then
+    } gain, aim;        // current and target gain
+    int rampSteps = 0;  // steps left until `gain` reaches `aim`
     Voice* next = nullptr;
 
     struct Piece;
@@ -76,25 +76,25 @@ class Mixer {
 public:
     static constexpr int Rate = platform::AudioOutput::Rate;
 
-    // From the game's thread. Voices that start some time apart are heard exactly that time apart.
-    void Start(const std::shared_ptr<Voice>& voice, int64_t now);  // microseconds
-    // From the output's thread.
+    // Called on the game thread. The interval between two starts is reproduced exactly in the output.
+    void Start(const std::shared_ptr<Voice>& voice, int64_t now);  // `now` is in microseconds
+    // Called on the audio thread.
     void Mix(std::span<float> stereo, int64_t now);
 
 private:
     void FollowPace(double late, int64_t frames);
     void Limit(std::span<float> stereo);
 
-    std::vector<std::shared_ptr<Voice>> started;  // all that the output's thread may still know
+    std::vector<std::shared_ptr<Voice>> started;  // keeps alive the voices that the audio thread may still use
     std::atomic<Voice*> incoming = nullptr;
     Voice* playing = nullptr;
-    int64_t mixed = 0;  // frames
-    // When frame 0 would have been asked for, in frames: as starts count with it, and the earliest of the last span and
-    // of this one.
+    int64_t mixed = 0;  // number of frames mixed so far
+    // Estimates of the time, in frames, at which the device requested frame 0. `pace` is the smoothed value that is
+    // used to schedule starts; `earliest` holds the minimum for the previous and the current half second.
     double pace = 0;
     double earliest[2] = {std::numeric_limits<double>::infinity(), std::numeric_limits<double>::infinity()};
     float limiterGain = 1;
-    int limiterFrames = -1;  // since the last frame that was too loud; -1: the limiter rests
+    int limiterFrames = -1;  // frames since the last one that was too loud; -1 means the limiter is idle
 };
 
 }  // namespace library

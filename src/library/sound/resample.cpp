@@ -19,23 +19,23 @@ using Lanes [[gnu::vector_size(LaneCount * sizeof(float))]] = float;
 std::vector<float> TakeChannel(std::span<const float> samples, size_t channel, size_t channels, size_t before,
                                size_t after) {
     const size_t count = samples.size() / channels;
-    std::vector<float> one(before + count + after);  // silence around it
+    std::vector<float> one(before + count + after);  // padded with silence
     for (size_t i = 0; i < count; ++i) one[before + i] = samples[i * channels + channel];
     return one;
 }
 
-// Each frame of the target is made of the source's frames around its place, weighed by a sinc that a raised cosine
-// brings to an end. A table has the weights for every place between two frames: as many as occur, if they are few.
+// Filter coefficients. Each target frame is a weighted sum of the nearby source frames, using a Hann-windowed sinc. The
+// table has one row per phase (position between two source frames). If too many phases occur, they are quantised.
 struct Weights {
     int64_t places = 1;
-    size_t reach = 0;         // frames on each side
-    size_t width = 0;         // of a row: both sides, in whole Lanes
-    std::vector<float> rows;  // the last one is that of the next frame's place
+    size_t reach = 0;         // taps on each side
+    size_t width = 0;         // taps per row: both sides, rounded up to whole Lanes
+    std::vector<float> rows;  // includes an extra row for the position of the next frame
 
     Weights(int64_t length, int64_t count) {
         constexpr int64_t MostPlaces = 1024;
-        constexpr double Crossings = 64;  // of the sinc, on each side
-        // Where the sound gets shorter the sinc is wider: tones that the target can't hold would come back as others.
+        constexpr double Crossings = 64;  // zero crossings of the sinc on each side
+        // Widen the sinc when downsampling, so that frequencies the target can't represent don't alias.
         const double stretch = std::clamp(double(length) / double(count), 1.0, 256.0);
         places = std::min(count / std::gcd(length, count), std::max<int64_t>(int64_t(double(MostPlaces) / stretch), 1));
         reach = size_t(std::ceil(Crossings * stretch));
@@ -68,14 +68,14 @@ float Sum(const Lanes& lanes) {
     return (four[0] + four[2]) + (four[1] + four[3]);
 }
 
-// Each channel has `reach` - 1 silent frames before its first one, and enough after its last.
+// Each channel must be padded with `reach` - 1 silent frames at the start, and a row's width at the end.
 template <int channels>
 void ResampleFrames(const float* left, const float* right, int64_t length, const Weights& weights, float* target,
                     int64_t count) {
     const size_t width = weights.width;
     const int64_t whole = length / count, part = length % count;
     const double scale = double(weights.places) / double(count);
-    int64_t frame = 0, rest = 0;  // the place in the source: frame + rest / count
+    int64_t frame = 0, rest = 0;  // the source position is frame + rest / count
     for (int64_t k = 0; k < count; ++k) {
         const float* row = &weights.rows[size_t(double(rest) * scale + 0.5) * width];
         Lanes first = {}, second = {}, values, factors;
@@ -97,7 +97,8 @@ void ResampleFrames(const float* left, const float* right, int64_t length, const
 
 constexpr size_t LagsAtOnce = LaneCount * 4;
 
-// How well the sound repeats itself after each of `count` lags, compared over a window. Both are whole in their units.
+// Computes the autocorrelation over `window` samples for each of `count` lags. `count` must be a multiple of
+// LagsAtOnce.
 void CompareLags(const float* sound, const float* lagging, size_t window, float* scores, size_t count) {
     for (size_t first = 0; first < count; first += LagsAtOnce) {
         Lanes sums[4] = {}, values;
@@ -132,7 +133,7 @@ void TimeStretch(std::span<const float> source, std::span<float> target, int cha
     const double ratio = double(length) / double(count);
     std::ranges::fill(target, 0.0f);
 
-    // Silence follows the end. The first channel tells the period of all.
+    // Pad the end with silence. The period detected in the first channel is used for all channels.
     const size_t lags = (size_t(longest - shortest) / LagsAtOnce + 1) * LagsAtOnce;
     const auto after = size_t(longest * 3 + window) + lags;
     const auto first = TakeChannel(source, 0, step, 0, after);

@@ -1,13 +1,14 @@
-// A sound at another length: the whole source fills the whole target. Samples lie side by side, in one or two channels.
+// Changes a sound's length, so that the whole source fills the whole target. Samples are interleaved, in one or two
+// channels.
 #pragma once
 #include <span>
 
 namespace library {
 
-// The pitch moves, as a record's that turns faster or slower. What the target can't hold is left out.
+// Changes the pitch along with the speed. Frequencies too high for the target to represent are filtered out.
 void Resample(std::span<const float> source, std::span<float> target, int channels);
 
-// The pitch stays: where the sound repeats itself, a period is dropped or played twice. `rate`: frames a second.
+// Preserves the pitch by dropping or repeating whole periods of the waveform. `rate` is in frames per second.
 void TimeStretch(std::span<const float> source, std::span<float> target, int channels, int rate);
 
 }  // namespace library

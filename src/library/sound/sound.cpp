@@ -1,4 +1,4 @@
-// The sound system, and how sounds play.
+// Start-up and shutdown of the sound system, and playback control.
 #include "library/sound/sound.h"
 
 #include <algorithm>
@@ -22,10 +22,10 @@ struct Output {
     Mixer mixer;
     platform::AudioOutput device{[this](std::span<float> stereo) { mixer.Mix(stereo, GetMicrosecondTime()); }};
 };
-std::unique_ptr<Output> output;  // while the system runs
+std::unique_ptr<Output> output;  // null unless the sound system is running
 bool oldVolumeCurve = false;
-constexpr int64_t Millisecond = 1000000;       // nanoseconds
-constexpr int Silence = -10000, Side = 10000;  // hundredths of a decibel that make one: nothing is heard
+constexpr int64_t Millisecond = 1000000;       // in nanoseconds
+constexpr int Silence = -10000, Side = 10000;  // silence and full pan, in hundredths of a decibel
 
 Sound* Find(int sound) { return output ? LookupHandle<Sound>(sound) : nullptr; }
 
@@ -71,7 +71,7 @@ void Playing::Start(const Sound& sound, int64_t from, bool loops) {
     Forget(sound);
     this->loops = loops;
     const PlayRange range = RangeOf(sound, loops);
-    // Behind the end a loop goes on at its start, and a short sound begins anew. Music ends there.
+    // Starting past the end wraps to the loop start, or to frame 0 of a decoded sound. A non-looping stream just ends.
     if (from >= range.end && (range.loops || sound.pcm)) from = range.loops ? range.start : 0;
     const int64_t now = GetMicrosecondTime();
     voice = std::make_shared<Voice>();
@@ -92,7 +92,7 @@ void Playing::Start(const Sound& sound, int64_t from, bool loops) {
 void Playing::Stop(const Sound& sound) {
     held = false;
     if (!voice) return;
-    if (sound.stream) {  // what is decoded stays with the voice
+    if (sound.stream) {  // keep the voice, which holds the buffered samples
         voice->rests = true;
         sound.stream->Rest();
     } else {
@@ -139,7 +139,7 @@ void Playing::Hold(const Sound& sound) {
 void Playing::Release(const Sound& sound) {
     if (!held || GoOn(sound, loops)) return;
     held = false;
-    if (!voice) Start(sound, place, loops);  // else it has just ended
+    if (!voice) Start(sound, place, loops);  // otherwise it has just finished
 }
 
 Sound::~Sound() {
@@ -151,7 +151,7 @@ void StartSound() {
     StartHandles<Sound>(32768, "Sound");
     StartHandles<MemorySound>(8192, "MemorySound");
     output = std::make_unique<Output>();
-    // A program may exit in the middle: the output has to end before what it stands on.
+    // The program may exit without calling EndSound, and the output must stop before its dependencies are destroyed.
     static const int atExit [[maybe_unused]] = std::atexit([] { EndSound(); });
     AddActivationHook([](bool active) {
         platform::RestAudio(!active);
@@ -248,7 +248,7 @@ void SetSoundVolume(int sound, int volume) {
 }
 
 void SetSoundLevel(int handle, int level) {
-    constexpr int Loudest = 50000;  // far beyond what is heard as more than noise, and still a number when it is mixed
+    constexpr int Loudest = 50000;  // far beyond any useful gain, but low enough not to overflow in the mixer
     Sound* sound = Find(handle);
     if (!sound) return;
     sound->volume = std::clamp(level, 0, Loudest) + Silence;

@@ -1,4 +1,4 @@
-// What stands behind the handles of sounds.
+// The internal structures that sound handles refer to.
 #pragma once
 #include <variant>
 
@@ -17,44 +17,44 @@ struct Sound {
     static constexpr int MaximumVoices = 10;
 
     bool stays = false;
-    std::shared_ptr<const Pcm> pcm;       // a short sound
-    std::shared_ptr<SoundStream> stream;  // or all else
-    // What the stream plays, if it is no plain file.
+    std::shared_ptr<const Pcm> pcm;       // set for a decoded sound
+    std::shared_ptr<SoundStream> stream;  // set for all other sounds
+    // The stream's source, if it is not a plain file.
     SongDecoder* song = nullptr;
     SampleQueue* queue = nullptr;
     std::optional<int64_t> partsLength;
 
     LoopArea loop;
-    int volume = 0;     // hundredths of a decibel
-    int pan = 0;        // the same, taken from the left; below 0 from the right
-    int frequency = 0;  // Hz; 0: its own
+    int volume = 0;     // in hundredths of a decibel; 0 is full volume
+    int pan = 0;        // attenuation of the left channel in the same unit; if negative, of the right channel
+    int frequency = 0;  // in Hz; 0 means the sound's own sample rate
 
-    // One of the voices that a sound has. Each
-    //   plays    while it is heard;
-    //   rests    before its first start and when it was stopped: its place stays, and what a stream has decoded;
-    //   is held  while the window is not active: it rests, but counts as playing and goes on by itself;
-    //   is over  when it has come to the end.
+    // One of a sound's voices. It is in one of four states:
+    //   playing   it is audible;
+    //   stopped   it hasn't started yet or was stopped; it keeps its position and any buffered stream data;
+    //   held      the window is inactive; like stopped, but it is reported as playing and resumes automatically;
+    //   finished  it has reached the end.
     class Playing {
     public:
-        bool IsPlaying() const;  // or held
+        bool IsPlaying() const;  // also true while held
         int64_t Position(const Sound& sound) const;
         void Start(const Sound& sound, int64_t from, bool loops);
         void Stop(const Sound& sound);
-        bool GoOn(const Sound& sound, bool loops);  // with what is decoded; false: it has to start anew
-        void Move(const Sound& sound, int64_t to);  // what plays goes on from there, by the sound's loop of now
-        void TakeLoop(const Sound& sound);          // a new one, without a break if it can
-        void Forget(const Sound& sound);            // stops, and drops what is decoded
+        bool GoOn(const Sound& sound, bool loops);  // resumes from buffered data; false if it must be restarted
+        void Move(const Sound& sound, int64_t to);  // seeks; if playing, continues with the sound's current loop
+        void TakeLoop(const Sound& sound);          // applies new loop points, without a gap if possible
+        void Forget(const Sound& sound);            // stops and discards buffered data
         void Hold(const Sound& sound);
         void Release(const Sound& sound);
-        const std::shared_ptr<Voice>& GetVoice() const { return voice; }  // null: it rests at its place
+        const std::shared_ptr<Voice>& GetVoice() const { return voice; }  // if null, it is stopped at `place`
 
     private:
-        std::shared_ptr<Voice> voice;  // of the last start
-        int64_t place = 0;             // without a voice: the frame at which it will start
+        std::shared_ptr<Voice> voice;  // from the most recent Start
+        int64_t place = 0;             // the frame to start from while `voice` is null
         bool held = false;
         bool loops = false;
     };
-    std::vector<Playing> voices = std::vector<Playing>(1);  // they take turns; music has one
+    std::vector<Playing> voices = std::vector<Playing>(1);  // used in rotation; a stream has only one
     size_t current = 0;
 
     int Rate() const { return pcm ? pcm->rate : stream->Rate(); }
@@ -65,11 +65,11 @@ struct Sound {
 
 bool IsSoundStarted();
 
-// A new handle for what `read` gives, now or in the background: a Result<Sound> or a Result<MemorySound>. Until then
-// it holds `meanwhile`.
+// Creates a handle for the result of `read`, which returns a Result<Sound> or a Result<MemorySound> and runs either
+// immediately or in the background. Until it finishes, the handle holds `meanwhile`.
 template <class Read, class Content = std::remove_cvref_t<decltype(*std::declval<std::invoke_result_t<Read>>())>>
 Result<int> AddHandle(std::string name, Read read, Content meanwhile = {}) {
-    if (!IsSoundStarted()) return Fault{"The sound system doesn't run"};
+    if (!IsSoundStarted()) return Fault{"The sound system has not been started"};
     const int handle = AllocateHandle(Content::Type);
     if (handle < 0) return WhyNoHandle(Content::Type);
     *LookupHandle<Content>(handle) = std::move(meanwhile);
@@ -83,20 +83,20 @@ Result<int> AddHandle(std::string name, Read read, Content meanwhile = {}) {
     return handle;
 }
 
-inline Fault NoDecoder() { return platform::WhyUnread("No decoder knows it as a sound, or it is damaged"); }
+inline Fault NoDecoder() { return platform::WhyUnread("The file is not a supported sound, or is corrupt"); }
 
-Result<int> AddSound(Sound&& content);  // new handle
+Result<int> AddSound(Sound&& content);  // returns a new handle
 Sound SoundOf(std::shared_ptr<const Pcm> pcm, const SoundLoad& load);
 
-// The sound of a movie, in time with its picture, on any thread. Null: it is silent.
+// Opens a movie's audio track, aligned with its video. Returns null if there is none. Thread-safe.
 std::shared_ptr<SoundStream> OpenMovieSound(std::unique_ptr<StreamSource> movie);
 
-void HoldSounds(bool hold);  // while the window is not active
+void HoldSounds(bool hold);  // pauses all sounds while the window is inactive, or resumes them
 
 struct MemorySound {
     static constexpr HandleType Type = HandleType::MemorySound;
     MemorySoundFormat format;
-    std::variant<std::vector<int16_t>, std::vector<uint8_t>, std::vector<float>> samples;  // side by side
+    std::variant<std::vector<int16_t>, std::vector<uint8_t>, std::vector<float>> samples;  // interleaved
     size_t Size() const {
         return std::visit([](const auto& all) { return all.size(); }, samples);
     }
@@ -104,6 +104,6 @@ struct MemorySound {
 };
 
 Result<MemorySound> DecodeMemorySound(StreamSource& stream);
-Result<Sound> Change(const MemorySound& source, SoundLoad load);  // a sound that plays, in another pitch and length
+Result<Sound> Change(const MemorySound& source, SoundLoad load);  // makes a playable sound, applying pitch and length
 
 }  // namespace library

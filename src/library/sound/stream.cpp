@@ -9,13 +9,13 @@
 namespace library {
 namespace {
 
-constexpr double FirstSeconds = 0.25;  // decoded before the start returns
+constexpr double FirstSeconds = 0.25;  // decoded before Start returns
 
-// The thread that refills, and what it cares for.
+// The refill thread and the streams it serves.
 std::mutex playingMutex;
 std::condition_variable_any playingChanged;
 std::vector<std::weak_ptr<SoundStream>> playing;
-bool oneBegins = false;  // and needs its refill at once
+bool oneBegins = false;  // a stream has just started and needs refilling immediately
 std::jthread refiller;
 
 void RefillStreams(std::stop_token stop) {
@@ -31,7 +31,7 @@ void RefillStreams(std::stop_token stop) {
             for (const auto& stream : playing)
                 if (auto alive = stream.lock()) streams.push_back(std::move(alive));
         }
-        for (bool more = true; more && !stop.stop_requested();) {  // in turn, so that no sound waits for another
+        for (bool more = true; more && !stop.stop_requested();) {  // round-robin, so that no stream starves
             more = false;
             for (const auto& stream : streams) more |= stream->Refill();
         }
@@ -99,7 +99,7 @@ int64_t SoundStream::Position() {
 }
 
 bool SoundStream::SetSpeed(double to) {
-    to = std::clamp(to, 0.01, 100.0);  // beyond that no music is left
+    to = std::clamp(to, 0.01, 100.0);  // music is unrecognisable beyond this range
     std::lock_guard lock(mutex);
     if (!reader.SetSpeed(to)) return false;
     keepsPitch = true;
@@ -140,12 +140,12 @@ void SoundStream::Forget() {
     while (stretches.size() > 1 && stretches[1].at <= heard) stretches.pop_front();
 }
 
-// Decodes up to an eighth of a second, and goes back to the loop's start where it ends.
+// Decodes up to an eighth of a second, jumping back to the loop start at the end of the loop.
 bool SoundStream::Refill() {
     std::lock_guard lock(mutex);
     if (rests || output->end != std::numeric_limits<uint64_t>::max() || !reader.IsReady()) return false;
     const auto channels = size_t(Channels());
-    // The ring may have more room than may be decoded ahead.
+    // The ring buffer may have more space than we are allowed to decode ahead.
     const auto ahead = int64_t(double(std::max(Rate(), 1000)) * reader.lead);
     const int64_t room = ahead - (Written() - int64_t(output->ring.Taken()) / Channels());
     const std::span<int16_t> space = output->ring.Space();
@@ -153,8 +153,8 @@ bool SoundStream::Refill() {
     const size_t most = std::min({space.size() / channels, size_t(room), size_t(std::max(Rate() / 8, 1))});
     if (!held.empty()) return Repeat(space.first(most * channels)), true;
 
-    // Without a loop the sound ends where its decoder does: what it says of its length may be wrong, and a song still
-    // rings out.
+    // Without a loop, play until the decoder runs out: its reported length may be wrong, and the last notes of a MIDI
+    // song need time to decay.
     size_t wanted = most;
     if (const Stretch& now = stretches.back(); range.loops || range.end < Frames()) {
         const double left = std::ceil((double(range.end) - now.FrameAt(Written())) / now.speed);
@@ -167,7 +167,7 @@ bool SoundStream::Refill() {
     return false;
 }
 
-// False when the loop has no content. In a song, that is one which is shorter than any note.
+// Jumps to the loop start. Returns false if the loop is empty or, in a MIDI song, shorter than any note (50 ms).
 bool SoundStream::GoToLoop() {
     const int64_t length = range.end - range.start;
     if (Written() == round || (keepsPitch && length < Rate() / 20)) return false;

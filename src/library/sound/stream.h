@@ -1,5 +1,5 @@
-// A sound that is decoded while it plays, whatever its decoder reads. The mixer empties a PcmStream, and one thread
-// keeps those of all sounds full. A stream that rests keeps what it has decoded, and goes on with it.
+// Streamed sounds, which are decoded during playback by any decoder. The mixer drains each PcmStream, and a single
+// thread refills all of them. A paused stream keeps its buffered samples and resumes with them.
 #pragma once
 #include <chrono>
 #include <deque>
@@ -19,50 +19,50 @@ public:
     int64_t Frames() const { return reader.frames; }
     LoopArea Loop() const { return reader.loop; }
 
-    // From the game's thread.
+    // Called on the game thread.
     static std::shared_ptr<PcmStream> Start(const std::shared_ptr<SoundStream>& stream, int64_t from,
                                             const PlayRange& range);
     void Rest();
-    // Goes on where it rests, with the PcmStream that it has. False when it has none, or has decoded for another range.
+    // Resumes with the existing PcmStream. Returns false if there is none, or if it was decoded for a different range.
     static bool GoOn(const std::shared_ptr<SoundStream>& stream, const PlayRange& range);
-    int64_t Position();                     // frame that is heard next
-    bool SetSpeed(double speed);            // false: whoever plays it has to do it
-    bool SetRange(const PlayRange& range);  // false: it has decoded up to an end, the old or the new one
+    int64_t Position();                     // returns the next frame to be played
+    bool SetSpeed(double speed);            // returns false if the decoder can't, so the mixer must resample
+    bool SetRange(const PlayRange& range);  // returns false if decoding has reached the old or the new end
 
-    // From the thread that refills.
+    // Called on the refill thread.
     bool IsDecoding();
-    bool Refill();  // false when nothing is left to do for now
-    // Until the next refill: a twentieth of what is decoded ahead.
+    bool Refill();  // returns false if there is nothing more to do for now
+    // Time until the next refill: a twentieth of the buffer's duration, within these limits.
     static constexpr std::chrono::milliseconds ShortestPause{10}, LongestPause{50};
     std::chrono::milliseconds Pause();
 
 private:
-    std::mutex mutex;  // guards the decoder and what it fills
+    std::mutex mutex;  // guards the decoder and its output
     SoundReader reader;
-    std::shared_ptr<PcmStream> output;  // of the last start
+    std::shared_ptr<PcmStream> output;  // from the most recent Start
     bool rests = true;
     PlayRange range;
-    double speed = 1;  // at which the decoder plays
+    double speed = 1;  // the decoder's playback speed
     bool keepsPitch = false;
-    int64_t round = 0;  // frame of the output at which the decoder was sent to a place
-    // What stands where in the output. The last one is being decoded.
+    int64_t round = 0;  // output frame at which the decoder last seeked
+    // Maps a range of output frames to frames of the sound. The last stretch is the one being decoded.
     struct Stretch {
-        int64_t at;    // frame of the output
-        double frame;  // of the sound that stands there
-        double speed;  // frames of the sound for one of the output
+        int64_t at;    // first output frame
+        double frame;  // the corresponding frame of the sound
+        double speed;  // source frames per output frame
         double FrameAt(int64_t place) const { return frame + double(place - at) * speed; }
     };
     std::deque<Stretch> stretches;
-    // A short loop, once it is reached: a seek for each round would take longer than the round lasts.
+    // Caches a short loop once it is reached, because seeking on every pass would take longer than playing the loop.
     std::vector<int16_t> held;
 
     int64_t Written() const { return int64_t(output->ring.Written()) / Channels(); }  // frames
     void Begin(int64_t frame);
-    void Forget();  // what has been heard
+    void Forget();  // drops the stretches that have already been played
     bool GoToLoop();
     void Repeat(std::span<int16_t> space);
 };
 
-void StopSoundStreamThread();  // it starts by itself
+void StopSoundStreamThread();  // the thread starts automatically when needed
 
 }  // namespace library

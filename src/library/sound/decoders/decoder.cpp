@@ -13,12 +13,12 @@ namespace library {
 
 namespace {
 
-// The number after the last comment of that name; -1 without one.
+// Returns the number in the last comment with this name, or -1 if there is none.
 int64_t FindNumber(std::string_view bytes, std::string_view name) {
     const size_t at = bytes.rfind(name);
     if (at == bytes.npos) return -1;
     std::string_view digits = bytes.substr(at + name.size());
-    // In most files the length of a comment stands before it. That of the next one may look like more digits.
+    // Most files prefix each comment with its length. Use it, because the next comment's length may look like digits.
     if (at >= sizeof(uint32_t)) {
         const auto length = platform::ReadLittleEndian(&bytes[at - sizeof(uint32_t)]);
         if (length >= name.size()) digits = digits.substr(0, length - name.size());
@@ -28,8 +28,8 @@ int64_t FindNumber(std::string_view bytes, std::string_view name) {
     return number;
 }
 
-// Where the speakers of 3 to 8 channels stand, in the order of the file: L and R in front, C between them, l and r at
-// the sides or behind, c behind in the middle, - for low tones alone.
+// Speaker layouts for 3 to 8 channels, in file order. L, R and C are front left, right and centre; l and r are side or
+// rear left and right; c is rear centre; - is the low-frequency (LFE) channel.
 using Speakers = std::array<std::string_view, 6>;
 constexpr Speakers WaveSpeakers = {"LRC", "LRlr", "LRClr", "LRC-lr", "LRC-clr", "LRC-lrlr"};
 constexpr Speakers OggSpeakers = {"LCR", "LRlr", "LCRlr", "LCRlr-", "LCRlrc-", "LCRlrlr-"};
@@ -82,9 +82,9 @@ std::optional<SoundReader> SoundReader::Open(std::unique_ptr<StreamSource> strea
     return reader;
 }
 
-// All are lowered by one factor, so that the loudest moment still fits.
+// Returns the downmix gains, all scaled by the same factor so that the sum can't clip.
 std::vector<SoundReader::Gain> SoundReader::Mix(std::string_view speakers) {
-    constexpr float Shared = 0.70710678f;  // as loud as in front, from two sides or from another place
+    constexpr float Shared = 0.70710678f;  // -3 dB, for the centre and surround channels
     std::vector<Gain> gains;
     Gain sum;
     for (const char speaker : speakers) {

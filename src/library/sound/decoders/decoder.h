@@ -1,5 +1,5 @@
-// Sound files as 16-bit samples. The decoder is chosen by content: WAVE, Ogg Vorbis and Opus are read here, all else by
-// the platform.
+// Decodes sound files to 16-bit samples. The decoder is chosen by the file's contents. WAVE, Ogg Vorbis and Opus are
+// handled here, and all other formats by the platform layer.
 #pragma once
 #include <algorithm>
 #include <memory>
@@ -13,30 +13,30 @@
 
 namespace library {
 
-// Full scale is 1; what is louder is cut.
+// Converts a sample in the range -1 to 1 to 16 bits, clipping values outside that range.
 inline int16_t ToSample(float value) {
     value *= 32768;
     return value >= -32768 ? int16_t(std::min(value, 32767.0f)) : int16_t(-32768);
 }
 
-// From a file's comments "LOOPSTART=" and "LOOPLENGTH="; -1: there is none.
+// Converts the values of a file's "LOOPSTART=" and "LOOPLENGTH=" comments to a loop. Pass -1 for a missing value.
 LoopArea MakeLoopArea(int64_t start, int64_t length, int64_t frames);
 
 class SoundDecoder : public platform::SoundDecoder {
 public:
-    LoopArea loop;  // that the file names
+    LoopArea loop;  // loop points stored in the file
 };
 
-// Null when the bytes are of another kind. The stream must outlive the decoder.
+// These return null if the data is in a different format. The stream must outlive the decoder.
 std::unique_ptr<SoundDecoder> OpenWave(StreamSource& stream);
 std::unique_ptr<SoundDecoder> OpenVorbis(StreamSource& stream);
 std::unique_ptr<SoundDecoder> OpenOpus(StreamSource& stream);
 
-// Any decoder. More than two channels become two: all that is said is heard, on the side where it belongs.
+// Wraps any decoder. Surround sound is downmixed to stereo, with each speaker on its own side and without the LFE.
 class SoundReader {
 public:
-    // Of a movie the platform reads the sound track, in time with the picture. The stream must outlive the reader, or
-    // is given to it.
+    // With `movie`, the platform layer decodes the audio track, aligned with the video. The first overload requires the
+    // stream to outlive the reader; the second takes ownership of it.
     static std::optional<SoundReader> Open(StreamSource& stream, bool movie = false);
     static std::optional<SoundReader> Open(std::unique_ptr<StreamSource> stream, bool movie = false);
     explicit SoundReader(std::unique_ptr<platform::SoundDecoder> decoder, std::string_view speakers = {});
@@ -47,8 +47,8 @@ public:
     double lead = 0;  // seconds that may be decoded ahead
     LoopArea loop;
 
-    size_t Read(std::span<int16_t> samples);  // frames read; none at the end
-    // All that comes, whatever length the file claims; nothing when it is more than limits::DecodedSamples.
+    size_t Read(std::span<int16_t> samples);  // returns the number of frames read; 0 at the end
+    // Reads to the end, ignoring the file's declared length. Returns nothing if that exceeds limits::DecodedSamples.
     std::optional<std::vector<int16_t>> ReadAll();
     void Seek(int64_t frame) { decoder->Seek(frame); }
     bool SetSpeed(double speed) { return decoder->SetSpeed(speed); }
@@ -62,12 +62,12 @@ private:
 
     std::unique_ptr<StreamSource> source;
     std::unique_ptr<platform::SoundDecoder> decoder;
-    std::vector<Gain> gains;  // of each channel, when there are more than two
+    std::vector<Gain> gains;  // downmix gain of each channel, if there are more than two
     std::vector<int16_t> wide;
 };
 
-// Several files, one after the other: each once, and `repeats` further times, -1 without end. All have the same rate
-// and channels.
+// Plays several files in sequence. Each plays once plus `repeats` more times, or forever if `repeats` is -1. All must
+// have the same sample rate and number of channels.
 struct ReaderPart {
     SoundReader reader;
     int repeats = 0;

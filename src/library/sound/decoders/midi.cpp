@@ -20,7 +20,7 @@ namespace {
 using platform::ByteReader;
 
 constexpr int Rate = platform::AudioOutput::Rate;
-constexpr int Drums = 9;  // the channel whose notes are instruments
+constexpr int Drums = 9;  // the percussion channel, where notes select instruments
 
 uint32_t ReadVariableNumber(ByteReader& bytes) {
     uint32_t value = 0;
@@ -35,7 +35,7 @@ uint32_t ReadVariableNumber(ByteReader& bytes) {
 struct Event {
     uint64_t tick;
     uint8_t status, a, b;
-    uint32_t tempo;  // microseconds for a quarter note; 0: not a change of tempo
+    uint32_t tempo;  // microseconds per quarter note; 0 if this is not a tempo change
 };
 
 uint64_t ReadTrack(ByteReader track, std::vector<Event>& events) {
@@ -53,7 +53,7 @@ uint64_t ReadTrack(ByteReader track, std::vector<Event>& events) {
             track.Skip(ReadVariableNumber(track));
         } else {
             if (first & 0x80) status = first, first = track.Read<uint8_t>();
-            if (!status) break;  // data without a message
+            if (!status) break;  // a data byte without a running status
             const bool hasOneNumber = (status & 0xE0) == 0xC0;
             const uint8_t second = hasOneNumber ? 0 : track.Read<uint8_t>();
             if (!track.Ok()) break;
@@ -63,7 +63,7 @@ uint64_t ReadTrack(ByteReader track, std::vector<Event>& events) {
     return tick;
 }
 
-constexpr size_t HeadSize = 14, RiffHeadSize = 20;  // some files stand inside a RIFF file
+constexpr size_t HeadSize = 14, RiffHeadSize = 20;  // some MIDI files are wrapped in a RIFF container
 
 std::span<const std::byte> SkipRiff(std::span<const std::byte> file) {
     const bool isRiff = file.size() > RiffHeadSize && std::memcmp(file.data(), "RIFF", 4) == 0;
@@ -81,7 +81,7 @@ std::optional<MidiSong> ReadMidiFile(std::span<const std::byte> file) {
     ByteReader bytes(file.subspan(4));
     const auto number = [&bytes] { return bytes.ReadBigEndian<uint32_t>(); };
     ByteReader head(bytes.Take(number()));
-    head.Skip(4);  // kind and number of tracks
+    head.Skip(4);  // format and number of tracks
     const uint32_t division = head.ReadBigEndian<uint16_t>();
 
     std::vector<Event> events;
@@ -94,7 +94,7 @@ std::optional<MidiSong> ReadMidiFile(std::span<const std::byte> file) {
     }
     std::ranges::stable_sort(events, {}, &Event::tick);
 
-    // Ticks stand for parts of a quarter note, whose length the tempo gives, or for parts of a film's frame.
+    // A tick is a fraction of either a quarter note, whose length depends on the tempo, or an SMPTE frame.
     const bool film = division & 0x8000;
     const double perTick =
         film ? 1.0 / (double(256 - (division >> 8)) * std::max(division & 0xFF, 1u)) : 1e-6 / std::max(division, 1u);
@@ -111,28 +111,29 @@ std::optional<MidiSong> ReadMidiFile(std::span<const std::byte> file) {
     return song;
 }
 
-// The synthesizer of all songs. It is loaded on a thread of its own.
+// The synthesiser shared by all songs. It is loaded on a background thread.
 class SharedSynth {
 public:
     explicit SharedSynth(std::vector<std::string> wanted)
         : fonts(std::move(wanted)), loader([this] {
               synth = platform::Synth::Open(Rate, fonts.empty() ? platform::FindSoundFonts() : fonts);
-              if (!synth) platform::ReportLine("MIDI stays silent: no synthesizer and sound font can be loaded");
+              if (!synth)
+                  platform::ReportLine("MIDI music will not play: could not load the synthesiser or a SoundFont");
               isReady = true;
           }) {}
 
     const std::vector<std::string> fonts;
-    std::unique_ptr<platform::Synth> synth;  // once it is ready; null: none of the fonts serves
+    std::unique_ptr<platform::Synth> synth;  // valid once `isReady`; null if no SoundFont could be loaded
     std::atomic<bool> isReady = false;
-    std::mutex mutex;                   // held for a block
-    const SongDecoder* user = nullptr;  // who had it last
+    std::mutex mutex;                   // held while rendering a block
+    const SongDecoder* user = nullptr;  // the song that used it last
 
 private:
-    std::jthread loader;  // the last member: it ends first
+    std::jthread loader;  // declared last so that it is joined first
 };
 
-static std::mutex sharing;                    // songs also load in the background
-static std::shared_ptr<SharedSynth> current;  // for as long as songs want the same fonts
+static std::mutex sharing;                    // songs may be loaded in the background
+static std::shared_ptr<SharedSynth> current;  // reused while songs request the same SoundFonts
 static std::shared_ptr<SharedSynth> ShareSynth(const std::vector<std::string>& fonts) {
     const std::lock_guard lock(sharing);
     if (!current || current->fonts != fonts) current = std::make_shared<SharedSynth>(fonts);
@@ -190,7 +191,7 @@ size_t SongDecoder::Read(std::span<int16_t> samples) {
     return done / 2;
 }
 
-// False at the end, when the last notes have died away.
+// Renders the next block. Returns false at the end of the song, once the last notes have decayed.
 bool SongDecoder::MakeBlock() {
     constexpr double LongestEcho = 5;  // seconds
     constexpr int16_t Silence = 2;
@@ -211,7 +212,7 @@ bool SongDecoder::MakeBlock() {
     return true;
 }
 
-// Brings the synthesizer to this place: every message counts that is no note.
+// Restores the synthesiser's state for the current position by replaying all earlier messages except notes.
 void SongDecoder::FindIn() {
     lost = false;
     notes = {};
@@ -220,7 +221,7 @@ void SongDecoder::FindIn() {
         if (song.messages[next].status >= 0xA0) Send(song.messages[next]);
 }
 
-// What sounds is struck again in the new key.
+// Retriggers the sounding notes in the new key.
 void SongDecoder::ChangeKey() {
     const int from = std::exchange(sounds, key);
     for (size_t channel = 0; channel < notes.size(); ++channel)

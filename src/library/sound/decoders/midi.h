@@ -1,4 +1,4 @@
-// MIDI songs: their files, and their sound through a General MIDI sound font.
+// MIDI songs: parses MIDI files and synthesises them with a General MIDI SoundFont.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -16,32 +16,32 @@
 namespace library {
 
 struct MidiMessage {
-    double seconds = 0;  // since the beginning, at the tempo that the file gives
+    double seconds = 0;  // time from the start of the song, at its original tempo
     uint8_t status = 0, a = 0, b = 0;
 };
 
-// A file as one list of messages in the order of time.
+// A MIDI file's tracks, merged into one list of messages in chronological order.
 struct MidiSong {
-    std::vector<MidiMessage> messages;  // those to channels
-    double seconds = 0;                 // where the last track ends
+    std::vector<MidiMessage> messages;  // channel messages only
+    double seconds = 0;                 // end time of the longest track
 };
-std::optional<MidiSong> ReadMidiFile(std::span<const std::byte> file);  // empty when it is none
+std::optional<MidiSong> ReadMidiFile(std::span<const std::byte> file);  // returns nothing if it isn't a MIDI file
 
 class SharedSynth;
 
-// Frames are those of the song at its written tempo. All songs share one synthesizer: who reads takes it from the
-// others and brings it to its own place. Until the sound font is loaded there is nothing to read.
+// Renders a song. Positions are in frames at the song's original tempo. All songs share one synthesiser: reading from a
+// song takes it over and restores its state for that song's position. Nothing can be read until the SoundFont loads.
 class SongDecoder final : public platform::SoundDecoder {
 public:
-    static constexpr float Loudest = 8;  // times full scale, which its samples can say
+    static constexpr float Loudest = 8;  // headroom: the samples are scaled down by this factor
 
-    // Null when the stream holds no song. Without fonts: those of the system.
+    // Returns null if the stream is not a MIDI song. If `fonts` is empty, the system's SoundFonts are used.
     static std::unique_ptr<SongDecoder> Open(StreamSource& stream, const std::vector<std::string>& fonts);
     SongDecoder(MidiSong&& song, std::shared_ptr<SharedSynth> synth);
 
-    // From any thread.
+    // These two are thread-safe.
     void SetKey(int semitones) { key = std::clamp(semitones, -127, 127); }
-    bool IsMute() const;  // for want of a sound font
+    bool IsMute() const;  // returns true if no SoundFont could be loaded
 
     size_t Read(std::span<int16_t> samples) override;
     void Seek(int64_t frame) override;
@@ -58,18 +58,18 @@ private:
 
     const MidiSong song;
     const std::shared_ptr<SharedSynth> synth;
-    std::atomic<int> key = 0;  // semitones up, as asked for
+    std::atomic<int> key = 0;  // requested transposition, in semitones
 
     double speed = 1;
-    double seconds = 0;                                // place in the song
-    size_t next = 0;                                   // message
-    bool lost = true;                                  // the synthesizer is elsewhere
-    int sounds = 0;                                    // the key in which the notes sound
-    std::array<std::array<uint8_t, 128>, 16> notes{};  // how loud they were struck; 0: they don't sound
+    double seconds = 0;                                // current position in the song
+    size_t next = 0;                                   // index of the next message
+    bool lost = true;                                  // the synthesiser's state must be restored
+    int sounds = 0;                                    // transposition currently applied
+    std::array<std::array<uint8_t, 128>, 16> notes{};  // velocity by channel and note; 0 means off
     std::array<int16_t, BlockFrames * 2> block{};
     size_t blockAt = BlockFrames * 2;
 };
 
-void EndSharedSynth();  // it begins by itself, with the first song
+void EndSharedSynth();  // it is created automatically when a song is loaded
 
 }  // namespace library

@@ -1,4 +1,4 @@
-// Ogg Vorbis and Ogg Opus.
+// Decodes Ogg Vorbis and Ogg Opus.
 #include <opus/opusfile.h>
 #define OV_EXCLUDE_STATIC_CALLBACKS
 #include <vorbis/vorbisfile.h>
@@ -39,9 +39,9 @@ public:
         frames = ov_pcm_total(&file, -1);
         ReadLoop(*ov_comment(&file, -1));
         if (ov_streams(&file) > 1)
-            Seek(0);  // else a file of several parts begins with the last one
+            Seek(0);  // otherwise a chained file would start at its last stream
         else if (ov_pcm_tell(&file) > 0)
-            return false;  // it has lost what stands on the page where the headers end. The platform's decoder reads it
+            return false;  // audio on the last header page was skipped; fall back to the platform's decoder
         return frames > 0;
     }
     ~Vorbis() override {
@@ -55,7 +55,7 @@ public:
             const long bytes = ov_read(&file, reinterpret_cast<char*>(&samples[done]), int((samples.size() - done) * 2),
                                        0, 2, 1, &part);
             Check(bytes);
-            // Damaged data ends the sound, and so does a part of another form.
+            // Corrupt data ends the sound, as does a chained stream with a different number of channels.
             if (bytes <= 0 || ov_info(&file, part)->channels != channels) break;
             done += size_t(bytes) / 2;
         }
@@ -66,11 +66,11 @@ public:
     }
 
 private:
-    // After an error the library's state is half made, and it would trust it. Only a hole in the data does no harm.
+    // After any error except a hole in the data, libvorbisfile's state is inconsistent and unsafe to use.
     void Check(long result) {
         if (result >= 0 || result == OV_HOLE) return;
         broken = true;
-        LogFormat("Damaged Ogg Vorbis data: the sound ends (%d)", result);
+        LogFormat("The sound ends early because its Ogg Vorbis data is corrupt (error %d)", result);
     }
     void ReadLoop(const vorbis_comment& comments) {
         int64_t start = -1, length = -1;
@@ -122,7 +122,7 @@ public:
         }
         return done / size_t(channels);
     }
-    // The decoder needs half a second before it sounds as if it had played from the beginning: a loop would click.
+    // Decodes half a second of pre-roll so that the decoder's state converges. Otherwise a loop would click.
     void Seek(int64_t frame) override {
         frame = std::clamp<int64_t>(frame, 0, frames);
         const int64_t from = std::max<int64_t>(frame - rate / 2, 0);

@@ -1,4 +1,4 @@
-// Several files that play as one.
+// Plays several files in sequence as one sound.
 #include <algorithm>
 
 #include "library/core/limits.h"
@@ -39,13 +39,13 @@ public:
     }
 
 private:
-    static int64_t Length(const ReaderPart& part) {  // of all its rounds
+    static int64_t Length(const ReaderPart& part) {  // including its repeats
         const int64_t once = part.reader.frames, count = int64_t{part.repeats} + 1;
         if (!once) return 0;
         return count <= 0 || once > limits::SoundFrames / count ? limits::SoundFrames : once * count;
     }
 
-    // To the next round, or the next part. What has no content is not repeated.
+    // Advances to the next repeat or the next part. An empty part is not repeated.
     void GoOn() {
         const int repeats = parts[current].repeats;
         if (hasPlayed && (repeats < 0 || rounds < repeats))
@@ -58,8 +58,8 @@ private:
 
     std::vector<ReaderPart> parts;
     size_t current = 0;
-    int64_t rounds = 0;      // of the current part, that have ended
-    bool hasPlayed = false;  // in this round
+    int64_t rounds = 0;      // completed passes through the current part
+    bool hasPlayed = false;  // the current pass has produced samples
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Samples that the program makes while they play.
+// A queue of samples that the program generates during playback.
 #pragma once
 #include <deque>
 #include <mutex>
@@ -11,12 +11,12 @@ class SampleQueue final : public platform::SoundDecoder {
 public:
     SampleQueue(int rate, int channels);
 
-    // From the game's thread. Half a frame waits for its other half.
+    // Called on the game thread. An incomplete frame is held back until its remaining sample is added.
     void Add(std::span<const float> samples);
-    int64_t Added() const { return int64_t(added) / channels; }  // frames, since the beginning
+    int64_t Added() const { return int64_t(added) / channels; }  // returns the total number of frames added
 
     size_t Read(std::span<int16_t> samples) override;
-    void Seek(int64_t) override {}  // there is no place but the next one
+    void Seek(int64_t) override {}  // a queue can't seek
     bool IsReady() override;
 
 private:

@@ -1,4 +1,4 @@
-// RIFF WAVE and its 64-bit form, with plain samples.
+// Decodes RIFF WAVE and its 64-bit variant, RF64, with uncompressed samples.
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -13,7 +13,7 @@ using platform::ReadLittleEndian;
 
 enum : uint16_t { Integers = 1, Floats = 3 };
 
-struct Format {  // as the file holds it
+struct Format {  // layout of the "fmt " chunk
     uint16_t kind, channels;
     uint32_t rate, bytesPerSecond;
     uint16_t frameBytes, bits;
