@@ -14,7 +14,7 @@ namespace varn {
 void ChooseBackdrop(const Game& game, BackdropSettings& backdrop, int number) {
     const Database& system = game.now.system;
     backdrop.number = number;
-    if (number == -2) return;  // by the image that it names already
+    if (number == -2) return;  // keep the image that the settings already name
     backdrop.image.clear();
     if (number < 0) return;
     backdrop.image = GetText(system, sys::BackdropImage.Of(number));
@@ -38,7 +38,7 @@ BackdropSettings& Backdrop::Settings(Game& game) const {
 
 void Backdrop::LoadImage(Game& game) {
     BackdropSettings& settings = Settings(game);
-    const bool isMissing = !missing.empty() && settings.number == missingNumber;  // as the player has been told
+    const bool isMissing = !missing.empty() && settings.number == missingNumber;  // already reported
     if (settings.number >= 0 && settings.image.empty() && !isMissing) ChooseBackdrop(game, settings, settings.number);
     const std::string_view wanted = settings.number == -1 ? std::string_view() : settings.image;
     if (wanted == name) return;
@@ -107,11 +107,11 @@ void Backdrop::Draw(Game& game, library::Ink ink) {
     }
     const ViewScale scale(game);
     const auto [width, height] = image->size;
-    const auto begins = [&](int moved, int pixels, const MapAxis& axis) {  // on the screen
+    const auto begins = [&](int moved, int pixels, const MapAxis& axis) {  // returns a screen coordinate
         const int size = 8 * pixels, follow = settings.follow ? -2 * axis.display / settings.follow : 0;
         return Wrap(moved + follow % size + axis.shakePixels, size) / 8;
     };
-    // A zoom may show what lies beyond the screen.
+    // Zooming can reveal areas beyond the edges of the screen.
     const library::Rect area = scale.percent != 100 ? VisibleArea(game) : library::Rect{0, 0, width, height};
     const int x = area.left - Wrap(area.left - begins(drift.x, width, game.state.map.x), width);
     const int y = area.top - Wrap(area.top - begins(drift.y, height, game.state.map.y), height);

@@ -1,4 +1,4 @@
-// A panorama behind the map or a fog over it: one image without end, which drifts and may follow the map's scrolling.
+// A panorama behind the map or fog over it: one endlessly tiled image that drifts and can scroll with the map.
 #pragma once
 #include <string>
 
@@ -13,17 +13,17 @@ class Backdrop {
 public:
     explicit Backdrop(bool fog) : fog(fog) {}
     void Reset() { *this = Backdrop(fog); }
-    void UpdateScroll(Game& game);  // one frame of its drift
+    void UpdateScroll(Game& game);  // advances the drift by one frame
     void Draw(Game& game, library::Ink ink);
-    void Reload(Game& game);  // a file has changed; what has drifted stays
+    void Reload(Game& game);  // reloads the image after a file has changed, keeping the drift offset
 
 private:
     bool fog;
     std::string name;
-    std::string missing;    // the image that was wanted and is not there
-    int missingNumber = 0;  // of its entry
-    TexturePtr image;       // null: nothing shows
-    library::Point drift;   // 1/8 pixel
+    std::string missing;    // name of the requested image, if it failed to load
+    int missingNumber = 0;  // the `BackdropSettings::number` that requested it
+    TexturePtr image;       // null if there is nothing to draw
+    library::Point drift;   // in 1/8 pixels
 
     BackdropSettings& Settings(Game& game) const;
     void LoadImage(Game& game);

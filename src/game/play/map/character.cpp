@@ -26,10 +26,10 @@ void Character::SetOverlayGraphics(std::string_view name, int slot) {
     while (!overlays.empty() && overlays.back().empty()) overlays.pop_back();
 }
 
-// Quarter pixels from the display's edge to whole ones, rounded up.
+// Converts a map position in quarter pixels to a screen position in whole pixels, rounding up.
 static int ToScreen(int fine, const MapAxis& axis) { return (fine - axis.display + 3) >> 2; }
 
-// Upward, rows above the screen's edge count as the map's last ones, unless a zoomed view shows them.
+// On a vertically looping map, wraps rows above the screen to the bottom of the map, unless zooming makes them visible.
 static int GoRoundUpright(const Game& game, int row) {
     const MapAxis& axis = game.state.map.y;
     if (!axis.loops) return row;
@@ -68,9 +68,9 @@ bool Character::Covers(const Map& map, int column, int row) const {
     return (off == 0 || off == 1) && (below == 0 || (tall && below == 1));
 }
 
-constexpr int NotDrawn = -(1 << 29);  // far from everything
+constexpr int NotDrawn = -(1 << 29);  // marks a missing drawn position; far outside any map
 
-// A damaged save may hold any numbers.
+// A corrupt save can contain arbitrary values.
 static void KeepInRange(SavedCharacter& c) {
     const auto keep = [](auto& value, int least, int most) {
         value = std::remove_reference_t<decltype(value)>(std::clamp<int>(value, least, most));

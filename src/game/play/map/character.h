@@ -1,7 +1,7 @@
-// Whoever stands on the map: the hero, those who follow him, and the map's events.
+// A character on the map: the hero, a follower or a map event.
 //
-// A step changes the place (x, y) at once; the drawn place glides after it, frame by frame. Movement never fails, it
-// only refuses. Directions are keypad digits.
+// A step changes the position (x, y) immediately, and the drawn position then catches up over the following frames.
+// A blocked move is not an error; it simply doesn't happen. Directions are numeric keypad digits.
 #pragma once
 #include <cstdint>
 #include <memory>
@@ -21,85 +21,85 @@ struct BasicInfo;
 struct Map;
 struct SavedGame;
 
-using SharedRoute = std::shared_ptr<const MoveRoute>;  // null: no steps
+using SharedRoute = std::shared_ptr<const MoveRoute>;  // null means an empty route
 
-// Numbers of characters; 0 and up are the events of the map.
+// Character ids. Ids of 0 and above are map events.
 constexpr int ThisEvent = -1, Hero = -2, FirstFollower = -3, LastFollower = -7;
 
-// What a save holds of a character. What steps and touches ask of everyone comes first.
+// The part of a character that is stored in a save. The fields that collision and touch checks read come first.
 struct SavedCharacter {
     int id = Hero;
-    int x = 0, y = 0;      // half tiles
-    int tile = -1;         // a tile drawn as its image, -1 none
-    std::string graphic;   // image below the data folder
-    bool through = false;  // passes everything, and everything passes it
-    bool tall = false;     // takes up the half tile above it, too
+    int x = 0, y = 0;      // in half tiles
+    int tile = -1;         // tile to draw instead of `graphic`; -1 means none
+    std::string graphic;   // image file, relative to the data folder
+    bool through = false;  // passes through everything, and doesn't block other characters
+    bool tall = false;     // also occupies the half tile above
 
-    int16_t direction = 2;  // that it faces
-    int stepLength = 1;     // half tiles
+    int16_t direction = 2;  // facing direction
+    int stepLength = 1;     // in half tiles
     int16_t speed = 3;      // 0 to 6
-    int16_t frequency = 6;  // it moves by itself after 20 x frequency² frames of rest
+    int16_t frequency = 6;  // moves by itself after being idle for 20 x frequency² frames
     int16_t moveKind = MoveRoute::Stands;
     bool directionFixed = false;
-    bool erased = false;  // an event that never comes back
+    bool erased = false;  // the event has been erased and has no active page
 
-    int fineX = 0, fineY = 0;        // where it is drawn, quarter pixels
-    int shiftX = 0, shiftY = 0;      // pixels that it stands off its place: 0 to less than a half tile
+    int fineX = 0, fineY = 0;        // drawn position, in quarter pixels
+    int shiftX = 0, shiftY = 0;      // offset from (x, y) in pixels, from 0 to less than half a tile
     int height = 0;                  // pixels above the ground
-    int jumpLeft = 0, jumpHalf = 0;  // frames
+    int jumpLeft = 0, jumpHalf = 0;  // remaining time and half the total time of a jump, in frames
 
     int16_t opacity = 255;
-    int16_t blend = 0;                     // 0 normal, 1 add, 2 subtract, 3 multiply by strength
-    int16_t pattern = 1, restPattern = 1;  // column of the image: now, and when it rests
+    int16_t blend = 0;                     // 0 normal, 1 add, 2 subtract, 3 multiply (weighted by opacity)
+    int16_t pattern = 1, restPattern = 1;  // sprite sheet column: current, and when idle
     int16_t animationSpeed = 2;            // 0 to 6
-    bool walks = true;                     // moves its legs while it goes
-    bool steps = false;                    // and while it stands
-    bool topPriority = false;              // drawn over the others
-    bool hidden = false;                   // isn't drawn, but is in the way as before
-    int shadow = 0;                        // entry of system database type 9, 0xFF none
-    std::vector<std::string> overlays;     // up to 5 images over its own
+    bool walks = true;                     // animates while walking
+    bool steps = false;                    // animates while standing still
+    bool topPriority = false;              // drawn on top of other characters
+    bool hidden = false;                   // not drawn, but still blocks other characters
+    int shadow = 0;                        // entry of system database type 9; 0xFF means none
+    std::vector<std::string> overlays;     // up to 5 images drawn over `graphic`
 
     SharedRoute route, savedRoute;
     int16_t routeIndex = 0, savedRouteIndex = 0;
-    bool forcedRoute = false;  // `route` comes from a script; its own waits as the saved one
-    int routeWait = 0;         // frames
+    bool forcedRoute = false;  // `route` was set by a script; the character's own route is in `savedRoute`
+    int routeWait = 0;         // in frames
 
-    int facingBefore = 0;  // before a script turned it toward the hero; 0: it was not turned
+    int facingBefore = 0;  // direction before a script turned it toward the hero; 0 if it was not turned
     bool turnedAtStart = false;
 
-    // Effects of scripts.
-    struct Pulse {  // a colour that comes and goes: 0xRRGGBB in percent, 0 to 200
+    // Effects applied by scripts.
+    struct Pulse {  // a pulsing tint; the colour is 0xRRGGBB, with each channel from 0 to 200 percent
         int color = 0, length = 0, phase = 0;
-        int mode = 0;  // 0 to and fro, 1 again and again
+        int mode = 0;  // 0 fades out and back in, 1 fades out and restarts
     } pulse;
-    Timed<int> opacityShift;  // added to its opacity; a save does not have its start
-    int fixedFrame = 0;       // of its image, from 1: shown instead of the animated one
-    uint8_t masked = 0;       // by the full-screen mask: 0 no, 1 yes, others as the map is
+    Timed<int> opacityShift;  // added to `opacity`; its start value is not saved
+    int fixedFrame = 0;       // sprite sheet cell (from 1) shown instead of the animation; 0 means none
+    uint8_t masked = 0;       // whether the full-screen mask applies: 0 no, 1 yes, otherwise same as the map
 };
 void Fields(SaveWriter& a, SavedCharacter& character);
 void Fields(SaveReader& a, SavedCharacter& character);
 
 struct Character : SavedCharacter {
-    bool slides = false;  // along the wall when a diagonal step is blocked
-    int stopCount = 0;    // frames since its last step or turn
-    int lastStep = 0;     // its direction
+    bool slides = false;  // slides along the wall when a diagonal step is blocked
+    int stopCount = 0;    // frames spent idle since the last step or turn
+    int lastStep = 0;     // direction of the last step
 
     static constexpr int NeutralTint = 0x646464;
-    struct Tint {  // as in Pulse
+    struct Tint {  // same colour format as Pulse
         int color = NeutralTint, frames = 1, left = 0;
     } tint;
     Shake shake;
 
-    // How far it has come in moving and animating; nothing for others.
-    struct Slide {         // in this frame, pixels
-        int x = 0, y = 0;  // asked for
+    // Progress of movement and animation, for internal use.
+    struct Slide {         // movement by pixels in this frame
+        int x = 0, y = 0;  // requested distance
         int doneX = 0, doneY = 0;
-        bool crossed = false;  // it came to another place
+        bool crossed = false;  // the character entered another half tile
     } slide;
-    double animationTime = 0;  // frames toward the next pattern
+    double animationTime = 0;  // frames since the pattern last advanced
     int animationStep = 0;
-    unsigned recentMoves = 0;  // a bit for each of the last frames, the newest first
-    bool slidesOnce = false;   // slides, until it has come round the corner
+    unsigned recentMoves = 0;  // one bit per recent frame, set if it was moving; bit 0 is the newest
+    bool slidesOnce = false;   // like `slides`, but only until it has rounded the corner
 
     Character() = default;
     explicit Character(const BasicInfo& basic);
@@ -107,16 +107,18 @@ struct Character : SavedCharacter {
     bool HasGraphic() const { return tile != -1 || !graphic.empty(); }
     bool IsJumping() const { return jumpLeft > 0; }
     bool IsRested() const { return stopCount > 20 * int64_t{frequency} * frequency; }
-    bool IsMoving(const Game& game) const;  // what is drawn has not arrived yet
+    bool IsMoving(const Game& game) const;  // returns whether the drawn position is still catching up
 
-    void SetOverlayGraphics(std::string_view name, int slot);  // 1 to 5; "" takes one away
+    void SetOverlayGraphics(std::string_view name, int slot);  // `slot` is 1 to 5; "" removes the overlay
 
     enum Unit { Cells, HalfTiles };
-    void MoveTo(Game& game, int toX, int toY, Unit unit);  // at once; a place beyond the map is reported
-    void Arrive(const Game& game);                         // is drawn where it stands
-    void Resume(const Game& game);  // when it was loaded: goes on with the step or jump that it was in
-    bool CanStep(const Game& game, int fromX, int fromY, int direction) const;  // direction 0: may it stand there
-    // False: something is in the way. `touches`: an event that goes by itself may start on the hero.
+    // Moves the character immediately. Reports a position beyond the map's right or bottom edge.
+    void MoveTo(Game& game, int toX, int toY, Unit unit);
+    void Arrive(const Game& game);  // snaps the drawn position to the actual position
+    void Resume(const Game& game);  // after a load, continues the step or jump that was in progress
+    // Returns whether the step is possible. Direction 0 checks whether the character can stand at the position.
+    bool CanStep(const Game& game, int fromX, int fromY, int direction) const;
+    // Returns false if the step is blocked. With `touches`, an event moving by itself can trigger by touching the hero.
     bool Step(Game& game, int direction, bool turnFirst = true, bool touches = false);
     void StepForward(Game& game, bool touches = false) { Step(game, direction, false, touches); }
     void StepBackward(Game& game);
@@ -125,30 +127,32 @@ struct Character : SavedCharacter {
     void StepAwayFromPlayer(Game& game);
     void StepTowardCharacter(Game& game, int character);
     void StepTowardCell(Game& game, int cellX, int cellY);
-    void Jump(Game& game, int dx, int dy);           // in steps; 0, 0: on the spot
-    void SlideByPixels(Game& game, int dx, int dy);  // as far as the way is free; the view follows the hero
+    void Jump(Game& game, int dx, int dy);           // in steps; (0, 0) jumps on the spot
+    void SlideByPixels(Game& game, int dx, int dy);  // moves until blocked; the view follows the hero
 
-    void Face(int toward);                           // turns do nothing while its direction is fixed
-    void FaceRoughly(const Game& game, int toward);  // a diagonal as well as its images allow
+    void Face(int toward);                           // all turns are ignored while `directionFixed` is set
+    void FaceRoughly(const Game& game, int toward);  // approximates a diagonal if sprites have only 4 directions
     void FaceByVector(const Game& game, int dx, int dy);
     void Turn(const Game& game, bool clockwise);
     void TurnTowardPlayer(const Game& game);
     void TurnAwayFromPlayer(const Game& game);
 
-    void ForceRoute(Game& game, SharedRoute forced);  // by a script, instead of its own until it ends
-    void RunMoveRoute(Game& game, bool own = false);  // until a step takes time; own: an event's by itself
-    void Update(Game& game);                          // one frame: glides, animates, runs a forced route
-    void GoRound(const Game& game);                   // to the other side of a map that has no edge
+    // Replaces the character's own route with a script's route until that one ends.
+    void ForceRoute(Game& game, SharedRoute forced);
+    // Runs route steps until one of them takes time. `own` means that an event is following its own route.
+    void RunMoveRoute(Game& game, bool own = false);
+    void Update(Game& game);         // moves, animates and runs any forced route for one frame
+    void GoRound(const Game& game);  // wraps the position around the edges of a looping map
 
-    // Pixels of the game's base size: the middle of its feet.
+    // Returns the screen position of the centre of the character's feet, in base-size pixels.
     library::Point DrawPlace(const Game& game) const;
-    int DrawOrderY(const Game& game) const;  // without its jump and height
+    int DrawOrderY(const Game& game) const;  // like DrawPlace().y, but ignores jumps and height
 
     bool Covers(const Map& map, int atX, int atY) const;
-    int DistanceToPlayer(const Game& game) const;  // half tiles, on both axes together
+    int DistanceToPlayer(const Game& game) const;  // returns the Manhattan distance in half tiles
 
 protected:
-    std::pair<library::Point, int> SlideFront() const;  // what it slides into, and the direction
+    std::pair<library::Point, int> SlideFront() const;  // returns the position it is sliding into, and the direction
 
 private:
     bool CanEnter(const Game& game, int fromX, int fromY, int direction) const;
@@ -161,7 +165,7 @@ private:
     void Animate(const Game& game);
 };
 
-// Null when there is none.
+// Returns null if there is no such character.
 Character* FindCharacter(SavedGame& state, int id);
 
 }  // namespace varn

@@ -47,7 +47,7 @@ Point CharacterSheet::FindFrame(const Character& character, bool moves) const {
     if (layout == StandsMoving && moves) column += half / 2;
     const Direction& way = Directions[character.direction];
     if (way.IsDiagonal() && columns > half) column += half;
-    if (way.IsDiagonal() && columns == half) row = rowOf[DirectionOf(0, way.dy)];  // there is no second half
+    if (way.IsDiagonal() && columns == half) row = rowOf[DirectionOf(0, way.dy)];  // the sheet has no diagonals
     return {column * frame.width, row * frame.height};
 }
 
@@ -83,17 +83,17 @@ void CharacterSprite::LoadImages(Game& game, Character& character) {
             overlays[i].name, GetErrorLocationText());
         character.SetOverlayGraphics("", int(i) + 1);
         overlays[i] = {};
-        return;  // the list may be shorter now; the others follow in the next frame
+        return;  // the list may have shrunk; the remaining overlays are loaded in the next frame
     }
 }
 
 namespace {
 
-int LowerBy(const Game& game) {  // everyone is drawn
+int LowerBy(const Game& game) {  // returns the downward offset at which all characters are drawn
     return game.state.map.y.shakePixels + std::clamp(game.state.system.characterShiftY, -BeyondAnyMap, BeyondAnyMap);
 }
 
-// How much brighter or darker its effects make each colour: red, green, blue.
+// Returns how much the character's effects brighten or darken the red, green and blue channels.
 std::array<int, 3> TintOf(const Character& character) {
     const auto& [tint, pulse] = std::tie(character.tint, character.pulse);
     const double tinted = double(tint.left) / std::max(1, tint.frames);
@@ -108,7 +108,7 @@ std::array<int, 3> TintOf(const Character& character) {
     return change;
 }
 
-// Draws twice where colours get brighter: the second time adds what is missing.
+// A tint can only darken, so any brightening is added by a second, additive draw.
 template <class Draw>
 void DrawTinted(const std::array<int, 3>& change, library::Ink ink, Draw draw) {
     library::Ink brighter = ink;
@@ -123,7 +123,7 @@ void DrawTinted(const std::array<int, 3>& change, library::Ink ink, Draw draw) {
 
 }  // namespace
 
-// The image of the character itself, then those over it.
+// Collects the character's own image, followed by its overlays.
 void CharacterSprite::FindLayers(Game& game, const Character& character, bool moves) {
     layers.clear();
     const auto add = [&](const CharacterSheet& from) {
@@ -143,7 +143,7 @@ void CharacterSprite::FindLayers(Game& game, const Character& character, bool mo
     for (const CharacterSheet& overlay : overlays) add(overlay);
 }
 
-// Smaller and higher, the further the character is above it.
+// The higher the character is above the ground, the smaller its shadow and the further up it is drawn.
 void CharacterSprite::DrawShadow(const Character& character, const ViewScale& scale, Point ground, bool moves,
                                  library::Ink ink) const {
     if (!shadow.image) return;
@@ -175,9 +175,9 @@ bool CharacterSprite::Place(Game& game, Character& character, const Rect& area) 
     const int tileSize = game.run.start.tileSize;
     const auto [x, y] = character.DrawPlace(game);
     feet = {x + map.x.shakePixels, y + LowerBy(game)};
-    const bool flies = character.height > 0 || character.IsJumping();  // its shadow may show by itself
+    const bool flies = character.height > 0 || character.IsJumping();  // the shadow may be visible on its own
     const int ground = flies ? character.DrawOrderY(game) + LowerBy(game) : feet.y;
-    // All sides at once: which of them keeps somebody out can't be foreseen, so four jumps would cost more.
+    // Test all four sides without branching: which test fails is unpredictable, so four branches would be slower.
     return (feet.x + size.width / 2 >= area.left - tileSize) & (feet.x - size.width / 2 <= area.right + tileSize) &
            (ground >= area.top - 4 * tileSize) & (std::min(feet.y, ground) - size.height <= area.bottom + tileSize);
 }
@@ -210,7 +210,7 @@ void CharacterSprite::Draw(Game& game, const Character& character, const ViewSca
                            {left, top + first, left + size.width, top + last}, ink);
             });
         };
-        if (sinks) draw(split, size.height, shimmer);  // its feet shimmer through
+        if (sinks) draw(split, size.height, shimmer);  // the feet are translucent in a bush
         draw(0, split, ink);
     }
 }

@@ -1,5 +1,4 @@
-// Draws one character: the part of its image that shows how it stands and walks, the shadow below it and the images
-// over it.
+// Draws one character: the sprite sheet cell for its direction and animation, its shadow and its overlays.
 #pragma once
 #include <string>
 #include <vector>
@@ -11,18 +10,18 @@ namespace varn {
 
 struct Character;
 
-// An image of 4 rows: down, left, right, up. Where characters may face diagonally, its right half shows them going down
-// left, down right, up left, up right. The end of the file's name tells what a half holds; images over another one are
-// laid out like it, whatever their names are.
+// A sprite sheet with 4 rows: down, left, right, up. In games where characters can face diagonally, its right half has
+// the rows down-left, down-right, up-left, up-right. The suffix of the file name determines the columns of each half.
+// Overlays use the layout of the base image, regardless of their own names.
 struct CharacterSheet {
     enum Layout : unsigned char {
-        Walks,         // the patterns of walking
-        StandsOnce,    // "T": one picture for standing, then the patterns
-        StandsMoving,  // "TX": patterns for standing, then those for walking
-        Whole          // "$": one picture in all
+        Walks,         // walking patterns only
+        StandsOnce,    // "T": one standing pattern, then the walking patterns
+        StandsMoving,  // "TX": standing patterns, then walking patterns
+        Whole          // "$": a single image
     };
     std::string name;
-    TexturePtr image;  // null: nothing to draw
+    TexturePtr image;  // null if there is nothing to draw
     Layout layout = Walks;
     int half = 1, columns = 1, rows = 1;
     library::Size frame;
@@ -30,17 +29,17 @@ struct CharacterSheet {
     static Layout LayoutOf(std::string_view file);
     void Load(Game& game, std::string_view file, Layout form);
     library::Point FindFrame(const Character& character, bool moves) const;
-    bool HasFrame(int number) const { return number > 0 && number <= columns * rows; }  // counted from 1, row by row
+    bool HasFrame(int number) const { return number > 0 && number <= columns * rows; }  // numbered from 1, row by row
     library::Point Frame(int number) const {
         return {(number - 1) % columns * frame.width, (number - 1) / columns * frame.height};
     }
 };
 
-library::Size FindFrameSize(Game& game, const Character& character);  // of its image; 0 x 0: it has none
+library::Size FindFrameSize(Game& game, const Character& character);  // returns 0 x 0 if it has no image
 
 class CharacterSprite {
 public:
-    // In each frame first; false: none of it shows in this area.
+    // Positions the sprite; call it before Draw in each frame. Returns false if none of it is visible in `area`.
     bool Place(Game& game, Character& character, const library::Rect& area);
     void Draw(Game& game, const Character& character, const ViewScale& scale, library::Ink ink);
 
@@ -54,13 +53,13 @@ private:
     CharacterSheet sheet;
     std::vector<CharacterSheet> overlays;
     static constexpr int Unknown = -1;
-    int shadowNumber = Unknown;  // that `shadow` was loaded for
+    int shadowNumber = Unknown;  // the database entry that `shadow` was loaded from
     CharacterSheet shadow;
-    std::vector<Layer> layers;  // that show now, from the bottom up
-    library::Point feet;        // on the screen, before zooms
+    std::vector<Layer> layers;  // the images currently shown, bottom first
+    library::Point feet;        // screen position, before zooming
 
     void LoadImages(Game& game, Character& character);
-    library::Size FindSize(const Game& game, const Character& character) const;  // 0 x 0: there is nothing to draw
+    library::Size FindSize(const Game& game, const Character& character) const;  // 0 x 0 if it has no image
     void FindLayers(Game& game, const Character& character, bool moves);
     void DrawShadow(const Character& character, const ViewScale& scale, library::Point ground, bool moves,
                     library::Ink ink) const;

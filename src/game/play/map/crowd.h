@@ -1,5 +1,5 @@
-// Where events stand, or have stood in this frame. Elsewhere nobody is in the way, and nobody needs to be asked: so a
-// thousand walkers cost little more than their own steps.
+// A spatial index of the positions that map events occupy, or have occupied during this frame. Steps to other positions
+// need no collision checks against events, so a thousand walking events cost little more than their own steps.
 #pragma once
 #include <cstdint>
 #include <vector>
@@ -10,26 +10,26 @@ namespace varn {
 
 class Crowd {
 public:
-    void BeginFrame(int columns, int rows) {  // half tiles
+    void BeginFrame(int columns, int rows) {  // map size in half tiles
         width = columns;
         height = rows;
         marks.resize(Side * Side);
-        ++frame;  // the old marks are forgotten
+        ++frame;  // invalidates the old marks
     }
-    void Add(int event, int x, int y) {  // below 0: not an event
+    void Add(int event, int x, int y) {  // negative ids are not map events and are ignored
         if (marks.empty() || event < 0) return;
         Mark& mark = marks[Index(x, y)];
         const bool others = mark.frame == frame && mark.event != event;
         mark = {frame, uint16_t(others ? Several : event)};
     }
-    // The only other event that can touch this one there; Nobody, or Several when all have to be asked, as before the
-    // first frame.
+    // Returns the only other event that `event` could collide with at (x, y), or Nobody if there is none. Returns
+    // Several if all events must be checked, which is also the case before the first frame.
     static constexpr int Nobody = -1, Several = 0xFFFF;
     int FindNear(int event, int x, int y) const {
         if (marks.empty()) return Several;
         int near = Nobody;
         for (const int column : {x - 1, x, x + 1})
-            for (const int row : {y, y + 1}) {  // a tall one reaches up
+            for (const int row : {y, y + 1}) {  // a tall event also occupies the row above
                 const Mark& mark = marks[Index(column, row)];
                 if (mark.frame != frame || mark.event == event || mark.event == near) continue;
                 if (near != Nobody) return Several;
@@ -39,9 +39,9 @@ public:
     }
 
 private:
-    static constexpr int Side = 256;  // what lies further away shares marks: that costs a question, no more
+    static constexpr int Side = 256;  // positions this far apart share a mark, which only costs an extra check
     struct Mark {
-        uint16_t frame = 0;  // the last one in which someone stood there
+        uint16_t frame = 0;  // the last frame in which an event was at this position
         uint16_t event = 0;
     };
     std::vector<Mark> marks;

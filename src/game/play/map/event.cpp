@@ -70,14 +70,14 @@ void Event::TakePage(Game& game, int chosen) {
     shadow = from.shadow;
     hitX = from.hitX;
     hitY = from.hitY;
-    if (from.direction != pageDirection) {  // else it goes on facing where it faces
+    if (from.direction != pageDirection) {  // otherwise the event keeps its current direction
         pageDirection = from.direction;
         direction = int16_t(std::clamp(pageDirection, 1, 9));
         facingBefore = 0;
     }
     if (from.pattern != restPattern) pattern = restPattern = from.pattern;
 
-    const SharedRoute own(source, &way);  // lives as long as the event's source
+    const SharedRoute own(source, &way);  // shares ownership of the event's source
     if (forcedRoute) {
         savedRoute = own;
         savedRouteIndex = 0;
@@ -92,25 +92,25 @@ void Event::TakePage(Game& game, int chosen) {
     StartByItself(game);
 }
 
-// A save holds how an event looked and what it did; what it is comes from the page that it had. The next frame looks
-// whether that one still holds.
+// A save stores an event's appearance and movement; everything else comes from the page that was active. The next frame
+// checks whether that page's conditions still hold.
 void Event::TakeSaved(Game& game, const Event& saved) {
     if (source && saved.page != UnknownPage && saved.page != page) {
         if (saved.page >= -1 && saved.page < int(source->pages.size()))
             TakePage(game, saved.page);
         else
-            page = UnknownPage;  // the author has taken it away since
+            page = UnknownPage;  // the author has since deleted the page
     }
-    startRequested = false;  // where the map's file has it, it may have met the hero
+    startRequested = false;  // it may have touched the hero at its initial position
     const auto ofPage = std::tuple(restPattern, hidden, tall, shadow);
     SavedCharacter::operator=(saved);
-    if (saved.page == UnknownPage) std::tie(restPattern, hidden, tall, shadow) = ofPage;  // older saves have none
+    if (saved.page == UnknownPage) std::tie(restPattern, hidden, tall, shadow) = ofPage;  // not in older saves
     Resume(game);
-    // The script for which it turned toward the hero does not go on.
+    // The script that turned the event toward the hero is not resumed, so turn it back.
     const int before = std::exchange(facingBefore, 0);
     if (std::exchange(turnedAtStart, false)) Face(before);
     if (saved.IsFading()) Erase(saved.FramesToFade());
-    if (page < 0) pageDirection = direction;  // its next page turns it
+    if (page < 0) pageDirection = direction;  // so that the next page applies its own direction
 }
 
 void Event::RequestStart() {
@@ -127,7 +127,7 @@ bool Event::IsWalkOver(const Game& game) const {
     return (through || !HasGraphic()) && game.state.map.CanMove(x, y, 0, step);
 }
 
-// Whether the hero is at this place or beside it.
+// Returns whether the hero is at or next to this position.
 bool Event::MeetsHero(const Game& game, library::Point place, int reachDown) const {
     const Player& hero = game.state.people->hero;
     return std::abs(hero.x - place.x) <= hitX + 1 && hero.y >= place.y - hitY - hero.tall &&

@@ -1,5 +1,5 @@
-// An event of the map. The last of its pages whose conditions hold says how it looks, how it moves, what starts it and
-// what its script is.
+// A map event. Its active page is the last one whose conditions hold, and determines the event's appearance, movement,
+// trigger and script.
 #pragma once
 #include <algorithm>
 #include <optional>
@@ -10,32 +10,33 @@
 namespace varn {
 
 struct Event : Character {
-    std::shared_ptr<const MapEvent> source;  // as the map file has it
-    int page = -1;                           // -1: none holds
-    static constexpr int UnknownPage = -2;   // that of events in older saves, or one that is yet to be applied
+    std::shared_ptr<const MapEvent> source;  // the event's definition in the map file
+    int page = -1;                           // active page; -1 if no page's conditions hold
+    static constexpr int UnknownPage = -2;   // the event comes from an older save, or its page is yet to be applied
     uint8_t trigger = StartCondition::DecideKey;
     CommandList commands;
-    bool startRequested = false;  // the main interpreter starts it
-    int hitX = 0, hitY = 0;       // half tiles that its hit area is wider and higher
+    bool startRequested = false;  // the event is waiting for the main interpreter to start it
+    int hitX = 0, hitY = 0;       // extra width and height of the hit area, in half tiles
     std::optional<Interpreter> parallel;
 
     Event() = default;
     Event(Game& game, std::shared_ptr<const MapEvent> source);
 
-    void Begin(Game& game);    // once all events are there: its page may ask for any of them
-    void Refresh(Game& game);  // looks for its page again
-    void Update(Game& game);   // one frame
-    void RequestStart();       // unless it has no script or fades out
-    void Erase(int frames);    // fades out, starts no more, and stays away
+    void Begin(Game& game);    // call once all events exist, since page conditions can refer to any of them
+    void Refresh(Game& game);  // re-evaluates which page is active
+    void Update(Game& game);   // runs one frame
+    void RequestStart();       // does nothing if the event has no script or is fading out
+    void Erase(int frames);    // fades the event out and erases it; it can't start in the meantime
     bool IsFading() const { return fading.has_value(); }
-    int FramesToFade() const { return fading ? std::max(0, fading->time.left) : -1; }  // -1: it stays
-    bool IsWalkOver(const Game& game) const;                                           // one can stand on it
-    void TouchOnStep(const Game& game, int toward);  // before it steps there by itself: it may start on the hero
+    int FramesToFade() const { return fading ? std::max(0, fading->time.left) : -1; }  // -1 if not fading
+    bool IsWalkOver(const Game& game) const;  // returns whether the hero can stand on the event
+    // Triggers the event if a step in this direction touches the hero. Called before each step it takes by itself.
+    void TouchOnStep(const Game& game, int toward);
     void TakeSaved(Game& game, const Event& saved);
 
 private:
-    int pageDirection = 2;             // that a page gave it last
-    std::optional<Timed<int>> fading;  // its opacity, to nothing
+    int pageDirection = 2;             // the direction most recently set by a page
+    std::optional<Timed<int>> fading;  // opacity while fading out
 
     void TakePage(Game& game, int chosen);
     bool MeetsHero(const Game& game, library::Point place, int reachDown) const;

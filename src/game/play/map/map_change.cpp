@@ -15,7 +15,7 @@
 
 namespace varn {
 
-// The panorama that the map itself has; a map may leave the running one alone.
+// Selects the map's own panorama. A map can also be set to keep the current one.
 static void ChoosePanorama(const Game& game, int map, BackdropSettings& panorama) {
     const Database& system = game.now.system;
     if (!HasField(system, sys::MapPanorama)) return;
@@ -35,7 +35,7 @@ std::optional<MapData> ReadMapFile(Game& game, int map) {
     platform::Result<MapData> read = platform::Fault{Say("Cannot find map file %s", folder + file)};
     if (file.empty() || !path.empty()) read = LoadMap(game.data, path);
     if (read) return *std::move(read);
-    ReportLines(game, Say("Map Transfer Error"), read.Why().text);  // an event may ask for it in each frame
+    ReportLines(game, Say("Map Transfer Error"), read.Why().text);  // an event may retry in every frame
     return {};
 }
 
@@ -47,13 +47,13 @@ void OpenMap(Game& game, int number, MapData file) {
     for (MapAxis* axis : {&map.x, &map.y}) axis->display = axis->scrollLeft = 0;
     ChoosePanorama(game, number, game.state.system.panorama);
     game.state.people->MakeEvents(game, file);
-    if (game.now.scripts->parallel.empty()) CollectParallelEvents(game);  // else they go on
+    if (game.now.scripts->parallel.empty()) CollectParallelEvents(game);  // otherwise they keep running
 }
 
 bool OpenMap(Game& game, int number) {
     auto file = ReadMapFile(game, number);
     if (!file) {
-        if (game.state.map.id < 0) game.now.outcome = Outcome::Ends;  // there is no other one to stay on
+        if (game.state.map.id < 0) game.now.outcome = Outcome::Ends;  // there is no current map to fall back on
         return false;
     }
     OpenMap(game, number, std::move(*file));
@@ -85,7 +85,7 @@ void PlayMapSound(Game& game) {
         }
         if (!entry || *entry < -1) continue;
         game.sound->PlayListed(game, kind, *entry, fadeFrames);
-        game.sound->TakeListedVolume(game, kind, fadeFrames);  // it may have played on the map before
+        game.sound->TakeListedVolume(game, kind, fadeFrames);  // it may already be playing from the previous map
     }
 }
 
@@ -95,20 +95,20 @@ bool ChangeMap(Game& game) {
     Player& hero = people.hero;
     const GoToMap target = std::exchange(game.now.transfer, {}).value_or(GoToMap());
     ++game.now.transfersDone;
-    const bool changes = map.id != target.map || map.id < 0;  // a game may name no first map, which is told
+    const bool changes = map.id != target.map || map.id < 0;  // if the game has no first map, OpenMap reports it
     if (changes) {
         if (!OpenMap(game, target.map)) return false;
         PlayMapSound(game);
     }
     hero.MoveTo(game, target.x, target.y, Character::HalfTiles);
-    for (Event& event : people.events) event.startRequested = false;  // by the hero where he was before
+    for (Event& event : people.events) event.startRequested = false;  // triggered at the hero's old position
     if (target.direction) hero.Face(target.direction);
     if (hero.walks || hero.steps) hero.pattern = hero.restPattern;
     hero.animationTime = 0;
     const auto [x, y] = DisplayAround(game, {hero.x, hero.y});
     map.x.display = x;
     map.y.display = y;
-    hero.ResetFollowers();  // a parallel event may save the game at once
+    hero.ResetFollowers();  // a parallel event may save the game immediately
     people.refreshRequested = true;
     people.Update(game);
     hero.ResetFollowers();

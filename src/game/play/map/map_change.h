@@ -1,4 +1,4 @@
-// The hero comes to another map, or the game goes on where a save has left it.
+// Transfers the hero to another map, and saves and restores the map of a saved game.
 #pragma once
 #include <optional>
 
@@ -11,21 +11,21 @@ struct SavedGame;
 class SaveReader;
 class SaveWriter;
 
-std::optional<MapData> ReadMapFile(Game& game, int map);  // what is wrong with it has been shown
+std::optional<MapData> ReadMapFile(Game& game, int map);  // reports the error on failure
 
-// Brings the hero to the pending target, or leaves him where he is when that map can't be read. True: it is another
-// map, whose images must be loaded.
+// Carries out the pending transfer, or leaves the hero in place if the destination map can't be read. Returns true if
+// the map changed, in which case its images must be loaded.
 bool ChangeMap(Game& game);
 
-// The map as its file has it, with its events, and without the hero's step onto it. False: its file can't be read,
-// which has been shown; the map before stays, and a game that has none yet ends.
+// Sets up a map and its events from the map file, without moving the hero. If the file can't be read, reports the error
+// and returns false: the current map is kept, or the game ends if there is none yet.
 bool OpenMap(Game& game, int map);
 void OpenMap(Game& game, int map, MapData file);
 void PlayMapSound(Game& game);
 void ExpectMapSound(Game& game, int map);  // preloads its music and ambient sound
 
-// In a save the tiles and the people lie among each other. It has only the state of the events: the rest comes from the
-// map's file, when `game.state` is the loaded one.
+// A save interleaves the data of tiles and events, and stores only the events' state. RestoreMap fills in the rest from
+// the map file, and must be called after `game.state` has been replaced by the loaded state.
 void WriteMap(SaveWriter& a, const SavedGame& saved);
 void ReadMap(SaveReader& a, SavedGame& saved);
 void RestoreMap(Game& game, MapData file);

@@ -1,4 +1,4 @@
-// The map in saves: tiles, view and people, in the order that they have there.
+// Serialises the map in a save: its tiles, view and events, in file order.
 #include <algorithm>
 #include <optional>
 #include <tuple>
@@ -13,7 +13,7 @@
 
 namespace varn {
 
-// Old saves have no tiles, fewer autotiles, or flags of one byte.
+// Older saves may have no tiles, fewer autotiles, or one-byte flags.
 static void ReadTiles(SaveReader& a, Map& map) {
     int mark = -1;
     if (a.version >= 105) {
@@ -38,7 +38,7 @@ static void ReadTileFlags(SaveReader& a, std::vector<int>& flags) {
     } else {
         a(flags);
     }
-    if (a.version < 115) flags.clear();  // those of the tileset count
+    if (a.version < 115) flags.clear();  // the tileset's flags are used instead
     if (a.version < 138 && flags.size() > oldAutoTiles) flags.insert(flags.begin() + oldAutoTiles, oldAutoTiles, 0);
 }
 static void WriteTiles(SaveWriter& a, const Map& map) {
@@ -47,10 +47,10 @@ static void WriteTiles(SaveWriter& a, const Map& map) {
 }
 
 template <class Archive>
-static void Fields(Archive& a, MapAxis& axis) {  // how the view moves
+static void Fields(Archive& a, MapAxis& axis) {  // scrolling and shaking
     a(axis.scrollLeft, axis.scrollStep, axis.shakePower, axis.shakeSpeed, axis.shakeLeft);
     if constexpr (!Archive::Reading) return;
-    constexpr int farthest = 1 << 28, strongest = 1 << 10;  // a damaged save may hold any numbers
+    constexpr int farthest = 1 << 28, strongest = 1 << 10;  // a corrupt save can contain arbitrary values
     axis.scrollLeft = std::clamp(axis.scrollLeft, -farthest, farthest);
     axis.scrollStep = std::clamp(axis.scrollStep, 1, farthest);
     axis.shakePower = std::clamp(axis.shakePower, 0, strongest);
@@ -68,7 +68,7 @@ static void ZoomFields(Archive& a, Zoom& zoom) {
     Cut(a, limits::Percent, current[2]);
 }
 
-// What only events have.
+// The fields that events have in addition to those of other characters.
 template <class Archive, class Event>
 static void OwnFields(Archive& a, Event& event) {
     int framesToFade = event.FramesToFade();
@@ -127,13 +127,13 @@ void ReadMap(SaveReader& a, SavedGame& saved) { MapFields(a, saved); }
 void RestoreMap(Game& game, MapData file) {
     Map& map = game.state.map;
     People& people = *game.state.people;
-    // The map may have grown since: its events find their places on it as it is now.
+    // The map may have grown since the save, so create its events using the current size.
     const auto saved = std::tuple(map.x.cells, map.y.cells, map.layers);
     map.TakeFile(game.now.system, file);
     if (map.tileset < 0 || size_t(map.tileset) >= game.data.tileSets.size()) map.tileset = file.tileset;
     const auto set = GetTileSet(game.data, map.tileset);
     map.terrainTags = set->tags;
-    if (map.tileFlags.empty()) map.tileFlags = set->flags;  // the flags of old saves are of no use
+    if (map.tileFlags.empty()) map.tileFlags = set->flags;  // the flags in old saves are unusable
 
     const std::vector<Event> oldEvents = std::exchange(people.events, {});
     people.MakeEvents(game, file);

@@ -17,10 +17,10 @@ namespace varn {
 struct MapView::Parts {
     Backdrop panorama = Backdrop(false), fog = Backdrop(true);
     TileRenderer tiles;
-    std::vector<CharacterSprite> sprites;  // of the events, the followers, the hero
+    std::vector<CharacterSprite> sprites;  // the events, then the followers, then the hero
 
-    // Who is drawn when: first those that everyone may step on, then the others among the tiles, then those above all;
-    // of each kind the upper rows first.
+    // Draw order: first the characters that can be walked through, then the ordinary ones interleaved with the tiles,
+    // then those with top priority. Each kind is drawn from the top row down.
     struct Turn {
         int kind, row;
         size_t sprite;
@@ -89,7 +89,7 @@ void MapView::DrawCharacters(Game& game, library::Ink ink) {
     };
     for (const auto& [kind, row, sprite] : turns) {
         const int feet = row * rowHeight;
-        if (kind == 1)  // those whose lower edge he passes
+        if (kind == 1)  // first draw the tile rows that end at or above the character's feet
             drawTilesTo(std::min((feet - Wrap(feet, tileSize)) / tileSize, tiles.lastRow + 1));
         if (kind == 2) drawTilesTo(tiles.lastRow + 1);
         sprites[sprite].Draw(game, character(sprite), scale, ink);

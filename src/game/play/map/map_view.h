@@ -1,5 +1,5 @@
-// Draws the map: panorama, tiles, characters among them, fog. Between the parts others draw their pictures.
-// Another map has another view.
+// Draws the map: the panorama, the tiles with the characters among them, and the fog. The caller draws pictures between
+// these stages. A new view is created for each map.
 #pragma once
 #include <memory>
 #include <string_view>
@@ -16,34 +16,38 @@ class MapView {
 public:
     MapView();
     ~MapView();
-    void UpdateScroll(Game& game);  // one frame of panorama and fog
+    void UpdateScroll(Game& game);  // advances the panorama and fog by one frame
 
-    // In this order.
+    // Call these in this order.
     void DrawPanorama(Game& game, library::Ink ink);
     void DrawGround(Game& game, library::Ink ink);
-    void DrawCharacters(Game& game, library::Ink ink);  // and the tiles before and above them
+    void DrawCharacters(Game& game, library::Ink ink);  // also draws the tiles in front of and above them
     void DrawFog(Game& game, library::Ink ink);
 
 private:
     struct Parts;
     std::unique_ptr<Parts> parts;
-    int changes = 0;  // Images::changes that the parts were made for
+    int changes = 0;  // the value of Images::changes that `parts` is up to date with
 
     void FollowImages(Game& game);
 };
 
-// Choose a panorama or fog: an entry of system database type 13, -1 none, or up to four lines with the file, the drift
-// x and y, and the follow rate, where missing lines change nothing.
+// Select a panorama or fog. `number` is an entry of system database type 13, or -1 for none. `text` has up to four
+// lines: the file, x drift, y drift and follow rate. If any of the last three is missing, that setting is unchanged.
 void ChooseBackdrop(const Game& game, BackdropSettings& backdrop, int number);
 void DescribeBackdrop(BackdropSettings& backdrop, std::string_view text);
 
-// The part of the map that the screen may show, in pixels of the unzoomed screen. It reaches beyond that when the view
-// is zoomed out, or zoomed in about a point beside the screen.
+// Returns the part of the map that may be visible, in unzoomed screen pixels. It extends beyond the screen when the
+// view is zoomed out, or zoomed in on an off-screen point.
 library::Rect VisibleArea(const Game& game);
 
-// What the tiles of a cell are drawn from: 0 the pattern of a quarter (from 1) or of all (digits, from 1), 1 the frame
-// of an autotile (from 1), 2 its frames, 3 the piece of a quarter's image (from 1), 4 frames of the game until it
-// begins again, 5 the tile. Half tiles.
+// Returns a property of the tile at (x, y), in half tiles, or -1 if `layer` is invalid. `kind` selects the property:
+//   0  the autotile pattern (from 1) of the quarter or, without `quarter`, of all four quarters as one digit each
+//   1  the autotile's current animation frame (from 1)
+//   2  its number of animation frames
+//   3  the quarter's cell in the autotile image (from 1), or -1 without `quarter`
+//   4  the length of the animation cycle, in game frames
+//   5  the tile value
 int DecodeTileParts(Game& game, int kind, int x, int y, int layer, bool quarter);
 
 }  // namespace varn

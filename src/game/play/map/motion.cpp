@@ -1,10 +1,10 @@
-// What happens to every character in every frame: it glides to its place, moves its legs, shows its effects.
+// The per-frame update of every character: moving toward its position, animating and advancing its effects.
 #include "game/play/map/people.h"
 #include "game/state/game.h"
 
 namespace varn {
 
-// Each division drops the rest, toward 0.
+// All integer divisions here truncate toward 0.
 void Character::Update(Game& game) {
     const int frameStep = game.run.start.frameStep;
     if (jumpLeft > 0) {
@@ -30,7 +30,7 @@ void Character::Update(Game& game) {
     Animate(game);
     if (routeWait > 0)
         routeWait -= frameStep;
-    else if (forcedRoute && id != Hero)  // he runs his own when he has moved
+    else if (forcedRoute && id != Hero)  // Player::UpdateMovement runs the hero's route after moving
         RunMoveRoute(game);
     recentMoves = recentMoves << 1 | IsMoving(game);
 }
@@ -47,7 +47,7 @@ void Character::Glide(const Game& game) {
     };
     const library::Point percent = game.state.system.diagonalSpeed;
     const auto glideDown = [&] { glide(fineY, toY, fineX == toX, percent.y); };
-    const bool down = toY > fineY;  // the axis that comes second knows whether the first has arrived
+    const bool down = toY > fineY;  // the order matters: the second axis depends on whether the first has arrived
     if (down) glideDown();
     glide(fineX, toX, fineY == toY, percent.x);
     if (!down) glideDown();
@@ -72,7 +72,7 @@ void Character::Animate(const Game& game) {
         const int count = std::max(1, patterns);
         animationStep = (animationStep + 1) % count;
         pattern = int16_t((centre + animationStep) % count);
-    } else {  // from the middle to one side, to the other, and back
+    } else {  // from the centre to one side, then to the other side and back
         constexpr int ways[][8] = {{0, 1, 0, -1}, {0, 1, 2, 1, 0, -1, -2, -1}};
         animationStep = (animationStep + 1) % (4 * centre);
         pattern = int16_t(centre + ways[centre - 1][animationStep]);
@@ -89,13 +89,13 @@ void Character::SlideByPixels(Game& game, int dx, int dy) {
 
     const auto move = [&](int way, int& place, int& shift, int& fine, int forward, int side, int otherShift) {
         const int start = place * half + shift;
-        if (way < 0 && shift > 0) {  // back onto its place, which is free
+        if (way < 0 && shift > 0) {  // first undo the offset, which needs no collision check
             const int back = std::max(way, -shift);
             shift += back;
             way -= back;
         }
         while (way) {
-            // Who stands off his place on the other axis needs the next place there, too.
+            // A character that is offset on the other axis also needs the adjacent position on that axis to be free.
             const int toward = way > 0 ? forward : Opposite(forward);
             const Direction& next = Directions[toward];
             const bool free =

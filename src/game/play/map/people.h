@@ -1,4 +1,4 @@
-// Everyone on the map: the hero with his followers, and the map's events.
+// All characters on the map: the hero, the followers and the map events.
 #pragma once
 #include <string_view>
 #include <vector>
@@ -13,21 +13,21 @@ struct Map;
 
 struct People {
     Player hero;
-    std::vector<Event> events;      // ids ascend; an erased one stays, without an image
-    Crowd crowd;                    // of the events
-    bool refreshRequested = false;  // something changed that pages depend on
+    std::vector<Event> events;      // sorted by id; erased events remain, without an image
+    Crowd crowd;                    // spatial index of `events`
+    bool refreshRequested = false;  // a value that page conditions depend on has changed
 
-    Event* FindEvent(int event);  // null when there is none
+    Event* FindEvent(int event);  // returns null if there is no such event
     const Event* FindEvent(int event) const;
-    int FindEventByName(std::string_view name) const;     // the last one, -1 when there is none
-    int FindEventAt(const Map& map, int x, int y) const;  // one that blocks, -1 none
+    int FindEventByName(std::string_view name) const;     // returns the id of the last match, or -1
+    int FindEventAt(const Map& map, int x, int y) const;  // returns the id of a blocking event, or -1
 
-    void MakeEvents(Game& game, const MapData& file);  // in place of those that there were
+    void MakeEvents(Game& game, const MapData& file);  // replaces the existing events
     void RefreshEvents(Game& game);
-    void Update(Game& game);  // one frame of the view and the events; the hero has his own
+    void Update(Game& game);  // updates the view and the events for one frame, but not the hero
 
 private:
-    bool refreshAlways = false;  // a page depends on something that changes by itself
+    bool refreshAlways = false;  // a page condition depends on a value that changes by itself
 };
 
 }  // namespace varn

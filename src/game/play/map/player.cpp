@@ -7,7 +7,7 @@
 namespace varn {
 namespace {
 
-// How far beyond its own place a point still touches an event, in half tiles.
+// Extra distance in each direction at which a point still touches an event, in half tiles.
 struct Reach {
     int left = 0, right = 0, up = 0, down = 0;
 };
@@ -20,7 +20,7 @@ bool Touches(const Event& event, library::Point point, Reach reach) {
 constexpr int Bit(int trigger) { return 1 << trigger; }
 constexpr int Touch = Bit(StartCondition::HeroTouch) | Bit(StartCondition::EventTouch);
 
-// Whether a script, a message or a change of the screen keeps the hero where he is.
+// Returns whether a script, a message or a screen transition prevents the hero from moving.
 bool IsHeld(const Game& game) {
     const Moment& now = game.now;
     return game.now.scripts->main.Running() || now.dialogue.IsOpen() || now.screen.transition.held;
@@ -103,7 +103,7 @@ void Player::StartTouched(Game& game, library::Point point, int toward) {
             event.RequestStart();
 }
 
-// The event that he faces, also across a counter.
+// Starts the event that the hero is facing, even across a counter.
 void Player::StartInFront(Game& game) {
     if (game.now.scripts->main.Running()) return;
     Map& map = game.state.map;
@@ -149,7 +149,7 @@ void Player::ResetFollowers() {
     }
     stepHistory.assign(100, 0);
     slideHistory.clear();
-    stepRecorded = slideRecorded = false;  // nobody owes a step
+    stepRecorded = slideRecorded = false;  // the followers have no pending step
 }
 
 void Player::UpdateFollowers(Game& game) {
@@ -188,7 +188,7 @@ void PlayerFields(Archive& a, Player& player) {
     a(static_cast<Character&>(player), count);
     if constexpr (Archive::Reading)
         if (count != int(player.followers.size())) return a.Fail();
-    // 0: the followers owe no step. Otherwise 1, plus the direction of the step if they walk in unison.
+    // 0 if the followers have no pending step. Otherwise 1, plus the step's direction if they walk in unison.
     uint8_t owed = player.stepRecorded ? uint8_t(1 + (player.inUnison ? player.lastRecorded : 0)) : 0;
     a(player.followers, player.inUnison, owed, player.stepHistory);
     if constexpr (Archive::Reading) {

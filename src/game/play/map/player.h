@@ -1,5 +1,5 @@
-// The hero: a character that the player steers, with five followers that walk where he walked. He starts events by
-// touching them and by the decide key.
+// The hero: the character that the player controls, with five followers that retrace the hero's steps. The hero
+// triggers events by touching them or with the decide key.
 #pragma once
 #include <array>
 #include <vector>
@@ -10,22 +10,22 @@ namespace varn {
 
 struct Player : Character {
     std::array<Character, 5> followers;
-    bool inUnison = false;  // the followers take each of his steps at once
+    bool inUnison = false;  // the followers take each step at the same time as the hero
 
     Player() = default;
     explicit Player(const BasicInfo& basic);
 
-    void ResetFollowers();  // all stand on the hero
+    void ResetFollowers();  // moves all followers to the hero's position
 
-    // The two halves of his frame. What the player does is done unless a script, a message or a transition holds him.
+    // The two halves of the hero's frame. Input is ignored while a script, a message or a transition blocks the hero.
     void UpdateMovement(Game& game);
     void UpdateInput(Game& game, bool ignoreDecide = false);
 
-    void RecordStep(int toward);  // for the followers
+    void RecordStep(int toward);  // records a step for the followers to repeat
 
 private:
     struct Slid {
-        int x = 0, y = 0;  // pixels
+        int x = 0, y = 0;  // in pixels
     };
     template <class Archive>
     friend void Fields(Archive& a, Slid& slid) {
@@ -34,15 +34,15 @@ private:
     template <class Archive>
     friend void PlayerFields(Archive& a, Player& player);
 
-    std::vector<int> stepHistory;                      // directions, the newest first
-    std::vector<Slid> slideHistory;                    // the same
+    std::vector<int> stepHistory;                      // directions, newest first
+    std::vector<Slid> slideHistory;                    // newest first
     bool stepRecorded = false, slideRecorded = false;  // in this frame
-    int lastRecorded = 0;                              // in unison
+    int lastRecorded = 0;                              // direction of the last step, used with `inUnison`
 
     bool CanAct(const Game& game) const;
     void UpdateFollowers(Game& game);
-    // Start the events that wait for it.
-    void StartHere(Game& game, int triggers);  // a bit for each StartCondition::PageKind
+    // These request the start of events whose trigger matches.
+    void StartHere(Game& game, int triggers);  // `triggers` has one bit per StartCondition::PageKind
     void StartTouched(Game& game, library::Point point, int toward);
     void StartInFront(Game& game);
 };

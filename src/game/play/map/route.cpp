@@ -133,7 +133,7 @@ constexpr auto ByCode = [] {
     return table;
 }();
 
-// A route has no running event: what it calls its own is the character's. Common events have no part in it.
+// A route has no running event, so "this event" means the moving character. Common event self variables are invalid.
 int Resolve(Game& game, int argument, int character) {
     const auto report = [&game](Text text) {
         Report(game, text);

@@ -1,4 +1,4 @@
-// The steps that routes are made of. docs/event-commands.md tells what each of them does.
+// The steps that make up a move route. Each step is documented in docs/event-commands.md.
 #pragma once
 #include <span>
 #include <string_view>
@@ -11,20 +11,20 @@ struct Game;
 struct Character;
 
 struct RouteStep {
-    enum Takes : uint8_t { NoTime, Turn, Move };  // steps that take time end the run of a frame
+    enum Takes : uint8_t { NoTime, Turn, Move };  // a step that takes time is the last one run in that frame
     struct Action {
         Takes takes = NoTime;
         void (*run)(Game&, Character&, int a, int b) = nullptr;
-        // Or this one: an event that goes by itself may start on the hero.
+        // Alternative to `run`, for steps in which an event moving by itself can trigger by touching the hero.
         void (*step)(Game&, Character&, bool touches) = nullptr;
     };
     RouteCode code;
     std::string_view name;
-    std::string_view numbers;  // written and read as those of commands
+    std::string_view numbers;  // same notation and handling as the arguments of commands
     Action action;
     Parameters parameters = numbers;
 };
 
-std::span<const RouteStep> RouteSteps();  // by code
+std::span<const RouteStep> RouteSteps();  // sorted by code
 
 }  // namespace varn

@@ -1,4 +1,4 @@
-// How characters choose and take a step, and where they turn.
+// How characters choose and take steps, and how they turn.
 #include <algorithm>
 #include <cmath>
 
@@ -37,7 +37,7 @@ void Character::Arrive(const Game& game) {
     fineY = y * 2 * game.run.start.tileSize + shiftY * 4;
 }
 
-// Older saves don't tell where it was drawn.
+// Older saves don't store the drawn position.
 void Character::Resume(const Game& game) {
     const library::Point drawn = {fineX, fineY};
     Arrive(game);
@@ -56,7 +56,7 @@ bool Character::IsMoving(const Game& game) const {
     return fineX != x * halfTile + shiftX * 4 || fineY != y * halfTile + shiftY * 4;
 }
 
-// Moves with everything that is drawn, so that nobody sees it.
+// Shifts the drawn position by the same amount, so that the wrap is invisible.
 void Character::GoRound(const Game& game) {
     const auto go = [&](const MapAxis& axis, int& place, int& fine) {
         const int inside = axis.Inside(place);
@@ -84,7 +84,7 @@ bool Character::CanEnter(const Game& game, int fromX, int fromY, int toward) con
     if (!map.CanMove(fromX, fromY, toward, stepLength) || !map.CanMove(toX, toY, Opposite(toward), stepLength))
         return false;
 
-    // Everyone is two columns wide. The tall ones also take the row above theirs.
+    // Every character is two half tiles wide. Tall characters also occupy the row above.
     const auto isAt = [&](const Character& other) {
         const int below = map.y.Inside(other.y - toY), right = map.x.Inside(other.x - toX + 1);
         return (below == 0 || (below == 1 && other.tall)) && right >= 0 && right <= 2;
@@ -125,7 +125,7 @@ bool Character::Step(Game& game, int toward, bool turnFirst, bool touches) {
         return true;
     }
     if (!slides && !slidesOnce) return false;
-    // Along a wall; where both ways are free, they take turns.
+    // Slide along the wall. If both axes are free, alternate between them.
     if (uprightFree && (lastStep != upright || !acrossFree)) {
         if (toward != 3) shiftX = 0;
         Go(game, upright, toward);
@@ -145,7 +145,7 @@ void Character::Go(Game& game, int way, int asked) {
     game.state.people->crowd.Add(id, x, y);
     stopCount = 0;
     if (id == Hero) game.state.people->hero.RecordStep(way);
-    // Who stands off his place to the right or below has no room for that beside a wall.
+    // Next to a wall there is no space for an offset to the right or downward.
     if (dx > 0 && shiftX > 0 && !CanStep(game, x, y, Right)) shiftX = 0;
     if (dy > 0 && shiftY > 0 && !CanStep(game, x, y, Down)) shiftY = 0;
 }
@@ -162,7 +162,7 @@ void Character::StepRandom(Game& game, bool touches) {
     if (count == 4 || count == 8) Step(game, ways[game.state.variables.random.Next() % count], false, touches);
 }
 
-// Diagonally, or first the longer way and, when that is blocked, the other.
+// Steps diagonally if allowed. Otherwise tries the axis with the greater distance, then the other if that is blocked.
 void Character::StepAlong(Game& game, int wayX, int wayY, bool diagonals, bool touches) {
     if (!wayX && !wayY) return;
     if (diagonals) {
@@ -213,7 +213,7 @@ void Character::StepAwayFromPlayer(Game& game) {
     auto [wayX, wayY] = WayBetween(game, {hero.x, hero.y}, {x, y});
     if (!FleesDiagonally(game)) return StepAlong(game, wayX, wayY, false);
     const int across = std::abs(wayX), upright = std::abs(wayY);
-    if (3 * across < upright) wayX = 0;  // nearly straight
+    if (3 * across < upright) wayX = 0;  // ignore an axis whose distance is much smaller
     if (3 * upright < across) wayY = 0;
     StepAlong(game, wayX, wayY, true);
 }
@@ -258,7 +258,7 @@ void Character::FaceByVector(const Game& game, int dx, int dy) {
 }
 
 void Character::Turn(const Game& game, bool clockwise) {
-    const int step = FacesDiagonally(game) ? 1 : 2;  // eighths
+    const int step = FacesDiagonally(game) ? 1 : 2;  // in eighths of a full turn
     if (step == 2 && Directions[direction].IsDiagonal()) return;
     int toward = direction;
     for (int eighths = clockwise ? step : 8 - step; eighths > 0; --eighths) toward = Directions[toward].clockwise;
@@ -273,7 +273,7 @@ void Character::FaceAlong(const Game& game, int wayX, int wayY, bool diagonals) 
     Face(upright < across ? DirectionOf(wayX, 0) : DirectionOf(0, wayY));
 }
 
-// A hero who stands nearly between two places counts as at the next one.
+// A hero who is at least halfway to the next half tile is treated as being there.
 library::Point Character::WayFromPlayer(const Game& game) const {
     const Player& hero = game.state.people->hero;
     const auto way = [&](const MapAxis& axis, int from, int to, int shift) {

@@ -16,7 +16,7 @@ using library::Size;
 
 constexpr int BaseColumns = 8, AutoTilePatterns = 5, AnimationPeriod = 20;
 
-static int Frames(const TexturePtr& image, int tileSize) {  // of an autotile, side by side
+static int Frames(const TexturePtr& image, int tileSize) {  // an autotile's frames are side by side
     return image ? std::max(1, image->size.width / tileSize) : 1;
 }
 
@@ -34,7 +34,7 @@ void TileRenderer::Begin(Game& game) {
         const auto cell = [tileSize](int pixel) { return (pixel - Wrap(pixel, tileSize)) / tileSize; };
         from = cell(first);
         to = cell(last - 1);
-        if (const int beyond = to - from + 1 - most; beyond > 0) {  // those in the middle
+        if (const int beyond = to - from + 1 - most; beyond > 0) {  // keep only the middle cells
             from += beyond / 2;
             to = from + most - 1;
         }
@@ -86,7 +86,7 @@ void TileRenderer::FindTiles(const Game& game) {
     for (int column = firstColumn; column <= lastColumn; ++column)
         for (int row = firstRow; row <= lastRow; ++row) {
             const Point place = {column * tileSize - display.x, row * tileSize - display.y};
-            int pass = 0;  // that this layer has to wait for
+            int pass = 0;  // the earliest pass in which this layer can be drawn
             for (int layer = 0; layer < 3; ++layer) {
                 const int tile = map.GetTile(layer, column, row);
                 if (tile == MapData::EmptyCell) {
@@ -98,7 +98,7 @@ void TileRenderer::FindTiles(const Game& game) {
                 pass = std::max(pass, PassOf(map, tile));
                 auto& [bases, autos] = StepOf(pass, row)[size_t(layer)];
                 if (isAuto) {
-                    const size_t number = size_t(TileIndex(tile));  // 0: an empty cell
+                    const size_t number = size_t(TileIndex(tile));  // 0 means an empty cell
                     if (number > 0 && number < images.size() && images[number]) autos.push_back({tile, place});
                 } else {
                     const Point from = {tile % BaseColumns * tileSize, tile / BaseColumns * tileSize};
@@ -157,7 +157,7 @@ void TileRenderer::LoadWholes(Game& game) {
             const auto [width, height] = image->size;
             place = {from.x, from.y, from.x + width / std::max(1, from.frames), from.y + height};
             const auto take = [tileSize](int& cells, int pixels) {
-                constexpr int most = 512;  // of the largest images
+                constexpr int most = 512;  // in cells; enough for the largest images
                 cells = std::max(cells, std::min((pixels + tileSize - 1) / tileSize, most));
             };
             take(reach.left, place.right - tileSize);

@@ -1,9 +1,10 @@
-// Draws the tiles of the map in three passes, between which the characters are drawn: 0 the ground, 1 one row of the
-// tiles that stand before characters further up, 2 what is above all. A cell is always drawn from the bottom up, so a
-// tile waits for those below it.
+// Draws the map's tiles in three passes, with the characters drawn in between. Pass 0 draws the ground. Pass 1 draws,
+// one row at a time, the tiles that appear in front of characters in the rows above. Pass 2 draws the tiles that appear
+// above everything. A cell's layers are always drawn bottom first, so a tile's pass is never earlier than that of the
+// tiles below it.
 //
-// A map may also be drawn from images, one for each kind of tile. These may be larger than a cell; what lies under one,
-// on the same layer and behind its cell in reading order, is not drawn.
+// A map can also be drawn from separate images, one per tile type. An image can be larger than a cell. The tiles that
+// it covers are not drawn if they are on the same layer and come after its cell in reading order.
 #pragma once
 #include <array>
 #include <string>
@@ -17,27 +18,27 @@ namespace varn {
 
 class TileRenderer {
 public:
-    void Begin(Game& game);                                      // a frame; loads the images that have changed
-    void Draw(Game& game, int pass, int row, library::Ink ink);  // the row counts for pass 1
-    int firstRow = 0, lastRow = -1;  // that show, counted as the map goes on beyond its edges
+    void Begin(Game& game);                                      // starts a frame and loads any changed images
+    void Draw(Game& game, int pass, int row, library::Ink ink);  // `row` applies only to pass 1
+    int firstRow = 0, lastRow = -1;  // visible rows; not wrapped at the edges of a looping map
 
 private:
     int firstColumn = 0, lastColumn = -1;
-    library::Point display;  // pixels
+    library::Point display;  // scroll position, in pixels
     std::array<std::string, 32> names;
     std::array<TexturePtr, 32> images;
 
-    struct Whole {  // where one of a map's images lies, in pixels from its cell's corner
+    struct Whole {  // a separate tile image and its area, in pixels from its cell's top-left corner
         TexturePtr image;
         library::Rect place;
     };
     std::vector<Whole> wholes;
-    library::Rect reach;  // how many cells around the screen theirs may lie
+    library::Rect reach;  // margin around the screen, in cells, from which these images can extend into view
     Shared<Map::Layers> coveredLayers;
-    std::vector<bool> covered;  // cells of these layers that lie under an image
+    std::vector<bool> covered;  // whether each cell of `coveredLayers` is covered by an image
 
-    // What one call draws. Tiles of one layer don't overlap, so those with the same image stand together: a change of
-    // image costs more than many tiles.
+    // The tiles for one call to Draw. Tiles in one layer don't overlap, so the base tiles, which share an image, are
+    // drawn together: switching images costs more than drawing many tiles.
     struct AutoTile {
         int tile;
         library::Point place;
@@ -55,7 +56,7 @@ private:
     void DrawAutoTile(const Game& game, const ViewScale& scale, const AutoTile& tile, library::Ink ink) const;
     void LoadWholes(Game& game);
     void FindCovered(const Game& game);
-    const Whole* FindWhole(int tile) const;  // null: nothing is drawn
+    const Whole* FindWhole(int tile) const;  // returns null if there is nothing to draw
     void DrawWholes(Game& game, const ViewScale& scale, int pass, int firstRow, int lastRow, library::Ink ink);
 };
 

@@ -35,7 +35,7 @@ void ViewScale::Draw(const Texture& image, Point from, library::Size size, Rect 
         library::DrawPartStretched(image.handle, part, {first.x, first.y, last.x, last.y}, ink);
         return;
     }
-    // Half a pixel less on each side, or what lies beside the part in its image would shine in.
+    // Inset the source by half a pixel on each side, so that neighbouring pixels of the image don't bleed in.
     const float left = float(part.left) + .5f, top = float(part.top) + .5f;
     const float right = float(part.right) - .5f, bottom = float(part.bottom) - .5f;
     const library::TextureQuad quad = {{{{first.x, first.y}, {last.x, first.y}, {last.x, last.y}, {first.x, last.y}}},
@@ -60,7 +60,7 @@ Rect VisibleArea(const Game& game) {
     };
     const Rect seen = {reach(0, x), reach(0, y), reach(width, x), reach(height, y)};
     if (percent < 100) return seen;
-    // Zoomed in, a screen holds it all. It is moved only as far as it must be.
+    // When zoomed in, a screen-sized area covers everything visible. Move it only as far as necessary.
     const auto begin = [](int first, int last, int length) { return std::min(first, std::max(0, last + 1 - length)); };
     return library::AreaAt({begin(seen.left, seen.right, width), begin(seen.top, seen.bottom, height)},
                            {width, height});

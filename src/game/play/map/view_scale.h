@@ -1,4 +1,4 @@
-// From pixels of the game's base size to those of the draw screen: the map's zoom and the screen's magnification.
+// Converts base-size pixels to draw screen pixels by applying the map's zoom and the screen scale.
 #pragma once
 #include <span>
 
@@ -12,15 +12,15 @@ namespace varn {
 struct Game;
 
 struct ViewScale {
-    int screen = 1;         // magnification
-    int percent = 100;      // zoom ...
-    library::Point centre;  // ... about this point
+    int screen = 1;         // screen scale factor
+    int percent = 100;      // map zoom
+    library::Point centre;  // centre of the zoom
 
     explicit ViewScale(const Game& game);
     bool IsPlain() const { return screen == 1 && percent == 100; }
     library::Point operator()(library::Point place) const;
 
-    // A part of an image, stretched into the place.
+    // Draws part of an image, stretched to fill `place`.
     void Draw(const Texture& image, library::Point from, library::Size size, library::Rect place,
               library::Ink ink) const;
     void Draw(const Texture& image, std::span<const library::TexturePart> parts, library::Ink ink) const;
