@@ -1,4 +1,4 @@
-// Commands that move, dress and change the characters of the map.
+// Commands that move the characters on the map and change their appearance and properties.
 #include "game/play/commands/characters.h"
 
 #include <algorithm>
@@ -14,7 +14,7 @@
 namespace varn {
 namespace {
 
-int PackColor(int red, int green, int blue) {  // -200 to 200 each, 0 changes nothing
+int PackColor(int red, int green, int blue) {  // each from -200 to 200; 0 means no change
     const auto part = [](int offset) { return std::clamp(offset / 2 + 100, 0, 200); };
     return part(red) << 16 | part(green) << 8 | part(blue);
 }
@@ -35,7 +35,7 @@ Character* FindCharacter(const CommandRun& run, int id) {
     return OrTell(run, id, varn::FindCharacter(run.game.state, CharacterId(run, id)));
 }
 
-// The route lies in the script's list, which lives as long as anyone runs it.
+// The route is stored in the script's command list, so the character shares ownership of that list.
 static void Route(CommandRun& run) {
     const int id = run.Int(0);
     Character* character = FindCharacter(run, id);
@@ -69,7 +69,7 @@ static void CharacterEffect(CommandRun& run) {
     const auto [id, effect, a, b, c, frames] = run.Ints<6>();
     Character* character = FindCharacter(run, id);
     if (!character) return;
-    constexpr int mostFrames = 100000, farthest = 10000;  // pixels
+    constexpr int mostFrames = 100000, farthest = 10000;  // `farthest` is in pixels
     const int length = std::clamp(frames, 1, mostFrames);
     switch (const auto what = EffectCode(effect)) {
         case Tint: character->tint = {PackColor(a, b, c), length, length}; break;
@@ -152,7 +152,7 @@ static void SetCharacter(CommandRun& run) {
     }
 }
 
-// The party is a row of images, the hero's first.
+// The party is a list of images, starting with the hero's.
 static void Party(CommandRun& run) {
     enum What { Remove, Replace, Insert, Append, RemoveImage, Swap, Gather, Follow, Stay, InUnison, OneByOne };
     constexpr int members = 6;

@@ -1,14 +1,14 @@
-// The characters that event commands name.
+// Resolves the character ids that event commands use.
 #pragma once
 #include "game/play/map/people.h"
 #include "game/play/scripts/command_run.h"
 
 namespace varn {
 
-// The event that runs the script instead of -1; other ids stay.
+// Replaces ThisEvent (-1) with the id of the event that is running the script. Returns other ids unchanged.
 int CharacterId(const CommandRun& run, int id);
 
-// Null when there is no such character on the map, which has been reported.
+// Reports an error and returns null if there is no such character on the map.
 Character* FindCharacter(const CommandRun& run, int id);
 
 }  // namespace varn

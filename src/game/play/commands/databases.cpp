@@ -15,7 +15,7 @@
 namespace varn {
 namespace {
 
-// What a command names by numbers and, in front of them, by names. -1 and reported when a name is unknown.
+// Returns the type with this name, or `number` if the name is empty. Reports an unknown name and returns -1.
 int FindType(Game& game, const Database& database, int number, const std::string& name) {
     if (name.empty()) return number;
     const int found = FindTable(database, name);
@@ -31,7 +31,7 @@ constexpr Text NegativeType = "DB operation: The type number is negative!",
                NegativeData = "DB operation: The entry number is negative! => Entry %d",
                NegativeField = "DB operation: The field number is negative!";
 
-// A type that must be there; -1 and reported when it is not.
+// Like FindType, but also reports an error and returns -1 if the type number doesn't exist.
 int FindExistingType(Game& game, const Database& database, int number, const std::string& name) {
     const int type = FindType(game, database, number, name);
     if ((type < 0 && !name.empty()) || IsNegative(game, type, NegativeType)) return -1;
@@ -46,13 +46,14 @@ void TellMissingEntry(Game& game, const Database& database, int type, int64_t da
 
 struct FoundCell : Cell {
     Database& database;
-    int kind;  // of the database
+    int kind;  // the kind of database
 
     VariableId Id() const { return CellId(kind, table, entry, field); }
     bool IsText() const { return database[table].IsText(field); }
 };
 
-// The cell that the first four ints and three texts name; what is wrong with it has been reported when there is none.
+// Returns the cell specified by the first four integer and three string arguments. Returns nothing if they are invalid,
+// and reports why unless the database itself is invalid.
 std::optional<FoundCell> FindCell(const CommandRun& run) {
     Game& game = run.game;
     auto [number, type, data, field] = run.Ints<4>();
@@ -81,7 +82,7 @@ std::optional<FoundCell> FindCell(const CommandRun& run) {
     return FoundCell{{type, data, field}, *database, number};
 }
 
-// For those who ask whether there is a type, entry or field of that name: its number, or -1 without a word.
+// Returns the number of the named type, entry or field, or -1 if there is none. Doesn't report an error.
 int AskForNumber(const CommandRun& run, int level) {
     enum Level { Type, Data, Field };
     const auto [number, type, data, field] = run.Ints<4>();
@@ -100,7 +101,8 @@ void WrongKind(Game& game, const FoundCell& cell, Text report) {
     ReportLines(game, Say(report), Say(types[cell.kind], cell.table));
 }
 
-// The type whose entries a command inserts, takes out or counts anew: of the changeable database only. -1: reported.
+// Returns the type for a command that inserts, removes or resizes entries, which only the changeable database allows.
+// Reports an error and returns -1 on failure.
 int FindChangeableType(const CommandRun& run) {
     Game& game = run.game;
     const auto [number, type] = run.Ints<2>();
@@ -252,7 +254,7 @@ static void DbReset(CommandRun& run) {
     game.state.people->refreshRequested = true;
 }
 
-// One line for each entry, one value for each field; a value in quotes may hold commas, line breaks and doubled quotes.
+// Parses one line per entry and one value per field. A quoted value can contain commas, line breaks and doubled quotes.
 static std::vector<std::vector<std::string>> ReadCsv(std::string_view text) {
     std::vector<std::vector<std::string>> lines;
     std::string value;

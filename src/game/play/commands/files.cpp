@@ -24,7 +24,7 @@
 namespace varn {
 namespace {
 
-enum Form { Utf8, GameCharacters, Bytes };  // of a file's contents
+enum Form { Utf8, GameCharacters, Bytes };  // encoding of a file's contents
 
 int CharacterSet(const Game& game) { return game.data.basic.settings[BasicInfo::CharacterSet]; }
 
@@ -40,7 +40,7 @@ std::optional<std::string> ReadForm(Game& game, const std::string& name, int for
     return form == GameCharacters ? LocaleTextToUtf8(*text, CharacterSet(game)) : *text;
 }
 
-// The bytes that a file gets; none when the text is no Base64.
+// Returns the bytes to write to the file, or nothing if `form` is Bytes and the text isn't valid Base64.
 std::optional<std::string> WriteForm(const Game& game, const std::string& text, int form) {
     if (form == Bytes) return FromBase64(text);
     const std::string lines = ReplaceAll(ReplaceAll(text, "\r\n", "\n"), "\n", "\r\n");
@@ -110,7 +110,7 @@ platform::Result<void> SaveScreen(Game& game, const library::Rect& area, std::st
     const auto image = library::ReadTexture(library::GetDrawSettings().screen, area);
     if (!image) return image.Why();
     const std::vector<uint8_t> file = library::EncodePNG(*image, compression);
-    if (file.empty()) return platform::Fault{"The picture can't be made"};
+    if (file.empty()) return platform::Fault{"The image can't be encoded as PNG"};
     return WriteGameFile(game, name, std::as_bytes(std::span(file)));
 }
 
@@ -153,12 +153,12 @@ static void WriteFile(CommandRun& run) {
 static void ListFiles(CommandRun& run) {
     const auto [to, folders, count] = run.Ints<3>();
     const std::string path = run.Text(0);
-    run.Store(count, 0);  // also when the folder can't be read
+    run.Store(count, 0);  // the result if the folder can't be read
     if (path.starts_with('/') && run.game.run.start.testPlay)
         ReportLines(run.game, Say("[String] Error for Test Play only: When listing the files in a folder,"),
                     Say("the path must not start with \"/\"."));
     if (path.starts_with('/') || !MayUseFile(run.game, path, false)) return;
-    const size_t end = path.find_last_of("/\\") + 1;  // 0 without one
+    const size_t end = path.find_last_of("/\\") + 1;  // 0 if there is no separator
     const std::string folder = path.substr(0, end);
     const std::string pattern = end < path.size() ? path.substr(end) : "*";
     AwaitGameFile(run.game, folder);
@@ -200,8 +200,8 @@ static void DeleteFile(CommandRun& run) {
     const std::string file = run.Text(0);
     const WriteFault fault = FindWriteFault(file);
     const bool deleted = fault == WriteFault::None && DeleteGameFile(run.game, file);
-    if (!deleted &&
-        (fault == WriteFault::Outside || library::FindEntry(GameFolder(), file)))  // else it is gone already
+    // A file that doesn't exist is not reported.
+    if (!deleted && (fault == WriteFault::Outside || library::FindEntry(GameFolder(), file)))
         ReportLines(run.game, Say("Failed to delete file."),
                     fault == WriteFault::Outside ? Say("Files in parent folders (../) cannot be used.") : file);
     run.Store(run.Int(0), deleted);
@@ -212,7 +212,7 @@ static void FileInfo(CommandRun& run) {
     const auto [to, what] = run.Ints<2>();
     const std::string file = run.Text(0);
     if (!MayUseFile(run.game, file, false)) {
-        run.Store(to, what == Exists ? 0 : -1);  // as of a missing file
+        run.Store(to, what == Exists ? 0 : -1);  // the same result as for a missing file
         return;
     }
     AwaitGameFile(run.game, file);
@@ -229,7 +229,7 @@ static void FileInfo(CommandRun& run) {
     run.Store(to, Saturate(answer));
 }
 
-// What the screen showed last.
+// Saves the most recently drawn frame.
 static void Screenshot(CommandRun& run) {
     const auto [ok, x, y, width, height] = run.Ints<5>();
     const std::string file = run.Text(0);

@@ -1,4 +1,4 @@
-// Files that scripts name: relative to the program's folder, and never outside it.
+// Helpers for files that scripts name. Names are relative to the game folder and must stay inside it.
 #pragma once
 #include <string>
 #include <string_view>
@@ -10,14 +10,14 @@ namespace varn {
 
 struct Game;
 
-// Whether a script may read or write this file; the reason against it has been reported.
+// Returns whether a script may read or write this file, and reports the reason if not (for "", only in test play).
 bool MayUseFile(Game& game, std::string_view name, bool write);
-std::string GameFile(std::string_view name);  // where it lies
+std::string GameFile(std::string_view name);  // returns the full path
 
-// Writes a part of the draw screen as a PNG file of the game.
+// Saves an area of the draw screen as a PNG file in the game folder.
 platform::Result<void> SaveScreen(Game& game, const library::Rect& area, std::string_view name);
 
-// "*" stands for any number of letters; their case does not count.
+// Matches case-insensitively (ASCII only). "*" matches any number of characters.
 bool MatchesPattern(std::string_view name, std::string_view pattern);
 
 }  // namespace varn

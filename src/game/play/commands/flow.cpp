@@ -27,7 +27,7 @@ static void WatchVariable(CommandRun& run) {
     const auto [on, variable] = run.Ints<2>();
     if (!run.game.run.start.testPlay) return;
     Watch(run.game.now.scripts->watchedVariables, on, variable);
-    CompileCommonEvents(run.game);  // steps don't tell of what they write: watched places need commands
+    CompileCommonEvents(run.game);  // optimised steps don't log writes, so watched variables need the full commands
     WriteDebugLine(run.game,
                    Say(on ? Text("# Start monitoring Value=> %d") : Text("# Stop monitoring Value=> %d"), variable));
 }
@@ -47,7 +47,7 @@ static void WaitUntil(CommandRun& run) {
     run.WaitUntil(WaitFor(thing), WaitFor(thing) == WaitFor::Route ? CharacterId(run, a) : a, b);
 }
 
-// Only for names that are worked out now, and for labels that are not there.
+// Runs only for labels whose name is computed at run time or that don't exist. Other jumps are compiled.
 static void Jump(CommandRun& run) {
     const std::string name = run.Text(0);
     const auto& labels = run.Call().script->labels;
@@ -74,7 +74,7 @@ static CallArguments ReadArguments(const CommandRun& run, int commonEvent) {
     return arguments;
 }
 
-// The common event that the command names or numbers; -1 when there is none, which test play reports.
+// Returns the common event specified by name or number. If there is none, returns -1 and reports it in test play.
 static int FindCalledEvent(const CommandRun& run) {
     int event = run.Int(0);
     if (const std::string name = run.Text(0); !name.empty()) event = FindCommonEvent(run.game.data, name);
@@ -94,7 +94,7 @@ static void Call(CommandRun& run) {
 static void CallPage(CommandRun& run) {
     const auto [id, number] = run.Ints<2>();
     const Event* event = run.game.state.people->FindEvent(CharacterId(run, id));
-    const bool hasPages = event && event->source;  // one that only a save has is without
+    const bool hasPages = event && event->source;  // an event that exists only in a save has none
     const int page = !hasPages || number < 0 ? -1 : number ? number - 1 : event->page;
     if (page >= 0 && size_t(page) < event->source->pages.size())
         run.interpreter.CallPage(run.game, event->source->pages[size_t(page)].commands, event->id);
@@ -134,7 +134,7 @@ static void CallFile(CommandRun& run) {
             ReadOrReport(run.game, read, "Read Failed"))
             event = *read;
     const CallArguments arguments = ReadArguments(run, event);
-    if (event < 0) return;  // has been reported
+    if (event < 0) return;  // already reported
     if (event >= run.game.state.variables.CommonEvents()) CompileCommonEvents(run.game);
     if (run.interpreter.CallCommonEvent(run.game, event, run.Int(1))) arguments.Give(run.game);
 }

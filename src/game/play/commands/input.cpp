@@ -14,7 +14,7 @@
 namespace varn {
 namespace {
 
-// The buttons as scripts number them, in the order of the input's own tables.
+// The bit that scripts use for each button, in the order of the tables in `Input`.
 constexpr int ButtonBits[] = {1, 2, 4, 0x80, 0x10, 0x20, 0x40};  // decide, cancel, sub, up, down, left, right
 constexpr int AllButtons = 0xF7;
 constexpr int FirstKey = 100, LastKey = 355;
@@ -136,7 +136,7 @@ bool TakeInput(Game& game, int wanted, VariableId to) {
 
 static void SimulateInput(CommandRun& run) {
     enum Device { ButtonDevice, Mouse, Keyboard };
-    enum MouseFlag { Moves = 8, Wheel = 16 };  // behind those of its buttons
+    enum MouseFlag { Moves = 8, Wheel = 16 };  // these follow the bits of the mouse buttons
     const auto [device, value, x, y, wheel] = run.Ints<5>();
     using limits::Cut;
     auto& simulated = run.game.input.simulated;
@@ -146,7 +146,7 @@ static void SimulateInput(CommandRun& run) {
     } else if (device == Mouse) {
         for (size_t i = 0; i < simulated.mouseButtons.size(); ++i)
             if (value & 1 << i) simulated.mouseButtons[i] = true;
-        const int scale = run.game.run.start.screenScale;  // a real mouse counts pixels of the window
+        const int scale = run.game.run.start.screenScale;  // a real mouse reports window pixels
         if (value & Moves && x != Keep) simulated.mouseX = Cut(x, limits::Pixels) * scale;
         if (value & Moves && y != Keep) simulated.mouseY = Cut(y, limits::Pixels) * scale;
         if (value & Wheel && wheel != Keep) simulated.wheel = Cut(wheel, limits::Pixels);
@@ -218,12 +218,12 @@ void CloseTextField(Game& game, Interpreter& interpreter) {
     library::DeleteTextInput(std::exchange(interpreter.textInput, -1));
     game.state.system.textInputState = -1;
     if (fields.empty()) return;
-    // The keys go back to the field of another script, which would wait for ever without them.
+    // Return the keyboard focus to another script's field, which would otherwise wait forever.
     const int last = game.now.scripts->lastTextField = fields.back();
     if (library::GetTextInputState(last) == library::TextInputState::Editing) library::ActivateTextInput(last);
 }
 
-// With the face of the text input, at the size of messages.
+// Uses the text input's typeface at the message font size.
 void Interpreter::DrawTextField(Game& game) const {
     if (textInput < 0) return;
     enum Look { Smooth = 1, Edged = 2 };

@@ -1,4 +1,4 @@
-// What the waits of input commands ask.
+// Polling functions for the input commands that wait.
 #pragma once
 #include "game/play/scripts/interpreter.h"
 
@@ -6,10 +6,10 @@ namespace varn {
 
 struct Game;
 
-// True once one of the buttons is pressed; the variable takes which ones.
+// Returns true once any of the buttons is pressed, and stores the pressed buttons in `to`.
 bool TakeInput(Game& game, int buttons, VariableId to);
 
-// True once the player has left the text field; the variable takes the text unless he cancelled.
+// Returns true once the player has finished with the text field. Stores the text in `to` unless they cancelled.
 bool TakeTypedText(Game& game, Interpreter& interpreter, VariableId to);
 void CloseTextField(Game& game, Interpreter& interpreter);
 

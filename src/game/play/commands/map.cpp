@@ -1,4 +1,4 @@
-// Commands that change the map, and the part of it that the screen shows.
+// Commands that change the map and the view of it.
 #include <algorithm>
 
 #include "game/data/error_report.h"
@@ -17,7 +17,7 @@ namespace varn {
 
 using limits::Cut;
 
-// Done after the scripts of this frame, even if this script is ended meanwhile; the next command runs on the new map.
+// Takes effect after this frame's scripts, even if this script is stopped first. The next command runs on the new map.
 static void Transfer(CommandRun& run) {
     enum Flag { HalfTiles = 1, WithTransition = 2 };
     Moment& now = run.game.now;
@@ -138,7 +138,7 @@ static void TileImage(CommandRun& run) {
     ++run.game.images->changes;
 }
 
-// A listed image has its own drift and follow rate, unless the command gives them.
+// An image from the database has its own drift and follow rate, unless the command overrides them.
 static void Backdrop(CommandRun& run) {
     enum Which { Panorama, Fog };
     const auto [which, number, x, y, follow, blend, opacity] = run.Ints<7>();
@@ -170,7 +170,7 @@ static void Zoom(CommandRun& run) {
     if (wait) run.WaitUntil(WaitFor::Zoom);
 }
 
-// Power and speed count double with each step.
+// Power and speed are exponents: each increment doubles them.
 static void Shake(CommandRun& run) {
     enum Axes { Sideways = 1, UpAndDown = 2 };
     constexpr int endless = 100000, maxExponent = 10;
@@ -189,7 +189,7 @@ static void Shake(CommandRun& run) {
     if (axes & Sideways) shake(map.x);
     if (axes & UpAndDown) shake(map.y);
     if (wait && frames > 0 && frames < endless)
-        run.WaitFrames(frames * run.game.run.start.frameStep);  // a shake counts the frames that are played
+        run.WaitFrames(frames * run.game.run.start.frameStep);  // a shake is timed in actual frames
 }
 
 constinit const CommandInfo MapRows[] = {

@@ -19,7 +19,7 @@ static void Message(CommandRun& run) {
     if (!IsOver(run.game, WaitFor::Windows, 0, 0)) return run.TryAgain();
     const bool goesOn = run.Int(0);
     const std::string text = ExpandMessage(run.game, run.Call(), run.command.Text(0));
-    if (text == ExpandMessage(run.game, run.Call(), "")) return;  // only the texts around every message
+    if (text == ExpandMessage(run.game, run.Call(), "")) return;  // empty apart from the standard prefix and suffix
     system.lastMessage = text;
     if (run.game.run.settings.messagesToClipboard) WriteClipboard(run.game, StripTextTokens(text));
     dialogue.message.text = text;
@@ -40,7 +40,7 @@ static void Choices(CommandRun& run) {
     const auto [cancel, options, start, result] = run.Ints<4>();
     std::vector<std::string> lines;
     for (size_t i = 0; i < std::min<size_t>(run.TextCount(), 10); ++i)
-        lines.push_back(ReplaceAll(run.Text(i), "\n", " "));  // each is one line of the window
+        lines.push_back(ReplaceAll(run.Text(i), "\n", " "));  // each choice is one line of the window
     if (start != Keep) run.game.state.system.choiceStart = start;
     dialogue.choices.cancel = cancel;
     dialogue.choices.options = options;

@@ -1,4 +1,4 @@
-// Commands that reach beyond the game: downloads and the programs of the desktop.
+// Commands that reach outside the game: downloading, and opening URLs and files in desktop applications.
 #include <algorithm>
 
 #include "game/data/paths.h"
@@ -11,7 +11,7 @@
 
 namespace varn {
 
-// The answer comes between the scripts, where "this common event" names none.
+// Resolves "this common event" now, because it has no meaning when the response is delivered, outside any script.
 static VariableId LastingId(const CommandRun& run, VariableId id) {
     const Place place = FindPlace(id);
     const int event = run.Call().script->commonEvent;
@@ -41,7 +41,7 @@ static void Download(CommandRun& run) {
 
 static void StopDownload(CommandRun& run) { AbortDownload(run.game); }
 
-// Web pages, and files of the game that only show something.
+// Opens a web page, or a document or image in the game folder.
 static void OpenOutside(CommandRun& run) {
     constexpr std::string_view harmless[] = {".txt", ".html", ".pdf", ".png", ".jpg", ".jpeg", ".bmp", ".gif"};
     const std::string address = run.Text(0);
@@ -49,7 +49,7 @@ static void OpenOutside(CommandRun& run) {
         platform::OpenWithDesktop(address);
     } else if (MayUseFile(run.game, address, false)) {
         const auto ends = [&](std::string_view ending) { return MatchesPattern(address, "*" + std::string(ending)); };
-        // Of a link the desktop would take what it leads to, whatever that is called.
+        // Reject symbolic links: the desktop would open the link's target, whatever its extension.
         if (std::ranges::any_of(harmless, ends) && GameFolder().OpenFile(address))
             platform::OpenWithDesktop(platform::ResolvePath(GameFile(address)));
     }

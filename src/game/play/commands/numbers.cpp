@@ -47,7 +47,7 @@ static void Fill(CommandRun& run) {
     });
 }
 
-// From the end that is not written over first.
+// The ranges can overlap, so copy in the direction that reads each source before it is overwritten.
 static void CopyRange(CommandRun& run) {
     const auto [first, count, from] = run.Ints<3>();
     const Variables variables(run.game);

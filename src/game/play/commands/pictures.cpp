@@ -1,4 +1,4 @@
-// Commands that show, move and erase pictures. All work on the numbers from first to last.
+// Commands that show, move and erase pictures. Each applies to the picture numbers from `first` to `last`.
 #include <algorithm>
 #include <optional>
 
@@ -36,7 +36,7 @@ ColorChange GivenColor(int red, int green, int blue) {
     return {part(red), part(green), part(blue)};
 }
 
-// The thirteen numbers that say how a picture looks, from argument `first` on.
+// Reads the thirteen arguments that describe a picture's appearance, starting at argument `first`.
 PictureShow ReadLook(const CommandRun& run, size_t first) {
     enum BlendFlag { KeepBlend = 15, OnMap = 0x100, Tiled = 0x200 };
     const auto [pattern, opacity, blend, frames, zoomX, zoomY, angle, anchor, red, green, blue, delay, relative] =
@@ -54,7 +54,7 @@ PictureShow ReadLook(const CommandRun& run, size_t first) {
     return show;
 }
 
-// The same numbers in a move, which changes both zooms or none.
+// Reads the same arguments for a move, which changes either both zoom factors or neither.
 PictureMove ReadChange(const CommandRun& run, size_t first) {
     PictureMove move = ReadLook(run, first).look;
     if (!move.zoom[0] || !move.zoom[1]) move.zoom = {};
@@ -67,7 +67,7 @@ void ReadCorners(const CommandRun& run, size_t first, PictureMove& look) {
     look.corners = true;
 }
 
-// Test play watches some pictures.
+// Logs the operation for each affected picture that is being watched in test play.
 void Tell(Game& game, Numbers numbers, Text what) {
     for (const int watched : game.now.scripts->watchedPictures)
         if (watched >= numbers.first && watched <= numbers.last)
@@ -155,7 +155,7 @@ static void ErasePicture(CommandRun& run) {
     Tell(run.game, numbers, "Delete");
 }
 
-// Each copy of a picture has its own texts.
+// Each copy of a picture has its own strings.
 static bool ReserveTextOfCopies(Game& game, Numbers numbers, EffectCode effect, int source) {
     if (effect != EffectCode::Copy && effect != EffectCode::Move) return true;
     const PictureRecord* original = game.state.pictures->Find(source);

@@ -1,4 +1,4 @@
-// `Query`: what scripts may ask about the map, characters, pictures, sounds, texts and the program.
+// The `Query` command, with which scripts get information about the map, characters, pictures, sounds, text and system.
 #include <algorithm>
 #include <limits>
 #include <optional>
@@ -28,7 +28,7 @@ struct Question {
     std::string Name() const { return run.Text(0); }
 };
 
-// A place beyond the map counts as the one on its other side.
+// Reports the first position outside the map, in test play. Such positions wrap around to the opposite side.
 void TellOffMap(const Question& ask) {
     const Map& map = ask.game.state.map;
     const int width = map.x.cells * 2, height = map.y.cells * 2;
@@ -50,18 +50,18 @@ int AskMap(const Question& ask) {
         EventThere,
         TileValue,
         TileFlags,
-        TileParts,  // and the four behind it
+        TileParts,  // this value and the next five select a `kind` of DecodeTileParts
         Width = 12,
         Height,
         MapId,
         Events,
         EventNamed,
         Ground,
-        QuarterParts = 106  // and the four behind it
+        QuarterParts = 106  // this value and the next four do the same for a quarter
     };
     const Map& map = ask.game.state.map;
     const People& people = *ask.game.state.people;
-    constexpr int farthest = 1 << 30;  // has neighbours
+    constexpr int farthest = 1 << 30;  // leaves headroom for neighbouring positions
     const int x = std::clamp(ask.a, -farthest, farthest), y = std::clamp(ask.b, -farthest, farthest);
     const int layer = std::clamp(ask.c, 0, 2);
     switch (ask.what) {
@@ -76,7 +76,7 @@ int AskMap(const Question& ask) {
     TellOffMap(ask);
     switch (ask.what) {
         case TerrainTag: return map.GetTerrainTag(x, y);
-        case MayStand:  // he is two columns wide
+        case MayStand:  // a character is two half tiles wide
             return map.CanMove(x, y, 0, 0) && people.FindEventAt(map, x, y) < 0 &&
                    people.FindEventAt(map, x + 1, y) < 0;
         case TilesPassable: return map.CanMove(x, y, 0, 0);
@@ -244,7 +244,7 @@ int AskSystem(const Question& ask) {
 int AskNothing(const Question&) { return 0; }
 
 struct Theme {
-    int first;  // of its questions: up to the next theme's
+    int first;  // its first query number; the range ends where the next theme starts
     int (*ask)(const Question& ask);
 };
 constexpr Theme Themes[] = {{std::numeric_limits<int>::min(), AskNothing},

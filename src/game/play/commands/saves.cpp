@@ -10,7 +10,7 @@
 namespace varn {
 namespace {
 
-// The name that a save command gives, "" when it may not be used, which has been reported.
+// Returns the name that a save command specifies. Reports an error and returns "" if the name is not allowed.
 std::string SaveName(const CommandRun& run, int slot) {
     std::string name = run.Text(0);
     if (name.empty()) return "Save/SaveData";
@@ -32,7 +32,7 @@ static void Save(CommandRun& run) {
     run.Store(ok, !name.empty() && WriteSaveFile(run.game, slot, name));
 }
 
-// Done after the scripts of this frame. Who still runs after that finds that it failed.
+// Takes effect after this frame's scripts. A successful load ends all scripts, so the script continues only on failure.
 static void Load(CommandRun& run) {
     const auto [slot, replay, ok] = run.Ints<3>();
     const std::string name = SaveName(run, slot);

@@ -1,4 +1,4 @@
-// Commands for what lies over the whole screen.
+// Commands for effects that cover the whole screen.
 #include <algorithm>
 
 #include "game/data/limits.h"
@@ -45,7 +45,7 @@ static void Transition(CommandRun& run) {
     const auto [wipe, frames, wait] = run.Ints<3>();
     SystemState& system = run.game.state.system;
     system.transitionWipe = std::max(wipe, -1);
-    constexpr int most = 1000000;  // five hours
+    constexpr int most = 1000000;  // about 4.6 hours
     system.transitionFrames = std::clamp(frames, 0, most);
     system.transitionWaits = wait;
 }
@@ -78,10 +78,10 @@ static void Mask(CommandRun& run) {
 
 static void Display(CommandRun& run) {
     int& display = run.game.state.system.display;
-    NeedScreen(run.game);  // it may stay
+    NeedScreen(run.game);  // the last frame may stay on screen
     display = std::clamp(run.Int(0), 0, 2);
     if (display != SystemState::StillMap) return;
-    run.game.now.screen.stillMap = {};  // the next frame takes a new one
+    run.game.now.screen.stillMap = {};  // the next frame captures a new image
     run.game.now.mustDraw = true;
     run.WaitFrames(1);
 }

@@ -10,7 +10,7 @@
 namespace varn {
 namespace {
 
-// A text as its characters: whole ones in UTF-8, and drawing codes, which count as one each.
+// Splits a string into characters. Each UTF-8 sequence and each formatting code is one character.
 class Characters {
 public:
     explicit Characters(std::string_view text) : text(text) {
@@ -21,7 +21,7 @@ public:
     bool Valid() const { return valid; }
     int Count() const { return int(starts.size()) - 1; }
     size_t Byte(int64_t character) const { return starts[size_t(std::clamp<int64_t>(character, 0, Count()))]; }
-    std::string_view Part(int64_t from, int64_t count) const {  // below 0: the rest
+    std::string_view Part(int64_t from, int64_t count) const {  // a negative count means the rest
         const size_t begin = Byte(from);
         const size_t end = count < 0 ? text.size() : Byte(std::max<int64_t>(from, 0) + count);
         return text.substr(begin, end - begin);
@@ -41,10 +41,10 @@ private:
     }
 };
 
-// Where `s` stands from a character on. The bytes of a drawing code are none of its letters.
+// Returns the byte offset of `s`, searching from the character boundary `from`. Never matches inside a formatting code.
 size_t Find(std::string_view text, std::string_view s, size_t from = 0) {
     for (size_t at; (at = text.find(s, from)) != text.npos;) {
-        // The next code may be megabytes away, so only those in front of the match are looked for.
+        // The next code may be megabytes away, so look only for codes before the match.
         const std::string_view before = text.substr(0, at);
         for (size_t token; (token = before.find(TokenMark, from)) != before.npos;)
             from = token + TokenSize(text, token);
@@ -60,7 +60,7 @@ std::string Replaced(std::string_view text, std::string_view s, std::string_view
     return result.append(text);
 }
 
-// The parts of a text between the separators; an empty separator means line breaks.
+// Splits a string at each separator. An empty separator splits at line breaks.
 std::vector<std::string_view> Parts(std::string_view text, std::string_view separator) {
     if (separator.empty()) return Lines(text);
     std::vector<std::string_view> parts;
@@ -83,7 +83,7 @@ std::string Repeated(std::string_view text, int64_t times) {
     return result;
 }
 
-// `length` characters of filling.
+// Returns `length` characters of padding, made by repeating `with`.
 std::string Filling(std::string_view with, int64_t length) {
     if (with.empty() || length <= 0) return {};
     const int count = Characters(with).Count();
@@ -92,7 +92,7 @@ std::string Filling(std::string_view with, int64_t length) {
 }
 
 std::string Trimmed(std::string_view text) {
-    constexpr std::string_view blanks[] = {" ", "\t", "\r", "\n", "\xE3\x80\x80"};  // the last is the wide space
+    constexpr std::string_view blanks[] = {" ", "\t", "\r", "\n", "\xE3\x80\x80"};  // the last is the full-width space
     size_t tokensEnd = 0;
     for (size_t at; (at = text.find(TokenMark, tokensEnd)) != text.npos;) tokensEnd = at + TokenSize(text, at);
     const auto cut = [&](auto ends, auto remove) {
@@ -108,7 +108,7 @@ std::string Trimmed(std::string_view text) {
     return std::string(text);
 }
 
-std::string ChangeCase(std::string text, char first, char last) {  // of the letters from `first` to `last`
+std::string ChangeCase(std::string text, char first, char last) {  // flips the case of letters `first` to `last`
     for (size_t at = 0; at < text.size(); ++at)
         if (text[at] == TokenMark)
             at += TokenSize(text, at) - 1;

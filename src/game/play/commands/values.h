@@ -1,4 +1,4 @@
-// What many commands do with variables: assign with an operator, and move contents of either kind.
+// Variable operations that many commands share: assigning with an operator, and copying numbers or strings.
 #pragma once
 #include <algorithm>
 #include <string>
@@ -10,18 +10,18 @@
 
 namespace varn {
 
-// The old value and the new one by the operator `assign`.
+// Returns the result of combining `old` and `value` with the operator `assign`.
 int Assigned(Game& game, int assign, int old, int value, bool wrap = false);
 void AssignNumber(Game& game, VariableId to, int assign, int value, bool wrap = false);
-void AssignText(Game& game, VariableId to, int assign, std::string_view text);  // by a TextPlacement
+void AssignText(Game& game, VariableId to, int assign, std::string_view text);  // `assign` is a TextPlacement
 
-// Text into a place of either kind: a place for numbers takes the number that the text begins with.
+// Stores a string in a variable of either type. A numeric variable receives the number at the start of the string.
 void StoreText(Game& game, VariableId to, std::string_view text);
 std::string ReadAsText(Game& game, VariableId id);
 
 constexpr VariableId Neighbour(VariableId first, int i) { return Saturate(int64_t{first} + i); }
 
-// Calls `write` (i) for 0 to count - 1 and ends at the first one that had to be reported.
+// Calls write(i) for i from 0 to count - 1, stopping after the first call that reports an error.
 void ForRange(Game& game, int count, auto write) {
     const int reported = game.now.reports.count;
     count = std::min(count, limits::Places);
