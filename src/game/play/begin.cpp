@@ -35,7 +35,7 @@ SavedGame NewGameState(const Game& game) {
 }
 
 void BeginNewGame(Game& game) {
-    // Over a title last: how the game was reset, and a recording that plays, with its seed.
+    // The reason for the reset, and any replay that is playing (with its seed), persist across the restart.
     const int resetHistory = game.state.system.resetHistory;
     Replay replay = std::move(game.state.replay);
     const int seed = replay.playing ? replay.Seed() : int(std::random_device()() >> 1);
@@ -45,7 +45,7 @@ void BeginNewGame(Game& game) {
     game.state.variables.random.state = seed;
     game.state.replay = replay.playing ? std::move(replay) : Replay(seed);
     game.input.Restart();
-    // What scripts have asked of the program ends with their game.
+    // Undo the changes that the previous game's scripts made to the program's state.
     game.sound->Reset();
     AbortDownload(game);
     game.run.mouse = {};
@@ -64,9 +64,9 @@ void RestoreRunningGame(Game& game, SavedGame saved, MapData map) {
     GameData& data = game.data;
     ReleaseImages(game);
     if (game.run.start.testPlay)
-        ReadOrReport(LoadCommonEvents(data), "Read Failed");  // as the author has just saved them
+        ReadOrReport(LoadCommonEvents(data), "Read Failed");  // picks up the author's latest changes
 
-    // Over a load last the recording and the player's frame skip.
+    // The replay and the player's frame skip setting persist across a load.
     Replay recording = std::move(game.state.replay);
     game.state = std::move(saved);
     game.state.replay = std::move(recording);
@@ -83,7 +83,7 @@ void RestoreRunningGame(Game& game, SavedGame saved, MapData map) {
     for (size_t slot = 0; slot < system.fontFaces.size(); ++slot)
         SetFontSlotFace(game, int(slot), system.fontFaces[slot]);
     game.state.pictures->LoadImages(game);
-    if (data.rules.foreignEditor) {  // such games begin without these
+    if (data.rules.foreignEditor) {  // these games start with both features off
         system.characterShiftY = 0;
         system.immediateMoveRoute = false;
     }

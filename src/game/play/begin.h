@@ -1,5 +1,5 @@
-// How a game begins: anew, or where a save has left it. Here stands, too, what lasts over that although its place in
-// `Game` says otherwise.
+// Starts a new game or resumes a saved one. These functions also carry over the few values that persist across a
+// restart or a load, even though their position in `Game` suggests otherwise.
 #pragma once
 
 namespace varn {
@@ -10,12 +10,12 @@ struct MapData;
 
 SavedGame NewGameState(const Game& game);
 
-// Everything that has happened is forgotten, and the hero waits to be put on the first map.
+// Resets the game state and requests the hero's transfer to the first map.
 void BeginNewGame(Game& game);
 
-// The game goes on from a proven save. `map` is the file of its map. Not from inside of a script.
+// Resumes from a validated save. `map` is the contents of its map file. Must not be called from inside a script.
 void RestoreRunningGame(Game& game, SavedGame saved, MapData map);
 
-void ChooseFrameSkip(Game& game, int level);  // 0 to 2, also for the next start
+void ChooseFrameSkip(Game& game, int level);  // 0 to 2; also stored in the player's settings
 
 }  // namespace varn

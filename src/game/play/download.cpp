@@ -20,10 +20,10 @@
 
 namespace varn {
 
-// What the thread works on. The game's thread reads `progress` and, once `ended` is true, the results.
+// The worker thread's state. The game thread reads `progress` and, once `ended` is true, the results.
 struct Download {
     DownloadRequest request;
-    int characterSet = 1;  // of the game
+    int characterSet = 1;  // the game's character set
     std::string fileName;
     platform::HttpRequest http;
     int64_t startMs = library::GetMillisecondTime();
@@ -32,10 +32,10 @@ struct Download {
     bool succeeded = false;
     int httpStatus = -1;
     std::string text;
-    std::vector<std::string> written;  // files, also when the whole has failed
+    std::vector<std::string> written;  // files written, even if the download as a whole failed
     std::array<std::string, 2> report;
     std::atomic<bool> ended = false;
-    std::jthread thread;  // last: it ends before what it uses goes
+    std::jthread thread;  // declared last, so that it is joined before the other members are destroyed
 
     void Run(std::stop_token stop);
 
@@ -53,7 +53,7 @@ std::string OutsideText() {
     return Say("Error: No file output/reading outside the game folder. ([./] also cannot be used)");
 }
 
-// The name that a file from this address gets; empty when the address has none. File names must not contain ":".
+// Returns the file name for a URL, or "" if the URL has none. Replaces ":", which file names must not contain.
 std::string FileNameOf(std::string_view url) {
     url = url.substr(0, url.find('?'));
     const size_t slash = url.rfind('/');
@@ -83,8 +83,8 @@ bool Download::Fetch(std::stop_token stop, std::vector<std::byte>& body) {
     httpStatus = response.status;
     body = std::move(response.body);
     if (response.complete && httpStatus == GoodStatus) return true;
-    library::LogFormat("Download of %s: status %d %s", http.url, httpStatus, response.error);
-    // Without a connection the game goes on quietly: it can ask how the download went.
+    library::LogFormat("Download of %s failed: status %d %s", http.url, httpStatus, response.error);
+    // A failure to connect is not reported: the game can query the status of the download.
     if (!response.complete && progress.received > 0 && !stop.stop_requested())
         report = {Say("Download of file %s was interrupted", fileName), http.url};
     return false;
@@ -95,7 +95,7 @@ bool Download::Store(const std::string& target, std::span<const std::byte> bytes
         report = {OutsideText(), target};
         return false;
     }
-    library::AwaitWrites(GamePath() + target);  // no older save takes its place
+    library::AwaitWrites(GamePath() + target);  // so that an earlier pending save can't overwrite the file
     if (library::WriteWholeFile(GameFolder(), target, bytes)) {
         written.push_back(target);
         return true;
@@ -105,7 +105,7 @@ bool Download::Store(const std::string& target, std::span<const std::byte> bytes
     return false;
 }
 
-// All or nothing: an entry that must not be written refuses the archive before anything is.
+// Checks all entries first: if any has a forbidden path, the archive is rejected before anything is written.
 bool Download::Unzip(std::stop_token stop, std::span<const std::byte> file) {
     auto entries = platform::ReadZip(file, limits::Unpacked, stop);
     if (!entries) {
@@ -190,7 +190,7 @@ void PollDownload(Game& game) {
 
     downloads.running = nullptr;
     progress.status = download->succeeded ? DownloadProgress::Done : DownloadProgress::Failed;
-    if (!download->succeeded) progress.received = progress.total = -1;  // it may have been the server's error page
+    if (!download->succeeded) progress.received = progress.total = -1;  // the body may have been an error page
     game.state.system.httpStatus = download->httpStatus;
     if (download->succeeded && download->request.text) Variables(game).Put(download->request.text, download->text);
     FilesHaveChanged(game, download->written);

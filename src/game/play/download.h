@@ -1,4 +1,4 @@
-// One file at a time from the network, fetched and unpacked on a thread of its own while the game goes on.
+// Downloads one file at a time. The file is fetched and unpacked on a worker thread while the game continues.
 #pragma once
 #include <memory>
 #include <optional>
@@ -11,30 +11,31 @@ using VariableId = int;
 
 struct DownloadRequest {
     std::string url;     // http or https
-    std::string target;  // below the program's folder; "folder/" takes the name from the address
+    std::string target;  // relative to the game folder; "folder/" uses the file name from the URL
     bool keepsFile = true;
-    bool unzips = false;              // into the target, a folder
-    VariableId text = 0;              // takes the answer; 0: none
-    bool gameCharacters = false;      // the answer is in the game's character set
-    std::optional<std::string> form;  // sent by POST
+    bool unzips = false;              // extracts the file into `target`, which is treated as a folder
+    VariableId text = 0;              // variable that receives the response body; 0 means none
+    bool gameCharacters = false;      // the response is in the game's character set
+    std::optional<std::string> form;  // data to send with a POST request
 };
-// False when another download runs. What is wrong with the request has been reported, and it counts as failed.
+// Returns false if another download is in progress. An invalid request returns true and is treated as a failed
+// download. The error is reported, except that an unsafe target is reported only in test play.
 bool StartDownload(Game& game, DownloadRequest request);
-void PollDownload(Game& game);  // once a frame: hands over what has come
+void PollDownload(Game& game);  // call once per frame; updates the progress and delivers the result
 void AbortDownload(Game& game);
 bool IsDownloading(const Game& game);
 
 struct DownloadProgress {
     enum Status { Failed = -1, Running = 0, Done = 1 };
-    int received = -1, total = -1;  // bytes, -1 unknown
+    int received = -1, total = -1;  // in bytes; -1 if unknown
     int bytesPerSecond = -1;
-    int elapsed = -1, remaining = -1;  // seconds, -1 unknown
+    int elapsed = -1, remaining = -1;  // in seconds; -1 if unknown
     int status = Failed;
 };
 
 struct Download;
 struct Downloads {
-    DownloadProgress progress;  // of the last one
+    DownloadProgress progress;  // progress of the most recent download
     std::shared_ptr<Download> running;
 };
 

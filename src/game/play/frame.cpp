@@ -29,7 +29,7 @@ bool FinishScripts(Game& game) {
     const std::vector<LoadGame> loads = std::exchange(game.now.loads, {});
     for (const auto& [slot, name, replay] : loads) {
         if (game.now.outcome != Outcome::GoesOn) break;
-        NeedScreen(game);  // its pictures may show the screen
+        NeedScreen(game);  // the save's pictures may show a screenshot
         if (!LoadSaveFile(game, slot, name, replay ? LoadMode::Replay : LoadMode::Play)) continue;
         game.now.justLoaded = true;
         return false;
@@ -83,7 +83,7 @@ void DrawMap(Game& game) {
     library::DrawTexture(still, {0, 0}, {.bright = ink.bright, .opaque = true});
 }
 
-// Typed text lies over everything, whichever script has asked for it.
+// Text fields are drawn on top of everything, regardless of which script opened them.
 void DrawTextFields(Game& game) {
     game.now.scripts->main.DrawTextField(game);
     for (Event& event : game.state.people->events)

@@ -1,11 +1,12 @@
-// One frame of the running game, and its picture: the map with its characters, windows, pictures, screen effects.
+// Updates and draws one frame of the running game: the map and its characters, windows, pictures and screen effects.
 #pragma once
 #include "game/state/game.h"
 
 namespace varn {
 
-Outcome PlayFrame(Game& game);   // its input has been read
-bool DrawFrame(Game& game);      // false: the last picture stays
-void LeaveOutFrame(Game& game);  // in place of DrawFrame where nobody sees it; scripts don't notice
+Outcome PlayFrame(Game& game);  // the frame's input must already have been read
+bool DrawFrame(Game& game);     // returns false if the previous frame stays on screen
+// Replaces DrawFrame for a frame that won't be shown. Scripts can't detect the difference.
+void LeaveOutFrame(Game& game);
 
 }  // namespace varn

@@ -10,7 +10,7 @@
 
 namespace varn {
 
-// Calls what changes the file, and tells it.
+// Calls `change` to modify the file and, if it succeeds, notifies the code that uses the file.
 static platform::Result<> Change(Game& game, std::string_view name, auto change) {
     AwaitGameFile(game, name);
     const platform::Result<> done = change();
@@ -38,7 +38,7 @@ platform::Result<> DeleteGameFile(Game& game, std::string_view name) {
 void AwaitGameFile(Game& game, std::string_view name) {
     UpdateSaves(game);
     library::AwaitWrites(GamePath() + std::string(name));
-    library::AwaitWrites(GamePath() + std::string(platform::CutPathEnd(name)));  // this may be what is found
+    library::AwaitWrites(GamePath() + std::string(platform::CutPathEnd(name)));  // lookup may fall back to this
 }
 
 }  // namespace varn

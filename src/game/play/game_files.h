@@ -1,6 +1,6 @@
-// The one door through which scripts change files of the game's folder, named as scripts name them. What was written,
-// added or deleted is told to whoever shows it or remembers something of it. Saved games, which may still be on their
-// way to the disk, have a door of their own, saves.h.
+// The entry point through which scripts change files in the game folder, using the names that scripts give. After a
+// write, append or delete, any code that shows or caches the file is notified. Saved games, which may still be waiting
+// to be written to disk, are handled separately by saves.h.
 #pragma once
 #include <cstddef>
 #include <span>
@@ -13,11 +13,11 @@ namespace varn {
 struct Game;
 
 platform::Result<> WriteGameFile(Game& game, std::string_view name, std::span<const std::byte> bytes);
-platform::Result<> WriteGameText(Game& game, std::string_view name, std::string_view text);  // as WriteTextFile does
+platform::Result<> WriteGameText(Game& game, std::string_view name, std::string_view text);  // uses WriteTextFile
 platform::Result<> AppendToGameFile(Game& game, std::string_view name, std::span<const std::byte> bytes);
 platform::Result<> DeleteGameFile(Game& game, std::string_view name);
 
-// Before a script reads a file, or looks for one or for those in a folder: what was saved there can be found.
+// Finishes any pending saves to this file or folder. Call it before a script reads, looks up or lists files.
 void AwaitGameFile(Game& game, std::string_view name);
 
 }  // namespace varn

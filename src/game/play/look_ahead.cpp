@@ -15,10 +15,10 @@
 
 namespace varn {
 
-// Whether nothing in the text stands for a value, as "\s[3]" does.
+// Returns whether the text is free of substitution codes such as "\s[3]".
 static bool IsConstant(std::string_view text) { return text.find('[', text.find('\\')) == text.npos; }
 
-// The file of a picture, which may stand behind the part that is cut out of it.
+// Returns a picture's file name without any "<CUT/...>" prefix, or "" if the picture isn't loaded from a file.
 static std::string_view FileOfPicture(std::string_view name) {
     if (name.starts_with("<CUT/")) name.remove_prefix(std::min(name.find('>'), name.size() - 1) + 1);
     return name.starts_with('<') ? std::string_view() : name;

@@ -1,6 +1,6 @@
-// Finds the images, movies and sounds that the game will soon need, and has them read before, while the game goes on:
-// those of the map, of everyone on it, of its scripts and of the common events that these call, and those of the maps
-// that they lead to. Only what the data name with constant words is found.
+// Finds the images, movies and sounds that the game will need soon, and preloads them in the background. It scans the
+// current map, its events and their scripts, the common events that those scripts call or that start by themselves, and
+// the maps that those scripts transfer to. Only names that are constant in the game's data are found.
 #pragma once
 #include <deque>
 #include <future>
@@ -17,7 +17,7 @@ struct Game;
 
 class LookAhead {
 public:
-    void Continue(Game& game);  // a step; for every frame, between playing and drawing
+    void Continue(Game& game);  // does one step of the work; call once per frame, between updating and drawing
     bool IsReadingMap() const { return file.valid(); }
 
 private:
@@ -26,11 +26,11 @@ private:
         int id;
         auto operator<=>(const Source&) const = default;
     };
-    int map = -1;                              // whose surroundings these are
-    std::set<Source> known;                    // as soon as something names them
-    std::deque<Source> waiting;                // to be looked through
-    std::future<std::optional<MapData>> file;  // of a map, read by another thread
-    std::vector<std::string> images;           // found in this step, below the data folder
+    int map = -1;                              // the map that the scan started from
+    std::set<Source> known;                    // every source referenced so far
+    std::deque<Source> waiting;                // sources not yet scanned
+    std::future<std::optional<MapData>> file;  // a map file being read on a worker thread
+    std::vector<std::string> images;           // found in this step; relative to the data folder
 
     void Begin(Game& game);
     void Take(Game& game, const Source& source);

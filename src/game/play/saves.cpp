@@ -27,7 +27,7 @@ namespace {
 
 constexpr uint8_t Marker = 25;
 constexpr size_t HeaderSize = 20, SumAt = 2, Utf8At = 6, SeedsAt[] = {0, 3, 9};
-constexpr size_t SpareBytes = 200;  // that may follow the body
+constexpr size_t SpareBytes = 200;  // a valid file has fewer trailing bytes than this after the body
 
 constexpr Text CannotWrite = "Error: The save data could not be written. Please check the file's permissions.";
 
@@ -52,7 +52,7 @@ std::vector<uint8_t> Pack(const Game& game, const SavedGame& saved) {
     WriteMap(a, saved);
     a(saved.system, saved.variables, saved.people->hero, *saved.pictures);
     WriteChangeable(a, saved.changeable);
-    a(uint8_t(0), Marker);  // no recording
+    a(uint8_t(0), Marker);  // no replay
 
     std::random_device random;
     std::array<uint8_t, 3> seeds;
@@ -64,13 +64,13 @@ std::vector<uint8_t> Pack(const Game& game, const SavedGame& saved) {
     return std::move(a.bytes);
 }
 
-// What a file holds. Only a sound one has a snapshot.
+// The result of reading a save file. `saved` is set only if the file is valid.
 struct ReadSave {
     enum Fault { None, Missing, Unreadable, Damaged, Changed, Foreign, Newer } fault = None;
     std::string title;
     std::shared_ptr<SavedGame> saved;
 
-    bool IsUseless() const { return fault >= Damaged; }  // nothing will ever make it a save of this game
+    bool IsUseless() const { return fault >= Damaged; }  // retrying won't make the file loadable
 };
 ReadSave Unpack(Game& game, std::span<std::byte> file) {
     if (file.size() < HeaderSize) return {ReadSave::Damaged};
@@ -79,7 +79,7 @@ ReadSave Unpack(Game& game, std::span<std::byte> file) {
     const Bytes body = file.subspan(HeaderSize);
     ScrambleFileBuffer(body, seeds);
     const auto sumsUp = [&](Bytes bytes) { return seeds == std::array<uint8_t, 3>() || Sum(bytes) == header(SumAt); };
-    const bool unchanged = sumsUp(body);  // else some bytes may follow the end, or nothing in it can be trusted
+    const bool unchanged = sumsUp(body);  // if false, the file either has trailing bytes or can't be trusted
 
     SaveReader a({reinterpret_cast<const uint8_t*>(body.data()), body.size()});
     const bool isUtf8 = header(Utf8At) == 'U';
@@ -108,7 +108,7 @@ ReadSave Unpack(Game& game, std::span<std::byte> file) {
     a(saved->replay, last);
     if (!sound || !a.Ok() || last != Marker || a.Left() >= SpareBytes) return refuse(ReadSave::Damaged);
     if (!unchanged && !sumsUp(body.first(body.size() - a.Left()))) return refuse(ReadSave::Changed);
-    saved->variables.Fit(game.data, game.now.system);  // a file has only those places that held something
+    saved->variables.Fit(game.data, game.now.system);  // the file stores only the variables that were in use
     saved->system.holdsSave = true;
     CutSystemVariables(game, *saved);
     read.saved = std::move(saved);
@@ -127,7 +127,7 @@ ReadSave ReadSaveFile(Game& game, const std::string& file) {
     return {platform::FileExists(path) ? ReadSave::Unreadable : ReadSave::Missing};
 }
 
-// Puts a file that can't be used out of the way, under a name that is free. Gives that name, none when it stays.
+// Renames an unusable file to a name that is not in use. Returns the new name, or "" if renaming failed.
 std::string SetAside(const std::string& file, std::string_view ending) {
     constexpr int tries = 100;
     const platform::Folder folder = GameFolder();
@@ -138,7 +138,7 @@ std::string SetAside(const std::string& file, std::string_view ending) {
     return {};
 }
 
-// For whoever only looks into it: the file keeps its name.
+// Reports why a save can't be read, without renaming the file.
 void Tell(const ReadSave& read, const std::string& file) {
     const std::string path = PathOf(file);
     switch (read.fault) {
@@ -157,7 +157,8 @@ void Tell(const ReadSave& read, const std::string& file) {
     }
 }
 
-// For whoever needs its place, or needs it at all: a file that is no save of this game gets another name.
+// Reports why a save that is to be loaded or overwritten can't be read. A file that is corrupt, or comes from another
+// game or a newer version, is also renamed.
 void Refuse(const ReadSave& read, const std::string& file) {
     if (!read.IsUseless()) return Tell(read, file);
     const bool broken = read.fault == ReadSave::Damaged || read.fault == ReadSave::Changed;
@@ -211,7 +212,7 @@ bool WriteSaveFile(Game& game, int slot, std::string_view name) {
     if (game.state.replay.playing) return true;
     const std::string file = FileName(slot, name);
     if (!MaySave(game, file)) return false;
-    UpdateSaves(game);  // what is older goes first
+    UpdateSaves(game);  // write earlier changes first
     if (const ReadSave old = ReadSaveFile(game, file); old.IsUseless()) Refuse(old, file);
     game.state.map.tilesSaved = game.state.map.id != -1 && !game.state.system.saveWithoutTiles;
     if (!WriteSnapshot(game, file, game.state)) return false;
@@ -221,7 +222,7 @@ bool WriteSaveFile(Game& game, int slot, std::string_view name) {
 
 bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode) {
     if (slot < 0) return false;
-    // As the author has just saved them: what is new in them gets its place in the changeable database.
+    // Pick up the author's latest changes, so that anything new is added to the changeable database.
     if (mode == LoadMode::Play && game.run.start.testPlay) ReadOrReport(LoadDatabases(game.data));
     UpdateSaves(game);
     const std::string file = FileName(slot, name);
@@ -241,7 +242,7 @@ bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode) {
         ShowErrorBox(Say("The save data cannot be loaded because it contains no Variant DB."), GetErrorLocationText());
         return false;
     }
-    if (saved->map.id < 0) {  // only WriteSave has written there
+    if (saved->map.id < 0) {  // the file was created by the WriteSave command
         ShowErrorBox(Say("This save contains only variables, so the game cannot be resumed from it"));
         return false;
     }
@@ -273,7 +274,7 @@ void ChangeSave(Game& game, int slot, std::string_view name, const std::function
     if (auto known = game.now.saves.extract(key)) saved = std::move(known.mapped());
     if (!saved) {
         const ReadSave read = ReadSaveFile(game, file);
-        if (read.fault == ReadSave::Unreadable) return Tell(read, file);  // it may be sound: nothing replaces it
+        if (read.fault == ReadSave::Unreadable) return Tell(read, file);  // it may be valid, so don't overwrite it
         if (!game.state.replay.playing) Refuse(read, file);
         saved = read.saved;
     }
@@ -290,7 +291,7 @@ void ChangeSave(Game& game, int slot, std::string_view name, const std::function
 }
 
 void UpdateSaves(Game& game) {
-    // What can't be written is forgotten: the file counts.
+    // A save that can't be written is evicted from the cache, so that the file on disk applies.
     for (const auto& [key, file] : std::exchange(game.now.changedSaves, {})) {
         auto changed = game.now.saves.extract(key);
         if (changed && WriteSnapshot(game, file, *changed.mapped())) game.now.saves.insert(std::move(changed));

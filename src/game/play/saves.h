@@ -1,12 +1,13 @@
-// Saves: the whole state of a game as one file, "NAME03.sav" for slot 3. Slot 0 takes the name as it stands; below 0
-// there is none.
+// Saved games. A save stores the whole game state in one file, e.g. "NAME03.sav" for slot 3. Slot 0 uses the name
+// unchanged, and negative slots are invalid.
 //
-// A save is read and proven whole before anything of the running game changes. It is written while the game goes on
-// (library/files/write_behind.h): here and for scripts it is the new one at once, on the disk the old one stands until
-// the new one is safe. Every save that scripts ask for single variables stays in memory until the next title or load.
+// A save is read and validated completely before anything in the running game changes. It is written in the background
+// (library/files/write_behind.h): this module and scripts see the new save immediately, while the old file remains on
+// disk until the new one is safely written. A save whose variables a script accesses is cached until its file is
+// replaced, or the game returns to the title screen or loads a save.
 //
-// Layout: a header of 20 bytes (seeds at 0, 3 and 9, the check sum of the clear body at 2, 'U' at 6), then the body,
-// scrambled: a byte 25, the game's title, the version, the records of SavedGame, a byte 25.
+// File layout: a 20-byte header (seeds at offsets 0, 3 and 9, the checksum of the unscrambled body at 2, 'U' at 6),
+// then the scrambled body: the byte 25, the game's title, the version, the structs of SavedGame, and the byte 25 again.
 #pragma once
 #include <functional>
 #include <string>
@@ -17,24 +18,24 @@ namespace varn {
 struct Game;
 struct SavedGame;
 
-// Saves the running game. False: there is no such slot, or the player has been told why it could not be written. What
-// the disk refuses later is told by UpdateSaves. While a recording plays, nothing is written.
+// Saves the running game. Returns false if the slot is invalid, or if writing failed, which is reported to the player.
+// UpdateSaves reports disk errors that occur later. Nothing is written while a replay is playing.
 bool WriteSaveFile(Game& game, int slot, std::string_view name);
 
 enum class LoadMode {
-    Play,    // the game goes on from there; not from inside of a script
-    Replay,  // its recording plays, from the title on
+    Play,    // resumes the game from the save; must not be used from inside a script
+    Replay,  // plays the save's replay, starting from the title screen
 };
 bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode);
 
-// For scripts that look into a save or change it; `Variables` reads and writes there.
-SavedGame* FindSave(Game& game, int slot, std::string_view name);  // null: there is none
-// Makes a save that is missing. UpdateSaves writes the file; while a recording plays, the change stays in memory.
+// Access to a save for scripts, which read and write it through `Variables`.
+SavedGame* FindSave(Game& game, int slot, std::string_view name);  // returns null if it is missing or unusable
+// Creates the save if it is missing. UpdateSaves writes the file; during a replay, the change stays in memory.
 void ChangeSave(Game& game, int slot, std::string_view name, const std::function<void(SavedGame&)>& change);
 
-// Behind the scripts of each frame: writes each save that they have changed, once, and tells what the disk has refused
-// since the last frame.
+// Writes each save that scripts have changed, once, and reports any writes that have failed since the last frame. Call
+// it after each frame's scripts have run.
 void UpdateSaves(Game& game);
-void FinishSaves(Game& game);  // the same, and all saves are on the disk when it returns
+void FinishSaves(Game& game);  // like UpdateSaves, but waits until all saves are on disk
 
 }  // namespace varn
