@@ -1,4 +1,4 @@
-// Pictures that load in the background look as if they had been there from the start, whatever is done meanwhile.
+// Textures that load in the background must behave as if they had loaded immediately, whatever happens in the meantime.
 #include "library/core/background.h"
 
 #include <random>
@@ -28,7 +28,7 @@ protected:
             const Image image = MakePicture(Picture.width, Picture.height, pixel);
             ASSERT_TRUE(i % 2 ? WritePNG(Path(i), image, 6) : WriteBMP(Path(i), image));
         }
-        support::WriteText(Path(Sound), support::ReadText(Path(1)).substr(0, 60));  // damaged; the last one is missing
+        support::WriteText(Path(Sound), support::ReadText(Path(1)).substr(0, 60));  // corrupt; the last file is missing
     }
     void TearDown() override {
         EndLoads();
@@ -37,7 +37,7 @@ protected:
     static constexpr int Sound = 6, Files = Sound + 2;
     std::string Path(int file) const { return folder / "picture" + std::to_string(file); }
 
-    // What the texture shows: the number of a file, or -1 when there is no such texture.
+    // Returns the number of the file that the texture shows, `Files` if none matches, or -1 for an invalid texture.
     int FileShown(int texture) {
         const auto pixels = ReadTexture(texture);
         if (!pixels) return -1;
@@ -58,7 +58,7 @@ INSTANTIATE_TEST_SUITE_P(, Background, testing::Values(Renderer::Software, Rende
 
 }  // namespace
 
-TEST_P(Background, LoadsEveryKindOfPicture) {
+TEST_P(Background, LoadsEveryKindOfTexture) {
     const int here = *LoadTexture(Path(3));
     const auto bytes = std::make_unique<std::vector<std::byte>>(*LoadWholeFile(Path(2)));
     std::vector<int> cells;
@@ -66,12 +66,12 @@ TEST_P(Background, LoadsEveryKindOfPicture) {
     {
         const InBackground background;
         copied = *LoadTexture(*bytes);
-        std::ranges::fill(*bytes, std::byte(0));  // it has its own
+        std::ranges::fill(*bytes, std::byte(0));  // the loader has its own copy
         cells = *LoadSheet(Path(1), {.columns = 3, .rows = 2});
         wipe = *LoadWipe(Path(1));
         mask = *LoadMask(Path(1));
         EXPECT_TRUE(ReloadTexture(here, Path(5)));
-        EXPECT_FALSE(ReloadTexture(here, Path(4)));  // one at a time
+        EXPECT_FALSE(ReloadTexture(here, Path(4)));  // only one reload at a time
     }
     EXPECT_EQ(CountLoads(), 5);
     EXPECT_EQ(CountTextures(), 9);
@@ -84,7 +84,7 @@ TEST_P(Background, LoadsEveryKindOfPicture) {
     EXPECT_EQ(GetTextureSize(wipe), Picture);
     EXPECT_EQ(GetMaskSize(mask), Picture);
     EXPECT_EQ(CountLoads(), 0);
-    // What can't be loaded is told in the log, and leaves nothing.
+    // Failed loads are logged and leave no textures behind.
     const InBackground background;
     const int damaged = *LoadTexture(Path(Sound)), missing = *LoadTexture(Path(Sound + 1));
     const auto tooMany = *LoadSheet(Path(1), {.columns = 100, .rows = 1});
@@ -94,21 +94,21 @@ TEST_P(Background, LoadsEveryKindOfPicture) {
     EXPECT_EQ(CountTextures(), 9);
 }
 
-TEST_P(Background, SendsTwoLargePicturesAFrame) {
+TEST_P(Background, UploadsAtMostTwoLargeImagesPerFrame) {
     ASSERT_TRUE(WriteBMP(Path(0), MakePicture(1280, 720, [](int x, int y) { return ColorAt(0, x, y); })));
     {
         const InBackground background;
         for (int i = 0; i < 10; ++i) (void)LoadTexture(Path(0));
     }
     while (const int waiting = CountLoads()) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));  // more than two are read
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));  // long enough to read more than two
         FinishLoads();
         EXPECT_LE(waiting - CountLoads(), DrawsOnDevice() ? 2 : 10);
     }
     EXPECT_EQ(CountTextures(), 10);
 }
 
-TEST_P(Background, OpensMoviesThere) {
+TEST_P(Background, OpensMoviesOnAWorkerThread) {
     static std::thread::id opened, shown;
     SetMovieHooks({.open = [](const MovieHooks::OpenFile& openFile) -> platform::Result<MovieHooks::Show> {
         EXPECT_TRUE(openFile());
@@ -132,7 +132,7 @@ TEST_P(Background, OpensMoviesThere) {
     SetMovieHooks({});
 }
 
-TEST_P(Background, ShowsInNoPicture) {
+TEST_P(Background, RandomOperationsBehaveAsWithImmediateLoads) {
     std::mt19937 random(11);
     const auto below = [&](size_t limit) { return int(random() % limit); };
     struct Known {
@@ -158,7 +158,7 @@ TEST_P(Background, ShowsInNoPicture) {
                 default: DrawTexture(known[size_t(one)].texture, {below(Width), below(Height)}), FinishLoads();
             }
         }
-        if (round % 2) known.clear();  // they are released as they are
+        if (round % 2) known.clear();  // release them without waiting for their loads
         for (const auto& [texture, file] : known) EXPECT_EQ(FileShown(texture), file);
         ReleaseAllTextures();
         EXPECT_EQ(CountLoads(), 0);

@@ -1,4 +1,4 @@
-// Every blend of the table on the graphics device, over many colours and alphas, beside its formula.
+// Compares the GPU's output for every mode in the blend table with its formula, over many colours and alphas.
 #include <algorithm>
 #include <cmath>
 
@@ -16,7 +16,7 @@ namespace {
 constexpr uint8_t Alphas[] = {0, 50, 128, 200, 255};
 constexpr int Colors = 16, Side = Colors * int(std::size(Alphas));
 
-// As many colours as alphas have places for them.
+// Maps the numbers below `Side` to all combinations of a colour and an alpha.
 Color AnyColor(int number) {
     const auto value = [number](int factor) { return uint8_t((number % Colors * factor) % Colors * 17); };
     return {value(1), value(7), value(11), Alphas[number / Colors]};
@@ -37,7 +37,7 @@ double Weigh(Factor factor, double source, double target, double sourceAlpha, do
         case Factor::InverseTargetColor: return 1 - target;
         case Factor::TargetAlpha: return targetAlpha;
         case Factor::InverseTargetAlpha: return 1 - targetAlpha;
-        default: ADD_FAILURE() << "the test doesn't know this factor"; return 0;
+        default: ADD_FAILURE() << "the test doesn't handle this blend factor"; return 0;
     }
 }
 
@@ -74,7 +74,7 @@ INSTANTIATE_TEST_SUITE_P(, Blends, AllDevices, NameOfWay);
 
 }  // namespace
 
-TEST_P(Blends, FollowTheirFormulas) {
+TEST_P(Blends, MatchTheirFormulas) {
     const int picture = MakeTexture(Side, Side, [](int x, int) { return ToARGB(AnyColor(x)); });
     const Image under = MakePicture(Side, Side, [](int, int y) { return ToARGB(AnyColor(y)); });
     for (const auto format : {TextureFormat::XRGB8, TextureFormat::ARGB8}) {
@@ -90,8 +90,8 @@ TEST_P(Blends, FollowTheirFormulas) {
                     DrawTexture(picture, {}, {.blend = blend, .strength = strength});
                 }
                 const Image drawn = *ReadTexture(screen);
-                // Blends that software drawing has, too, round down twice as it does, and to even numbers in
-                // subtraction.
+                // Modes that the software renderer also supports copy its rounding: they round down twice, and
+                // subtraction rounds to even numbers.
                 constexpr Blend known[] = {Blend::Copy,     Blend::Mix,      Blend::Add, Blend::Subtract,
                                            Blend::Multiply, Blend::Inverted, Blend::Fade};
                 const bool isKnown = std::ranges::find(known, blend) != std::end(known);
@@ -112,15 +112,15 @@ TEST_P(Blends, FollowTheirFormulas) {
                                 farthest = off, place = {x, y};
                     }
                 EXPECT_LE(farthest, allowed)
-                    << "blend " << number << ", strength " << strength << (hasAlpha ? ", with alpha" : "") << " at "
+                    << "blend " << number << ", opacity " << strength << (hasAlpha ? ", with alpha" : "") << " at "
                     << place.x << ", " << place.y;
             }
         DeleteHandle(screen);
     }
 }
 
-// Draws that share a run look as they do alone.
-TEST_P(Blends, LeaveTheNextOneAlone) {
+// Batched draws must give the same result as separate ones.
+TEST_P(Blends, DoNotAffectTheNextDrawInABatch) {
     const int picture = MakeTexture(2, 2, [](int x, int) { return x ? 0xFF4080C0 : 0x80C08040; });
     constexpr int codes[] = {0, 1, 2, 3, 5, 6, 11}, count = int(std::size(codes));  // 5 adds, 6 copies, 11 fades
     const auto drawPairs = [&](const std::function<void()>& between) {

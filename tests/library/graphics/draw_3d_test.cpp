@@ -41,7 +41,7 @@ VectorD RandomVector(std::mt19937& random, double size) {
     return {x, y, z};
 }
 
-TEST_F(Draw3D, OfANewScreenLiesOnItsPixels) {
+TEST_F(Draw3D, DefaultCameraMapsWorldUnitsToPixels) {
     const Camera camera = GetCamera();
     const auto& view = camera.view.rows;
     ExpectNear({-view[3][0], -view[3][1], -view[3][2]}, {320, 240, -415.692}, .001);
@@ -60,7 +60,7 @@ TEST_F(Draw3D, OfANewScreenLiesOnItsPixels) {
     ExpectNear(ProjectWorldToScreenD({10, 0, 0}), {100, 50, ProjectWorldToScreenD({10, 0, 0}).z}, 1e-9);
 }
 
-TEST_F(Draw3D, PointsComeBackFromTheScreen) {
+TEST_F(Draw3D, ScreenToWorldReversesWorldToScreen) {
     std::mt19937 random(1);
     for (int i = 0; i < 1000; ++i) {
         const VectorD eye = RandomVector(random, 500), target = RandomVector(random, 500);
@@ -76,7 +76,7 @@ TEST_F(Draw3D, PointsComeBackFromTheScreen) {
     EXPECT_FALSE(ProjectScreenToWorldD({1, 2, 0}));
 }
 
-TEST_F(Draw3D, AnglesTurnTheViewBack) {
+TEST_F(Draw3D, CameraAnglesReproduceTheViewMatrix) {
     const auto turned = [](const CameraAngles& a) {
         const double y = -a.horizontal, x = -a.vertical, z = -a.twist;
         const Matrix4D aboutY = {
@@ -101,7 +101,7 @@ TEST_F(Draw3D, AnglesTurnTheViewBack) {
     EXPECT_DOUBLE_EQ(ComputeCameraAngles().vertical, -Pi / 2);
 }
 
-TEST_F(Draw3D, HidesOnlyBoxesThatNobodySees) {
+TEST_F(Draw3D, FrustumTestCullsOnlyInvisibleBoxes) {
     std::mt19937 random(3);
     std::uniform_real_distribution<double> part(0, 1);
     SetCameraPosTargetUp({0, 0, -300}, {0, 0, 0});
@@ -128,7 +128,7 @@ TEST_F(Draw3D, HidesOnlyBoxesThatNobodySees) {
     EXPECT_FALSE(IsBoxOutsideViewFrustum(std::array<VectorD, 8>{}));
 }
 
-TEST_F(Draw3D, TakesSixLightsByTheirKind) {
+TEST_F(Draw3D, UsesAtMostSixLightsOrderedByKind) {
     const std::vector<Vertex3D> triangle(3);
     LookupHandle<Light>(GetDefaultLight())->diffuse = {.5f, 0, 0, 1};
     const int off = MakeLight({.enabled = false});
@@ -148,7 +148,7 @@ TEST_F(Draw3D, TakesSixLightsByTheirKind) {
     EXPECT_TRUE(draws[3].lights.empty());
 }
 
-TEST_F(Draw3D, MoviesGoOnWhereverTheyAreShown) {
+TEST_F(Draw3D, MoviesAreUpdatedInEveryTextureSlot) {
     static int updates;
     SetMovieHooks({.update = [](int) { ++updates; }});
     const int movie = MakeTexture(2, 2, [](int, int) { return 0u; });
@@ -167,7 +167,7 @@ TEST_F(Draw3D, MoviesGoOnWhereverTheyAreShown) {
     SetMovieHooks({});
 }
 
-TEST_F(Draw3D, ListsDrawWhatTheyHave) {
+TEST_F(Draw3D, VertexListsAreDrawnOnlyIfTheirRangeAndIndicesAreValid) {
     std::vector<Vertex3D> square(4);
     for (size_t i = 0; i < 4; ++i) square[i].position.x = float(i);
     const std::vector<uint32_t> indices = {0, 1, 2, 0, 2, 3}, wrong = {0, 1, 4};
@@ -180,7 +180,7 @@ TEST_F(Draw3D, ListsDrawWhatTheyHave) {
 
     const struct {
         VertexList3D list;
-        int count;  // 0: nothing is drawn
+        int count;  // 0 means nothing is drawn
     } cases[] = {
         {{.vertices = square}, 4},
         {{.vertices = square, .first = 1, .count = 3}, 3},
@@ -210,7 +210,7 @@ TEST_F(Draw3D, ListsDrawWhatTheyHave) {
     }
 }
 
-TEST_F(Draw3D, ShadowMapsAreDrawnFromTheirLight) {
+TEST_F(Draw3D, ShadowMapsAreRenderedFromTheLightsViewpoint) {
     const std::vector<Vertex3D> triangle(3);
     const int handle = *MakeShadowMap({256, 128});
     ShadowMap& map = *LookupHandle<ShadowMap>(handle);
@@ -239,7 +239,7 @@ TEST_F(Draw3D, ShadowMapsAreDrawnFromTheirLight) {
         const auto seen = TransformVector(corner, MultiplyMatrix(draws[0].view.view, draws[0].view.toTarget));
         low = {std::min(low.x, seen[0]), std::min(low.y, seen[1]), std::min(low.z, seen[2])};
         high = {std::max(high.x, seen[0]), std::max(high.y, seen[1]), std::max(high.z, seen[2])};
-        // The other draw finds the same place in the map.
+        // The second draw must look the corner up at the same position in the shadow map.
         const auto found = TransformVector(corner, MultiplyMatrix(view, draws[1].view.toShadow[1]));
         ExpectNear({found[0], found[1], found[2]}, {(seen[0] + 1) / 2, (1 - seen[1]) / 2, seen[2]}, 1e-9);
     }

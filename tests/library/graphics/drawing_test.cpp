@@ -1,4 +1,4 @@
-// What reaches the graphics device, counted on one that only records.
+// Checks which calls reach the GPU, mostly using a device that only records them.
 #include <algorithm>
 
 #include "graphics_test.h"
@@ -23,7 +23,7 @@ protected:
         hardware::SetBatchCapacity(hardware::MaxBatchQuads);
     }
 
-    // Numbers of quads, draw call by draw call, of a frame.
+    // Presents the frame and returns the number of quads in each of its draw calls.
     static std::vector<int> ShowAndCount() {
         auto& device = *platform::gpu::GetRecordingDevice();
         device.calls.clear();
@@ -42,7 +42,7 @@ static void DrawMany(int texture, int count) {
 }
 
 TEST_F(DeviceCallsTest, ALayerOfTilesIsOneDraw) {
-    // Small pictures lie on one sheet, whatever they show and however they are drawn.
+    // Small textures share an atlas, so these draws form one batch despite their different textures and inks.
     const int ground = MakeTexture(256, 1982, Orange), tree = MakeTexture(32, 48, Orange);
     const int cell = MakePart(tree, {8, 8, 16, 16}).Or(-1);
     for (int i = 0; i < 300; ++i) DrawTexture(i % 3 ? ground : i % 2 ? tree : cell, {i % 20 * 8, i / 20 * 8});
@@ -54,7 +54,7 @@ TEST_F(DeviceCallsTest, ALayerOfTilesIsOneDraw) {
     EXPECT_EQ(ShowAndCount(), std::vector{304});
 }
 
-TEST_F(DeviceCallsTest, SurfacesTakeTheirNumberOfSamples) {
+TEST_F(DeviceCallsTest, AnisotropicSampleCountIsAppliedAndClamped) {
     const int picture = MakeTexture(8, 8, Orange);
     const std::vector<Vertex3D> triangle(3);
     for (const auto& [asked, taken] : {std::pair{16, 16}, {4, 4}, {1, 1}, {0, 1}, {99, 16}}) {
@@ -64,23 +64,23 @@ TEST_F(DeviceCallsTest, SurfacesTakeTheirNumberOfSamples) {
     }
 }
 
-TEST_F(DeviceCallsTest, WhatTheCardHasNoFormatForIsRefusedAtOnce) {
+TEST_F(DeviceCallsTest, UnsupportedFormatsAreRejectedOnCreation) {
     platform::gpu::GetRecordingDevice()->hasFloats = false;
     EXPECT_FALSE(MakeTexture(Size{8, 8}, {.format = TextureFormat::RGBA16F}));
     EXPECT_TRUE(MakeTexture(Size{8, 8}));
 }
 
-TEST_F(DeviceCallsTest, DeletedPicturesDoNotPileUp) {
+TEST_F(DeviceCallsTest, DeletedTexturesDoNotAccumulate) {
     for (int i = 0; i < 100; ++i) {
         const int texture = MakeTexture(1000, 1000, Orange);
         DrawTexture(texture, {i, 0});
         DeleteHandle(texture);
     }
-    EXPECT_GE(platform::gpu::GetRecordingDevice()->Count(RecordedCall::Draw), 60) << "before any frame is shown";
+    EXPECT_GE(platform::gpu::GetRecordingDevice()->Count(RecordedCall::Draw), 60) << "before any frame is presented";
 }
 
-// Who borrows the device draws behind what came before and below what follows; no such frame equals another.
-TEST_F(DeviceCallsTest, ABorrowedDeviceDrawsInItsTurn) {
+// Direct draws on the device stay in order with batched draws. A frame that has any is never treated as unchanged.
+TEST_F(DeviceCallsTest, DirectDrawsKeepTheirOrder) {
     const int texture = MakeTexture(8, 8, Orange);
     auto& calls = platform::gpu::GetRecordingDevice()->calls;
     for (int frame = 0; frame < 2; ++frame) {
@@ -104,7 +104,7 @@ TEST_F(DeviceCallsTest, AFullBatchIsSentInParts) {
     EXPECT_EQ(ShowAndCount(), (std::vector{4, 4, 2}));
 }
 
-TEST_F(DeviceCallsTest, OnlyWhatDiffersForTheDeviceBeginsADraw) {
+TEST_F(DeviceCallsTest, OnlyGpuStateChangesStartANewDrawCall) {
     const int texture = MakeTexture(8, 8, Orange), other = MakeTexture(8, 8, Orange),
               large = MakeTexture(600, 600, Orange);
     const struct {
@@ -116,10 +116,10 @@ TEST_F(DeviceCallsTest, OnlyWhatDiffersForTheDeviceBeginsADraw) {
     } cases[] = {
         {"nothing", {}, 1, texture},
         {"copying", {.blend = Blend::Copy}, 1, texture},
-        {"strength", {.strength = 100}, 1, texture},
-        {"brightness", {.bright = {1, 2, 3}}, 1, texture},
+        {"opacity", {.strength = 100}, 1, texture},
+        {"tint", {.bright = {1, 2, 3}}, 1, texture},
         {"adding", {.blend = Blend::Add}, 1, texture},
-        {"another picture of the sheet", {}, 1, other},
+        {"another texture in the atlas", {}, 1, other},
         {"draw area",
          {},
          1,
@@ -130,7 +130,7 @@ TEST_F(DeviceCallsTest, OnlyWhatDiffersForTheDeviceBeginsADraw) {
         {"subtracting", {.blend = Blend::Subtract}, 2, texture},
         {"smoothing", {.smooth = true}, 2, texture},
         {"no transparent pixels", {.opaque = true}, 2, texture},
-        {"a texture of its own", {}, 2, large},
+        {"a texture outside the atlas", {}, 2, large},
         {"masked", {.masked = true}, 2, texture},
         {"everything masked", {}, 2, texture, [] { SetMasked(true); }},
     };
@@ -138,14 +138,14 @@ TEST_F(DeviceCallsTest, OnlyWhatDiffersForTheDeviceBeginsADraw) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         const DrawOn plain(BackScreen);
-        DrawTexture(texture, {int(&c - cases), 0});  // no frame equals the last
+        DrawTexture(texture, {int(&c - cases), 0});  // makes each frame differ from the last
         c.change();
         DrawTexture(c.texture, {2, 2}, c.ink);
         EXPECT_EQ(int(ShowAndCount().size()), c.draws);
     }
 }
 
-TEST_F(DeviceCallsTest, AFrameThatEqualsTheLastIsNotShownAgain) {
+TEST_F(DeviceCallsTest, AnUnchangedFrameIsNotPresentedAgain) {
     const int texture = MakeTexture(8, 8, Orange);
     const auto show = [&](int x) {
         ClearScreen();
@@ -158,9 +158,9 @@ TEST_F(DeviceCallsTest, AFrameThatEqualsTheLastIsNotShownAgain) {
     EXPECT_EQ(show(1), 0);
     const Image blue = MakePicture(8, 8, [](int, int) { return 0xFF0000FF; });
     EXPECT_TRUE(WriteTexture(texture, {}, blue));
-    EXPECT_EQ(show(1), 1) << "the picture has changed";
+    EXPECT_EQ(show(1), 1) << "the texture has changed";
     EXPECT_EQ(show(1), 0);
-    // What doesn't begin with a clear adds to the last frame.
+    // A frame that doesn't start with a clear draws over the previous one, so it is always presented.
     for (int i = 0; i < 3; ++i) {
         DrawTexture(texture, {0, 0}, {.blend = Blend::Add, .strength = 10});
         ShowAndCount();
@@ -168,7 +168,7 @@ TEST_F(DeviceCallsTest, AFrameThatEqualsTheLastIsNotShownAgain) {
     }
 }
 
-TEST_F(DeviceCallsTest, ShaderWarmUpDoesNotMakeAFrameDiffer) {
+TEST_F(DeviceCallsTest, ShaderWarmUpDoesNotCountAsAFrameChange) {
     const int texture = MakeTexture(8, 8, Orange);
     const auto show = [&] {
         ClearScreen();
@@ -176,14 +176,14 @@ TEST_F(DeviceCallsTest, ShaderWarmUpDoesNotMakeAFrameDiffer) {
         ShowAndCount();
         return CountPresents();
     };
-    show();  // with what was drawn before
+    show();  // this frame also contains the earlier draws
     EXPECT_EQ(show(), 1);
     int kinds = 0;
     for (; WarmUpDraw(1000); ++kinds) EXPECT_EQ(show(), 0) << kinds;
     EXPECT_GT(kinds, 20);
 }
 
-TEST_F(DeviceCallsTest, FramesWaitForTheDisplayUnlessTheyAreToldNotTo) {
+TEST_F(DeviceCallsTest, PresentWaitsForVSyncUnlessDisabled) {
     for (const bool waits : {true, false, true}) {
         SetWaitForVSync(waits);
         EXPECT_EQ(GetWaitForVSync(), waits);
@@ -194,7 +194,7 @@ TEST_F(DeviceCallsTest, FramesWaitForTheDisplayUnlessTheyAreToldNotTo) {
     }
 }
 
-TEST_F(DeviceCallsTest, AMaskThatIsOnForSomeDrawsIsSentWhenItChanges) {
+TEST_F(DeviceCallsTest, AMaskUsedBySomeDrawsIsUploadedOnlyWhenItChanges) {
     const int texture = MakeTexture(8, 8, Orange);
     auto& device = *platform::gpu::GetRecordingDevice();
     EXPECT_TRUE(MakeScreenMask());
@@ -209,7 +209,7 @@ TEST_F(DeviceCallsTest, AMaskThatIsOnForSomeDrawsIsSentWhenItChanges) {
         PresentFrame();
         return CountPresents();
     };
-    show();  // with what was drawn before
+    show();  // this frame also contains the earlier draws
     show();
     EXPECT_EQ(show(), 0);
     FillScreenMask(true);
@@ -217,7 +217,7 @@ TEST_F(DeviceCallsTest, AMaskThatIsOnForSomeDrawsIsSentWhenItChanges) {
     EXPECT_EQ(show(), 0);
 }
 
-TEST(MinimizedWindow, GetsItsFramesDrawnButNotShown) {
+TEST(MinimizedWindow, FramesAreDrawnButNotPresented) {
     support::VirtualScreen desktop;
     ASSERT_TRUE(desktop.Works());
     SetRunsInBackground(true);
@@ -240,7 +240,7 @@ TEST(MinimizedWindow, GetsItsFramesDrawnButNotShown) {
     platform::gpu::UseRecordingDevice(false);
 }
 
-TEST_F(DeviceCallsTest, WhatLiesOutsideIsNotSent) {
+TEST_F(DeviceCallsTest, DrawsOutsideTheDrawAreaAreCulled) {
     const int texture = MakeTexture(10, 10, Orange);
     SetDrawArea({20, 20, 40, 40});
     DrawTexture(texture, {9, 25});
@@ -253,9 +253,9 @@ TEST_F(DeviceCallsTest, WhatLiesOutsideIsNotSent) {
     EXPECT_EQ(ShowAndCount(), std::vector{1});
 }
 
-// Where turned pictures lie at their own size, by the middle that they turn about. Old cards place those with an odd
-// side one pixel further.
-TEST(RotatedPicture, LiesOnWholePixels) {
+// Checks which pixels an unscaled image covers when DrawRotated positions it by its centre. If its width or height is
+// odd, the OpenGL 2 renderer places it up to one pixel further right and down.
+TEST(RotatedPicture, IsAlignedToWholePixels) {
     const struct {
         Renderer renderer;
         Size size;

@@ -1,4 +1,4 @@
-// Every filter and blend, by the graphics device and in software: the pictures must be the same.
+// Checks that every filter and blend type gives the same result on the GPU and in the software renderer.
 #include "library/graphics/filters.h"
 
 #include <algorithm>
@@ -12,7 +12,7 @@
 namespace library {
 namespace {
 
-// One of each kind with its own defaults, and what these don't show.
+// The list has each filter with its default parameters, plus variants for behaviour that the defaults don't cover.
 template <size_t... Index>
 std::vector<ImageFilter> MakeDefaults(std::index_sequence<Index...>) {
     return {ImageFilter(std::in_place_index<Index>)...};
@@ -53,7 +53,7 @@ uint32_t Noise(int x, int y) {
     const uint32_t n = uint32_t(x) * 374761393 + uint32_t(y) * 668265263;
     return (n ^ n >> 13) * 1274126177u;
 }
-// A ball with a soft edge, transparent around it.
+// A ball with a soft edge on a transparent background.
 uint32_t Ball(int x, int y) {
     const int distance = (x - 30) * (x - 30) + (y - 24) * (y - 24), alpha = std::clamp(700 - distance, 0, 255);
     return ToARGB({uint8_t(x * 4), uint8_t(255 - y * 5), uint8_t(distance / 4), uint8_t(alpha)});
@@ -64,7 +64,7 @@ struct Outcome {
     Image target;
 };
 
-// What each filter leaves of the same target, in the same order.
+// Applies each filter to a fresh copy of the same target, and returns the results in a fixed order.
 std::vector<Outcome> FilterAll(Renderer renderer) {
     std::vector<Outcome> results;
     EXPECT_TRUE(OpenGraphics(renderer));
@@ -88,7 +88,7 @@ std::vector<Outcome> FilterAll(Renderer renderer) {
             for (const bool premultiplied : {false, true})
                 for (const FilterPlace& place : std::initializer_list<FilterPlace>{
                          {},
-                         // Leaves both pictures.
+                         // This area extends beyond both the source and the target.
                          {.area = Rect{-5, 13, 50, 55}, .position = {20, -4}, .secondArea = Rect{3, 2, 58, 44}},
                          {.area = Rect{10, 10, 40, 30}, .position = {3, 3}, .second = larger}}) {
                     FilterPlace own = place;
@@ -108,7 +108,7 @@ std::vector<Outcome> FilterAll(Renderer renderer) {
 
 class AllFilters : public testing::TestWithParam<Renderer> {};
 
-TEST_P(AllFilters, AreTheSameOnTheDeviceAndInSoftware) {
+TEST_P(AllFilters, GiveTheSameResultOnTheGpuAndInSoftware) {
     static const auto software = FilterAll(Renderer::Software);
     const auto device = FilterAll(GetParam());
     const auto filters = ListFilters();
@@ -118,7 +118,7 @@ TEST_P(AllFilters, AreTheSameOnTheDeviceAndInSoftware) {
         const ImageFilter& filter = filters[i / each];
         const auto* blend = std::get_if<BlendOver>(&filter);
         ASSERT_EQ(device[i].done, software[i].done) << "filter " << filter.index();
-        // Scales may differ by one step, and blends with a picture that was scaled.
+        // Resizing filters may differ by 1, and blends with a scaled second texture by 2.
         const bool scales = TraitsOf(filter).resizes, covers = TraitsOf(filter).covers && i % 3 == 2;
         int largest = 0;
         Point where;
@@ -148,7 +148,7 @@ Image Read(int texture) {
     return pixels;
 }
 
-TEST_P(FilterPlaces, AreCutAtBothPictures) {
+TEST_P(FilterPlaces, AreaIsClippedToSourceAndTarget) {
     const struct {
         Rect area;
         Point position;
@@ -182,7 +182,7 @@ TEST_P(FilterPlaces, AreCutAtBothPictures) {
     EXPECT_TRUE(!onScreen && onScreen.Why().text.find("copy") != std::string::npos);
 }
 
-TEST_P(FilterPlaces, SmallerPicturesLeaveNothingOfTheLargeOne) {
+TEST_P(FilterPlaces, DownScalingInPlaceClearsTheRest) {
     const int texture = MakeTexture(64, 64, [](int, int) { return 0xFF204060; });
     EXPECT_TRUE(FilterTexture(texture, DownScale{2}));
     const Image pixels = Read(texture);
@@ -190,10 +190,10 @@ TEST_P(FilterPlaces, SmallerPicturesLeaveNothingOfTheLargeOne) {
     EXPECT_EQ(pixels.Row<uint32_t>(31)[32], 0u);
     EXPECT_EQ(pixels.Row<uint32_t>(32)[0], 0u);
     EXPECT_TRUE(FilterTexture(texture, DownScale{8}, {.area = Rect{0, 0, 7, 7}}));
-    EXPECT_EQ(Read(texture).Row<uint32_t>(0)[0], 0xFF204060) << "smaller than a block";
+    EXPECT_EQ(Read(texture).Row<uint32_t>(0)[0], 0xFF204060) << "an area smaller than one block is unchanged";
 }
 
-TEST_P(FilterPlaces, MayBeTheScreen) {
+TEST_P(FilterPlaces, ScreenCanBeSourceOrTarget) {
     DrawBox({0, 0, Width, Height}, {1, 2, 3});
     SetDrawArea({0, 0, 5, 5});
     EXPECT_TRUE(FilterTexture(BackScreen, Invert{}, {.area = Rect{10, 10, 20, 20}, .position = {10, 10}}));
@@ -206,8 +206,8 @@ TEST_P(FilterPlaces, MayBeTheScreen) {
     EXPECT_EQ(PixelAt(110, 110), 0xFEFDFCu);
 }
 
-// On screens with soft edges, too, whose pixels are worked out only when nobody draws on them.
-TEST_P(FilterPlaces, TakeTheirTurnAmongDraws) {
+// Includes multisampled targets, which are resolved only when they are not being rendered to.
+TEST_P(FilterPlaces, FiltersStayInOrderWithDraws) {
     for (const int samples : {1, 4}) {
         SCOPED_TRACE(samples);
         const int screen =
@@ -222,14 +222,14 @@ TEST_P(FilterPlaces, TakeTheirTurnAmongDraws) {
         DrawBox({0, 0, 10, 20}, {1, 2, 3});
         SetDrawScreen(BackScreen);
         EXPECT_EQ(Read(copy).Row<uint32_t>(5)[5], 0xFF379BCD) << "as the source";
-        EXPECT_EQ(Read(over).Row<uint32_t>(5)[5], 0xFFC86432) << "as the second picture";
+        EXPECT_EQ(Read(over).Row<uint32_t>(5)[5], 0xFFC86432) << "as the second texture";
         EXPECT_EQ(Read(screen).Row<uint32_t>(5)[15], 0xFF379BCD) << "as the target";
         EXPECT_EQ(Read(screen).Row<uint32_t>(5)[5], 0xFF010203) << "drawn on later";
     }
 }
 
-// Halves and single floats may be brighter than white, also after a filter and a blur.
-TEST_P(FilterPlaces, KeepAGlowInFloats) {
+// Half-float and float textures keep values above 1 through a colour scale, a blur and a resize.
+TEST_P(FilterPlaces, FloatFormatsKeepValuesAboveOne) {
     for (const TextureFormat format : {TextureFormat::RGBA16F, TextureFormat::RGBA32F, TextureFormat::RGBA16}) {
         const int glow =
             MakeTexture(Size{20, 20}, {.format = format, .target = GetParam() != Renderer::Software}).Or(-1);
@@ -247,8 +247,8 @@ TEST_P(FilterPlaces, KeepAGlowInFloats) {
     }
 }
 
-// A board of black and white pixels is grey from afar, whatever was drawn on it last.
-TEST_P(FilterPlaces, SmallerLevelsFollowThePicture) {
+// A minified checkerboard shows its average grey, which must follow each change to the texture.
+TEST_P(FilterPlaces, MipmapsAreRegeneratedAfterChanges) {
     if (GetParam() == Renderer::Software) return;
     const int board = MakeTexture(Size{64, 64}, {.levels = 0}).Or(-1);
     const auto seen = [&] {

@@ -1,4 +1,4 @@
-// A screen that nobody sees, drawn on by the graphics device or by the software renderer.
+// Fixtures and helpers for drawing on a hidden screen, with the GPU or the software renderer.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -17,7 +17,7 @@ namespace library {
 
 constexpr int Width = 160, Height = 120;
 
-// Opens the service for one way to draw; false when it doesn't work here.
+// Starts the window and graphics with the given renderer. Returns false if that renderer is unavailable.
 inline bool OpenGraphics(Renderer renderer, bool hidden = true) {
     platform::UseHiddenDisplay(hidden);
     SelectRenderer(renderer);
@@ -35,7 +35,7 @@ inline void CloseGraphics() {
 }
 
 constexpr Renderer AllWays[] = {Renderer::Software, Renderer::OpenGL3, Renderer::OpenGL2};
-// The tests of the last one run once more where there is nothing newer (tests/CMakeLists.txt).
+// Tests named "OpenGL2" run a second time with the driver limited to OpenGL 2.1 (see tests/CMakeLists.txt).
 inline std::string NameOfWay(const testing::TestParamInfo<Renderer>& info) {
     return std::array{"Software", "OpenGL2", "OpenGL3"}[size_t(info.param)];
 }
@@ -46,7 +46,7 @@ protected:
     void TearDown() override { CloseGraphics(); }
 };
 
-// The same on devices of all ages.
+// Like GraphicsTest, but runs with each OpenGL renderer.
 class DeviceTest : public testing::TestWithParam<Renderer> {
 protected:
     void SetUp() override { ASSERT_TRUE(OpenGraphics(GetParam())); }
@@ -64,7 +64,7 @@ inline int MakeTexture(int width, int height, const std::function<uint32_t(int x
     return MakeTexture(MakePicture(width, height, pixel)).Or(-1);
 }
 
-// What is drawn on now, as 0xFFRRGGBB.
+// Returns the pixels of the current draw screen, as 0xFFRRGGBB.
 inline Image ReadScreen(Size size = {Width, Height}) {
     Image image = MakeImage(size.width, size.height, ARGB32);
     const auto pixels = ReadTexture(GetDrawSettings().screen, AreaAt({}, size));

@@ -1,5 +1,5 @@
-// A small painting tool on the library: layers with alpha, each put together for itself and laid over a picture. What
-// it paints uses all that drawing can do, and is kept as one picture beside this file.
+// A small painting tool built on the library: layers with alpha are rendered separately and composited over a
+// background. The scene combines many drawing features and is compared with the reference image pictures/painting.png.
 #include <cmath>
 #include <cstdlib>
 
@@ -41,7 +41,7 @@ private:
 
 constexpr Size Sheet = {400, 300};
 
-// Colours multiplied by their alpha.
+// Creates a glow texture with premultiplied alpha.
 int MakeGlow() {
     return MakeTexture(80, 80, [](int x, int y) {
         const double far = std::hypot(x - 39.5, y - 39.5) / 40, light = far < 1 ? (1 - far) * (1 - far) : 0;
@@ -57,7 +57,7 @@ void DrawLamp(int glow, Blend over, Blend adding) {
 
 void DrawSheet(int day, int night, int leaf, int glow) {
     DrawTiled(leaf, {0, 0, Sheet.width, Sheet.height});
-    // A button, its light from above.
+    // A button, lit from above.
     constexpr Color light = {120, 170, 250}, dark = {20, 40, 110};
     const ScreenVertex button[] = {
         {{10, 10}, {}, light}, {{110, 10}, {}, light}, {{10, 40}, {}, dark}, {{110, 40}, {}, dark}};
@@ -69,7 +69,7 @@ void DrawSheet(int day, int night, int leaf, int glow) {
         DrawBox({left, 90, left + side, 90 + side}, {20, 20, 20});
         DrawDisc({{left + i, 90 + i}, {i, i}, true, true}, {240, 90, 90});
     }
-    // From day to night, in three ways.
+    // The three uses of a second texture: cross-fade, wipe and stencil.
     SetSecondPicture({.texture = night, .kind = SecondPicture::CrossFade, .ratio = 100});
     DrawTexture(day, {10, 120});
     SetSecondPicture({.texture = glow, .border = 90, .range = 64, .at = {-10, -10}});
@@ -78,7 +78,7 @@ void DrawSheet(int day, int night, int leaf, int glow) {
     DrawTexture(day, {150, 120});
     SetSecondPicture();
 
-    // A lamp on a layer of its own, and beside it the same on the map at once.
+    // A lamp on its own layer, and next to it the same lamp drawn directly on the background.
     Painting painting({80, 80});
     painting.Paint(painting.AddLayer(), [&] { DrawLamp(glow, Blend::Over, Blend::AddColor); });
     painting.Show({20, 200});
@@ -106,7 +106,7 @@ int FarthestStep(const ImageView& a, const ImageView& b) {
 class PaintingTest : public DeviceTest {};
 INSTANTIATE_TEST_SUITE_P(, PaintingTest, AllDevices, NameOfWay);
 
-TEST_P(PaintingTest, LooksAsItWasKept) {
+TEST_P(PaintingTest, MatchesTheReferenceImage) {
     const int leaf =
         MakeTexture(20, 20, [](int x, int y) { return 0xFF205030 + uint32_t((x * 3 + y * 5) % 20) * 0x010201; });
     const int day =
@@ -116,7 +116,7 @@ TEST_P(PaintingTest, LooksAsItWasKept) {
     DrawSheet(day, night, leaf, MakeGlow());
     const Image seen = ReadScreen(Sheet);
     EXPECT_LE(FarthestStep(seen.Part({20, 200, 100, 280}), seen.Part({120, 200, 200, 280})), 3)
-        << "a layer shows what was painted on it as if it had been painted at once";
+        << "compositing a layer must give the same result as drawing directly";
 
     const std::string file = support::ReadText(PICTURES "/painting.png");
     const auto kept = LoadImage(support::Bytes(file));

@@ -1,4 +1,4 @@
-// Draws in space, written down in place of being drawn: what arrives at the device, without one.
+// Records 3D draws instead of rendering them, so that tests can inspect what the renderer receives without a GPU.
 #pragma once
 #include <cstring>
 #include <optional>
@@ -11,7 +11,7 @@ namespace library {
 
 struct RecordedMesh {
     std::vector<Vertex3D> vertices;
-    std::vector<uint32_t> indices;  // those that are drawn
+    std::vector<uint32_t> indices;  // only the range that is drawn
     int count = 0, copies = 0, weights = 0;
     std::vector<Matrix4D> matrices;
     float outline = 0, opacity = 0;

@@ -1,5 +1,5 @@
-// A graphics card that is reset between two frames: the next one looks as if nothing had happened, but for what was
-// drawn on textures.
+// Loses the GPU context between two frames. The next frame must look as if nothing had happened, except that anything
+// rendered to textures is lost.
 #include "graphics_test.h"
 #include "library/graphics/draw_3d.h"
 #include "library/graphics/filters.h"
@@ -31,7 +31,7 @@ INSTANTIATE_TEST_SUITE_P(, LostDevice, testing::Values(Renderer::OpenGL2, Render
 
 }  // namespace
 
-TEST_P(LostDevice, GetsItsPicturesBack) {
+TEST_P(LostDevice, TexturesOfEveryOriginAreRestored) {
     support::TemporaryFolder folder;
     EXPECT_TRUE(WriteBMP(folder / "picture.bmp", MakePicture(60, 40, Noise)));
     EXPECT_TRUE(WriteBMP(folder / "other.bmp", MakePicture(60, 40, [](int x, int y) { return Noise(y, x + 9); })));
@@ -74,7 +74,7 @@ TEST_P(LostDevice, GetsItsPicturesBack) {
     PresentFrame();
     SetDrawArea({0, 0, Width - 1, Height});
     platform::gpu::LoseDevice();
-    DrawTexture(file, {0, 0});  // goes nowhere
+    DrawTexture(file, {0, 0});  // has no effect
     PresentFrame();
     SetGraphicsRestoreCallback(nullptr);
     EXPECT_EQ(restored, 1);
@@ -92,8 +92,8 @@ TEST_P(LostDevice, GetsItsPicturesBack) {
     SetLostFlag(file, nullptr);
 }
 
-// Whoever leaves the front screen shows it, and so finds the loss.
-TEST_P(LostDevice, LetsTheCallbackDeleteTheNextScreen) {
+// Switching away from the front screen presents it, which detects the loss.
+TEST_P(LostDevice, RestoreCallbackCanDeleteTheNextDrawScreen) {
     static int canvas;
     canvas = *MakeTexture(Size{30, 30}, {.target = true});
     SetGraphicsRestoreCallback([] { DeleteHandle(canvas); });
@@ -104,8 +104,8 @@ TEST_P(LostDevice, LetsTheCallbackDeleteTheNextScreen) {
     EXPECT_TRUE(GetDrawSettings().area.IsEmpty());
 }
 
-// They come back as they were at first.
-TEST_P(LostDevice, TellsOfTexturesThatWereChanged) {
+// Modified textures are restored with their original pixels.
+TEST_P(LostDevice, SetsTheLostFlagOfModifiedTextures) {
     using Change = void (*)(int texture);
     const Change changes[] = {
         [](int t) {
@@ -132,15 +132,15 @@ TEST_P(LostDevice, TellsOfTexturesThatWereChanged) {
         SetLostFlag(texture, &lost[i]);
         changes[i](texture);
     }
-    for (const int told : {1, 0}) {  // the second time they have lost nothing more
+    for (const int told : {1, 0}) {  // the second loss has no changes left to discard
         platform::gpu::LoseDevice();
         PresentFrame();
         for (size_t i = 0; i < lost.size(); ++i) EXPECT_EQ(std::exchange(lost[i], 0), told) << i;
     }
 }
 
-// With their floats, smaller copies and sides, unless another picture has taken their place.
-TEST_P(LostDevice, GetsItsTexturesBack) {
+// A texture that was completely overwritten is restored with its new pixels instead of the file's.
+TEST_P(LostDevice, FloatsMipmapsAndCubeMapFacesAreRestored) {
     const support::TemporaryFolder folder;
     Image sky = MakeImage(4, 4, SetupChannelFormat(4, 32, true), 5 * 6 * 4 * 4 * 16);
     auto* values = reinterpret_cast<float*>(sky.pixels);
@@ -162,7 +162,7 @@ TEST_P(LostDevice, GetsItsTexturesBack) {
     EXPECT_EQ(GetPixel(other, {2, 3}), FromARGB(Noise(2, 3)));
 }
 
-TEST_P(LostDevice, GetsItsMeshesAndShadersBack) {
+TEST_P(LostDevice, BuffersAndShadersAreRestored) {
     std::vector<Vertex3D> corners(4);
     for (size_t i = 0; i < 4; ++i)
         corners[i] = {.position = {i % 2 ? 120.f : 40, i < 2 ? 90.f : 30, 0}, .normal = {0, 0, -1}};

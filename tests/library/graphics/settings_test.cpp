@@ -1,4 +1,4 @@
-// What draws obey beside their ink, and lists of corners, as the graphics device shows them.
+// Tests the draw settings that are not part of an Ink, and vertex lists, on the GPU.
 #include <algorithm>
 
 #include "graphics_test.h"
@@ -20,7 +20,7 @@ void ExpectNear(uint32_t is, uint32_t wanted, int steps, const char* what) {
 
 }  // namespace
 
-TEST_P(DrawnByDevice, ColorsAreAddedToEachDraw) {
+TEST_P(DrawnByDevice, AddedColorAppliesToEveryDraw) {
     const int picture = MakeTexture(8, 8, [](int, int) { return 0xFFC86432; });
     SetAddedColor({100, -60, 20});
     DrawTexture(picture, {0, 0}, {.bright = {255, 255, 128}});
@@ -32,11 +32,11 @@ TEST_P(DrawnByDevice, ColorsAreAddedToEachDraw) {
     DrawTexture(picture, {30, 0});
     SetAddedColor();
     DrawTexture(picture, {40, 0});
-    ExpectNear(PixelAt(4, 4), 0xFF282D, 1, "after the brightness, cut at both ends");
-    ExpectNear(PixelAt(14, 4), 0x801423, 1, "before the blend");
-    ExpectNear(PixelAt(24, 4), 0xC86432, 0, "not on another screen");
-    ExpectNear(PixelAt(34, 4), 0xFF2846, 1, "but again after it");
-    ExpectNear(PixelAt(44, 4), 0xC86432, 0, "no longer");
+    ExpectNear(PixelAt(4, 4), 0xFF282D, 1, "added after the tint, and clamped at both ends");
+    ExpectNear(PixelAt(14, 4), 0x801423, 1, "added before blending");
+    ExpectNear(PixelAt(24, 4), 0xC86432, 0, "not added during a DrawOn");
+    ExpectNear(PixelAt(34, 4), 0xFF2846, 1, "added again after the DrawOn");
+    ExpectNear(PixelAt(44, 4), 0xC86432, 0, "not added after being reset");
 }
 
 TEST_P(DrawnByDevice, ShaderWarmUpIsInvisible) {
@@ -64,14 +64,14 @@ TEST_P(DrawnByDevice, ShaderWarmUpIsInvisible) {
     EXPECT_EQ(draw(false), open);
 }
 
-// The alpha that counts is the picture's times the strength.
-TEST_P(DrawnByDevice, PixelsAreTestedByTheirAlpha) {
+// The tested alpha is the texture's alpha times the opacity.
+TEST_P(DrawnByDevice, AlphaTestDiscardsPixelsThatFail) {
     const int picture = MakeTexture(3, 1, [](int x, int) { return uint32_t(99 + x) << 24 | 0xFFFFFF; });
     const int strong = MakeTexture(3, 1, [](int x, int) { return uint32_t(198 + x * 2) << 24 | 0xFFFFFF; });
     using enum Comparison;
     const struct {
         Comparison test;
-        std::array<bool, 3> drawn;  // of the alphas 99, 100 and 101
+        std::array<bool, 3> drawn;  // for alphas 99, 100 and 101
     } cases[] = {{Never, {}},
                  {Less, {true}},
                  {Equal, {false, true}},
@@ -94,16 +94,16 @@ TEST_P(DrawnByDevice, PixelsAreTestedByTheirAlpha) {
     }
 }
 
-TEST_P(DrawnByDevice, PointsShowOnePixelOfTheirPicture) {
+TEST_P(DrawnByDevice, PointsSampleOneTexel) {
     const int picture = MakeTexture(4, 1, [](int x, int) { return ToARGB({0, 0, uint8_t(10 + x)}); });
     const ScreenVertex points[] = {{{1, 1}, {1.9, 0}}, {{2.9, 1}, {5e9, 0}}, {{3, 1}, {-5e9, 0}}};
     DrawVertices(picture, points, PrimitiveType::Points);
     EXPECT_EQ(PixelAt(1, 1), 11u);
-    EXPECT_EQ(PixelAt(2, 1), 13u) << "beyond the picture's end";
-    EXPECT_EQ(PixelAt(3, 1), 10u) << "before it begins";
+    EXPECT_EQ(PixelAt(2, 1), 13u) << "clamped to the right edge";
+    EXPECT_EQ(PixelAt(3, 1), 10u) << "clamped to the left edge";
 }
 
-TEST_P(DrawnByDevice, SqueezedPicturesStaySharpAcross) {
+TEST_P(DrawnByDevice, VerticallySqueezedTexturesStaySharpHorizontally) {
     const int stripes = MakeTexture(Size{64, 64}, {.levels = 0}).Or(-1);
     EXPECT_TRUE(
         WriteTexture(stripes, {}, MakePicture(64, 64, [](int x, int) { return x / 4 % 2 ? 0xFFFFFFFF : 0xFF000000; })));
@@ -123,7 +123,7 @@ TEST_P(DrawnByDevice, SqueezedPicturesStaySharpAcross) {
     }
 }
 
-TEST_P(DrawnByDevice, EdgesAreSoftOnScreensWithSamples) {
+TEST_P(DrawnByDevice, MultisampledTargetsHaveAntiAliasedEdges) {
     const int screen = MakeTexture(Size{40, 40}, {.format = TextureFormat::XRGB8, .target = true, .samples = 4}).Or(-1);
     SetDrawScreen(screen);
     DrawTriangle({{{0, 0}, {40, 10}, {0, 40}}}, {255, 255, 255});
@@ -147,7 +147,7 @@ TEST_P(DrawnByDevice, AntiAliasedEdgesShowNoOtherImage) {
         for (int x = 0; x < 40; ++x) ASSERT_EQ(seen.Row<uint32_t>(y)[x] & 0xFFFF00, 0u) << x << ", " << y;
 }
 
-TEST_P(DrawnByDevice, TheSecondPictureAlsoAppliesAfterAShape) {
+TEST_P(DrawnByDevice, TheSecondTextureAlsoAppliesAfterAShape) {
     const int red = MakeTexture(8, 8, [](int, int) { return 0xFFFF0000; });
     const int blue = MakeTexture(8, 8, [](int, int) { return 0xFF0000FF; });
     SetSecondPicture({.texture = blue, .kind = SecondPicture::CrossFade, .ratio = 255});
@@ -174,7 +174,7 @@ TEST_P(DrawnByDevice, TheDrawAreaFollowsAScreenThatIsResizedDuringDrawOn) {
     EXPECT_EQ(GetDrawSettings().area, (Rect{0, 0, 2 * Width, Height}));
 }
 
-TEST_P(DrawnByDevice, MipmapLevelsAreDrawnOnWithDepth) {
+TEST_P(DrawnByDevice, MipmapLevelsCanBeRenderedToWithDepth) {
     const int screen = *MakeTexture(Size{32, 32}, {.target = true, .levels = 2});
     SetDepth(.5f);
     for (const int level : {0, 1}) {
@@ -184,7 +184,7 @@ TEST_P(DrawnByDevice, MipmapLevelsAreDrawnOnWithDepth) {
     EXPECT_EQ(GetPixel(screen, {4, 4}), (Color{0, 0, 11}));
 }
 
-TEST_P(DrawnByDevice, ColorsRunFromCornerToCorner) {
+TEST_P(DrawnByDevice, VertexColorsAreInterpolated) {
     const int picture = MakeTexture(100, 100, [](int x, int) { return x < 50 ? 0xFFFFFFFF : 0xFF0000FF; });
     const auto corners = [](float left) {
         return std::array<ScreenVertex, 4>{{{{left, 0}, {0, 0}, {255, 0, 0}},
@@ -196,7 +196,7 @@ TEST_P(DrawnByDevice, ColorsRunFromCornerToCorner) {
     DrawVertices(0, corners(0), PrimitiveType::TriangleStrip);
     DrawVertices(picture, corners(50), PrimitiveType::TriangleStrip);
     DrawVertices(0, corners(100), PrimitiveType::TriangleStrip, {.blend = Blend::Inverted, .bright = {128, 255, 255}});
-    // At the middle of each edge's pixels: a share of the way to the right and down.
+    // Expected colours are interpolated at each pixel's centre, then blended over the blue background.
     const auto mixed = [](std::array<double, 3> color, double alpha) {
         const std::array below = {0., 0., 200.};
         uint32_t result = 0;
@@ -208,7 +208,7 @@ TEST_P(DrawnByDevice, ColorsRunFromCornerToCorner) {
                      green = 255 * right;
         ExpectNear(PixelAt(p.x, p.y), mixed({red, green, 0}, alpha), 3, "plain");
         ExpectNear(PixelAt(p.x + 50, p.y), right < .5 ? mixed({red, green, 0}, alpha) : mixed({0, 0, 0}, alpha), 3,
-                   "times a picture");
-        ExpectNear(PixelAt(p.x + 100, p.y), mixed({255 - red * 128 / 255, 255 - green, 255}, alpha), 3, "the inverse");
+                   "textured");
+        ExpectNear(PixelAt(p.x + 100, p.y), mixed({255 - red * 128 / 255, 255 - green, 255}, alpha), 3, "inverted");
     }
 }

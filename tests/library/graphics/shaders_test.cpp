@@ -11,7 +11,7 @@
 namespace library {
 namespace {
 
-// A wall before all of the screen.
+// Draws a quad that covers the whole screen.
 void DrawWall(const Surface& surface) {
     std::vector<Vertex3D> corners(4);
     for (size_t i = 0; i < 4; ++i)
@@ -25,7 +25,7 @@ void DrawWall(const Surface& surface) {
 class Shaders : public DeviceTest {};
 INSTANTIATE_TEST_SUITE_P(, Shaders, AllDevices, NameOfWay);
 
-TEST_P(Shaders, WriteSeveralScreensAtOnce) {
+TEST_P(Shaders, WriteToMultipleRenderTargets) {
     const int normals = *MakeTexture({Width, Height}, {.format = TextureFormat::XRGB8, .target = true});
     const int small = *MakeTexture({Width / 2, Height}, {.target = true});
     EXPECT_FALSE(BindRenderTarget(1, small));
@@ -60,14 +60,14 @@ TEST_P(Shaders, WriteSeveralScreensAtOnce) {
     EXPECT_EQ(PixelAt(70, 60), 0);  // the vertex shader has moved the wall
     SetDrawScreen(normals);
     EXPECT_EQ(PixelAt(100, 60), 0x808000);
-    // What isn't drawn by the program's shader leaves the further screen alone.
+    // A draw without a custom shader leaves the additional render target unchanged.
     SetDrawScreen(BackScreen);
     DrawWall({.kind = Surface::Unlit, .diffuse = {1, 1, 1, 1}});
     SetDrawScreen(normals);
     EXPECT_EQ(PixelAt(100, 60), 0x808000);
 }
 
-TEST_P(Shaders, ReadTheSidesOfACube) {
+TEST_P(Shaders, SampleCubeMapFaces) {
     EXPECT_FALSE(MakeTexture({8, 9}, {.cube = true}));
     const int cube = *MakeTexture({8, 8}, {.format = TextureFormat::XRGB8, .cube = true});
     EXPECT_FALSE(BindRenderTarget(0, cube, 6));
@@ -90,7 +90,7 @@ TEST_P(Shaders, ReadTheSidesOfACube) {
     const int shader = *MakeShader(ShaderKind::Pixel, R"(
         uniform samplerCube texture11;
         void main() { result = textureCube(texture11, own.rgb); })");
-    // The same from files: as pixels, and in blocks. No colour is transparent there.
+    // Also load the cube map from files, uncompressed and block-compressed. The colour key must not apply to it.
     UseKeyColor(true);
     const support::TemporaryFolder folder;
     ASSERT_TRUE(SaveTexture(cube, folder / "cube.dds", {.kind = PictureFile::Dds}));
@@ -105,14 +105,14 @@ TEST_P(Shaders, ReadTheSidesOfACube) {
             DrawWall({.pixelShader = shader, .ownTextures = {each}, .own = ways[face]});
             EXPECT_EQ(PixelAt(80, 60), ToARGB(colors[face]) & 0xFFFFFF) << face << " of " << each;
         }
-    DrawTexture(cube, {0, 0});  // shows nothing
+    DrawTexture(cube, {0, 0});  // draws nothing
     SetSecondPicture({.texture = cube, .kind = SecondPicture::CrossFade, .ratio = 128});
-    DrawTexture(MakeTexture(8, 8, [](int, int) { return 0xFFFFFFFF; }), {0, 0});  // nor does anything under it
+    DrawTexture(MakeTexture(8, 8, [](int, int) { return 0xFFFFFFFF; }), {0, 0});  // also draws nothing
     EXPECT_EQ(PixelAt(4, 4), PixelAt(80, 60));
 }
 
-// A level that was drawn on stays as it is until the picture itself changes.
-TEST_P(Shaders, DrawOnSmallerCopies) {
+// A mipmap level that you render to keeps its contents until the full-size image changes.
+TEST_P(Shaders, MipmapLevelsCanBeRenderedTo) {
     const int texture = *MakeTexture({64, 64}, {.format = TextureFormat::XRGB8, .target = true, .levels = 3});
     EXPECT_FALSE(BindRenderTarget(0, texture, 0, 3));
     const auto seenHalved = [texture] {
@@ -138,8 +138,8 @@ TEST_P(Shaders, DrawOnSmallerCopies) {
     EXPECT_EQ(PixelAt(80, 60), 0x0000FF);
 }
 
-// Not what the surface before has given.
-TEST_P(Shaders, ReadZerosWhereNothingIsGiven) {
+// Textures and constants must not carry over from the previous surface.
+TEST_P(Shaders, ReadZerosFromUnsetInputs) {
     const int shader = *MakeShader(ShaderKind::Pixel, R"(
         uniform sampler2D texture11;
         CONSTANTS3(2);
@@ -159,7 +159,7 @@ TEST_P(Shaders, ReadZerosWhereNothingIsGiven) {
     }
 }
 
-TEST_P(Shaders, LeaveOutWhatIsDrawnOn) {
+TEST_P(Shaders, DoNotSampleTheCurrentRenderTargets) {
     const int reading = *MakeShader(ShaderKind::Pixel, R"(
         uniform sampler2D texture11;
         void main() { result = result1 = vec4(1.0, 0.0, texture2D(texture11, place).b, 1.0); })");
@@ -183,7 +183,7 @@ TEST_P(Shaders, LeaveOutWhatIsDrawnOn) {
     }
 }
 
-TEST_P(Shaders, StayOnTheScreenWhenTheNextOneIsNone) {
+TEST_P(Shaders, BindingAnInvalidTargetKeepsTheCurrentOne) {
     const int screen = *MakeTexture({Width, Height}, {.target = true}), gone = *MakeTexture({8, 8}, {.target = true});
     DeleteHandle(gone);
     ASSERT_TRUE(BindRenderTarget(0, screen));
@@ -196,8 +196,8 @@ TEST_P(Shaders, StayOnTheScreenWhenTheNextOneIsNone) {
     EXPECT_EQ(GetDrawSettings().screen, BackScreen);
 }
 
-// The 256th shader of a place has the handle of the first.
-TEST_P(Shaders, DrawWhatTheySayUnderAnOldHandle) {
+// Handle values wrap around: the 256th shader in a slot gets the same handle as the first.
+TEST_P(Shaders, ReusedHandleRunsTheNewShader) {
     const int red = *MakeShader(ShaderKind::Pixel, "void main() { result = vec4(1.0, 0.0, 0.0, 1.0); }");
     DrawWall({.pixelShader = red});
     EXPECT_EQ(PixelAt(80, 60), 0xFF0000);
@@ -209,8 +209,8 @@ TEST_P(Shaders, DrawWhatTheySayUnderAnOldHandle) {
     EXPECT_EQ(PixelAt(80, 60), 0x00FF00);
 }
 
-// One of two own shaders is enough to end the program of both.
-TEST(ShaderPrograms, EndWithTheirShaders) {
+// Deleting either of a program's two custom shaders destroys the program.
+TEST(ShaderPrograms, AreDestroyedWithTheirShaders) {
     platform::gpu::UseRecordingDevice();
     ASSERT_TRUE(OpenGraphics(Renderer::OpenGL3));
     const auto count = [] { return platform::gpu::GetRecordingDevice()->CountPrograms(); };
@@ -231,7 +231,7 @@ TEST(ShaderPrograms, EndWithTheirShaders) {
     platform::gpu::UseRecordingDevice(false);
 }
 
-TEST_P(Shaders, TellWhichLineIsWrong) {
+TEST_P(Shaders, CompileErrorsIncludeTheLineNumber) {
     const auto made = MakeShader(ShaderKind::Pixel, "void main() {\n    result = vec4(1.0);\n    result = wrong;\n}");
     ASSERT_FALSE(made);
     EXPECT_NE(made.Why().text.find("0:3("), std::string::npos) << made.Why().text;

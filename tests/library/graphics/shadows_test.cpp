@@ -1,4 +1,4 @@
-// What is seen where meshes, shadows and 2D drawing meet.
+// Tests the rendered output of meshes and shadows, and how they interact with 2D drawing.
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -19,7 +19,7 @@ struct Solid {
     VertexList3D List() const { return {.vertices = vertices, .indices = indices}; }
 };
 
-// Six sides, each with a normal of its own.
+// Creates a box whose six faces each have their own normal.
 Solid MakeBox(const VectorD& low, const VectorD& high) {
     Solid box;
     for (int axis = 0; axis < 3; ++axis)
@@ -61,7 +61,7 @@ Solid MakeBall(const VectorD& middle, double radius) {
 class Rendered3D : public DeviceTest {};
 INSTANTIATE_TEST_SUITE_P(, Rendered3D, AllDevices, NameOfWay);
 
-TEST_P(Rendered3D, FrontsRunClockwise) {
+TEST_P(Rendered3D, FrontFacesAreClockwise) {
     const std::vector<Vertex3D> corners = {
         {.position = {60, 40, 0}}, {.position = {60, 100, 0}}, {.position = {120, 40, 0}}};
     const std::vector<uint32_t> front = {0, 1, 2}, back = {0, 2, 1};
@@ -81,8 +81,8 @@ TEST_P(Rendered3D, TheFirstTriangleIsLit) {
     EXPECT_GT(PixelAt(70, 60) & 0xFF, 100);
 }
 
-TEST_P(Rendered3D, DepthDecidesWhatIsSeen) {
-    // Whatever comes first. A cleared part of the screen forgets it, and 2D drawing lies over all.
+TEST_P(Rendered3D, DepthDeterminesVisibility) {
+    // Draw order doesn't matter. Clearing an area also clears its depth, and 2D draws cover everything.
     const auto draw = [](const Solid& solid, const ColorF& color) {
         DrawVertices3D(solid.List(), {.kind = Surface::Unlit, .diffuse = color});
     };
@@ -100,22 +100,22 @@ TEST_P(Rendered3D, DepthDecidesWhatIsSeen) {
     EXPECT_EQ(PixelAt(65, 60), 0xFF0000);
 }
 
-// Pictures and boxes know nothing of how the mesh before them was drawn.
-TEST_P(Rendered3D, PicturesFollowAMeshAsIfThereWasNone) {
+// The render state of a mesh must not leak into the textures and boxes drawn after it.
+TEST_P(Rendered3D, MeshStateDoesNotAffectLater2DDraws) {
     const int picture = MakeTexture(20, 20, [](int x, int) { return x < 10 ? 0xFFFF0000 : 0xFF00FF00; });
     SetDrawArea({0, 0, 40, 40});
     DrawVertices3D(MakeBox({-40, -40, -90}, {200, 160, -80}).List(), {.kind = Surface::Unlit, .wireframe = true});
     DrawVertices3D(MakeBox({-40, -40, -90}, {200, 160, -80}).List(), {.ink = {.blend = Blend::Add}});
     SetDrawArea({0, 0, Width, Height});
     DrawTexture(picture, {10, 10});
-    DrawTexture(picture, {60, 10}, {}, {.x = true});  // its corners run the other way
+    DrawTexture(picture, {60, 10}, {}, {.x = true});  // flipping reverses the winding order
     DrawBox({100, 10, 120, 30}, {1, 2, 3});
     EXPECT_EQ(PixelAt(12, 20), 0xFF0000);
     EXPECT_EQ(PixelAt(62, 20), 0x00FF00);
     EXPECT_EQ(PixelAt(110, 20), 0x010203);
 }
 
-TEST_P(Rendered3D, PicturesStandAmongWhatIsThere) {
+TEST_P(Rendered3D, SetDepthTests2DDrawsAgainstTheScene) {
     // A wall that is near on the left and far on the right.
     std::vector<Vertex3D> corners(4);
     for (int i = 0; i < 4; ++i)
@@ -127,7 +127,7 @@ TEST_P(Rendered3D, PicturesStandAmongWhatIsThere) {
     SetDepth(depthAt(0));
     DrawTexture(picture, {0, 30});
     DrawBox({0, 50, 160, 70}, {0, 255, 0}, {.blend = Blend::Add});
-    SetDepth(depthAt(12));  // seen through the picture
+    SetDepth(depthAt(12));  // visible through the texture's transparent pixels
     DrawBox({0, 30, 160, 50}, {255, 255, 255});
     SetDepth();
     DrawBox({0, 70, 160, 90}, {0, 255, 0});
@@ -141,8 +141,8 @@ TEST_P(Rendered3D, PicturesStandAmongWhatIsThere) {
     for (const auto& [x, y, color] : places) EXPECT_EQ(seen.Row<uint32_t>(y)[x] & 0xFFFFFF, color) << x << ", " << y;
 }
 
-// A floor pixel is dark exactly when its way to the light meets the box.
-TEST_P(Rendered3D, ShadowsFallWhereTheLightIsHidden) {
+// A floor pixel is dark if and only if its ray to the light hits the box.
+TEST_P(Rendered3D, ShadowsFallWhereTheLightIsBlocked) {
     const VectorD low = {60, 0, 40}, high = {90, 30, 70}, way = {1, -1.5, .5};
     const Solid floor = MakeBox({0, -1, 0}, {160, 0, 120}), box = MakeBox(low, high);
     LookupHandle<Light>(GetDefaultLight())->direction = way;
@@ -157,7 +157,7 @@ TEST_P(Rendered3D, ShadowsFallWhereTheLightIsHidden) {
     BindShadowMap(0, map);
     DrawVertices3D(floor.List());
 
-    const auto isHidden = [&](const VectorD& p) {  // the way back to the light, through each pair of sides
+    const auto isHidden = [&](const VectorD& p) {  // ray-box intersection by the slab method
         double from = 0, to = 1e9;
         const auto cut = [&](double at, double step, double a, double b) {
             const double first = (a - at) / step, last = (b - at) / step;
@@ -180,7 +180,7 @@ TEST_P(Rendered3D, ShadowsFallWhereTheLightIsHidden) {
                 hidden += isHidden(p);
                 inside += p.x > 1 && p.x < 159 && p.z > 1 && p.z < 119;
             }
-            if (inside < 9 || (hidden && hidden < 9)) continue;  // a rim
+            if (inside < 9 || (hidden && hidden < 9)) continue;  // skip the edges of the floor and the shadow
             const bool dark = (screen.Row<uint32_t>(y)[x] & 0xFF) < 40;
             ASSERT_EQ(dark, hidden == 9) << x << " " << y;
             ++seen[dark];
@@ -189,8 +189,8 @@ TEST_P(Rendered3D, ShadowsFallWhereTheLightIsHidden) {
     EXPECT_GT(seen[1], 300);
 }
 
-// A blur makes the rim wider, and neither moves it nor darkens what the light reaches.
-TEST_P(Rendered3D, RimsOfShadowsMayBeSoft) {
+// Blur widens a shadow's edge without moving it or darkening the lit area.
+TEST_P(Rendered3D, BlurSoftensShadowEdges) {
     const Solid wall = MakeBox({0, 0, 0}, {160, 120, 1}), board = MakeBox({-99, 0, -21}, {60, 120, -20});
     const int map = *MakeShadowMap({128, 128});
     ShadowMap& record = *LookupHandle<ShadowMap>(map);
@@ -200,7 +200,8 @@ TEST_P(Rendered3D, RimsOfShadowsMayBeSoft) {
     for (const bool shadowed : {true, false}) {
         SetDrawScreen(map);  // clears the map, as DrawOn does
         if (shadowed) DrawVertices3D(board.List());
-        EXPECT_TRUE(ChangeScreenMode({Width + 1, Height}) && ChangeScreenMode({Width, Height}));  // keeps its depths
+        // Resizing the screen must not erase the map.
+        EXPECT_TRUE(ChangeScreenMode({Width + 1, Height}) && ChangeScreenMode({Width, Height}));
         SetDrawScreen(BackScreen);
         DrawVertices3D(wall.List());
         EXPECT_EQ((PixelAt(40, 60) & 0xFF) < 40, shadowed);
@@ -228,8 +229,8 @@ TEST_P(Rendered3D, RimsOfShadowsMayBeSoft) {
     EXPECT_NEAR(light[1], light[0], brightest[0]);
 }
 
-// On the side of the light a round thing looks the same without any shadows.
-TEST_P(Rendered3D, RoundThingsStaySmoothInTheirOwnShadow) {
+// The lit side of a ball looks the same with and without a shadow map.
+TEST_P(Rendered3D, CurvedSurfacesHaveNoShadowAcne) {
     const Solid ball = MakeBall({80, 60, 0}, 45);
     const VectorD way = {1, -1.2, .8};
     LookupHandle<Light>(GetDefaultLight())->direction = way;
@@ -256,8 +257,8 @@ TEST_P(Rendered3D, RoundThingsStaySmoothInTheirOwnShadow) {
     EXPECT_GT(lit, 2000);
 }
 
-// Corners are darker than what lies open, and a wall without any stays as it is.
-TEST_P(Rendered3D, CreasesGrowDark) {
+// Creases are darker than open areas, and a flat surface is unchanged.
+TEST_P(Rendered3D, AmbientOcclusionDarkensCreases) {
     if (GetParam() == Renderer::OpenGL2) return;
     SetCameraPosTargetUp({80, 90, -80}, {80, 10, 60});
     const Surface white = {.kind = Surface::Unlit};
@@ -277,11 +278,10 @@ TEST_P(Rendered3D, CreasesGrowDark) {
     EXPECT_GT(floorMiddle, 250);
     EXPECT_GT(boxMiddle, 250);
     SetDrawScreen(*MakeTexture({8, 8}, {.target = true}));
-    EXPECT_FALSE(FilterTexture(GetDrawSettings().screen, filter));  // nothing was drawn in space there
+    EXPECT_FALSE(FilterTexture(GetDrawSettings().screen, filter));  // this target has had no 3D draws
 }
 
-// Balls in each kind of surface on a floor, in fog, with 2D drawing below and above.
-TEST_P(Rendered3D, IsAsBeforeBehindADrawOn) {
+TEST_P(Rendered3D, DrawOnInheritsAndRestoresTheScene) {
     const VectorD way = {1, -1.2, .8};
     *LookupHandle<Light>(GetDefaultLight()) = {.kind = Light::Directional, .direction = way};
     const std::array solids = {MakeBox({-400, -10, -200}, {400, 0, 1500}), MakeBox({-30, 0, 0}, {30, 60, 40})};
@@ -322,7 +322,7 @@ TEST_P(Rendered3D, IsAsBeforeBehindADrawOn) {
         {"fog", [] { SetFog({}); }},
         {"lighting", [] { EnableLighting(false); }},
         {"shadow map", [] { BindShadowMap(0, 0); }},
-        {"further screen", [] { EXPECT_TRUE(BindRenderTarget(1, 0)); }},
+        {"additional render target", [] { EXPECT_TRUE(BindRenderTarget(1, 0)); }},
     };
     for (const auto& [name, change] : changes) {
         SCOPED_TRACE(name);
@@ -337,7 +337,8 @@ TEST_P(Rendered3D, IsAsBeforeBehindADrawOn) {
     }
 }
 
-TEST_P(Rendered3D, LooksAsItWasKept) {
+// Balls with each lit shading model on a floor in fog, with 2D draws behind and in front of them.
+TEST_P(Rendered3D, MatchesTheReferenceImage) {
     EXPECT_TRUE(ChangeScreenMode({320, 240}));
     const int tiles = MakeTexture(64, 64, [](int x, int y) { return (x < 32) == (y < 32) ? 0xFF907050 : 0xFFD0C0A0; });
     const int sky = MakeTexture(

@@ -1,5 +1,5 @@
-// Each pixel of a wall beside the same in plain numbers. The first camera of a screen shows the plane z = 0 pixel for
-// pixel, so that the places of a wall there are those of its pixels.
+// Compares the pixels of a rendered wall with the shading formulas evaluated on the CPU. The default camera maps the
+// plane z = 0 one to one onto the screen, so a pixel's position on the wall is known.
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -39,17 +39,17 @@ struct Wall {
     std::vector<Light> lights;
     Fog fog;
     Surface surface;
-    // Pictures of one colour each.
+    // Solid-colour textures.
     struct Picture {
         SurfaceTexture Surface::*texture;
         Color color;
         Join join = Join::Over;
     };
     std::vector<Picture> pictures;
-    Color below = {40, 80, 120};  // what the screen has before
+    Color below = {40, 80, 120};  // background colour
 };
 
-// What the surface's formulas make of the place, over the screen's colour. Empty: nothing is drawn.
+// Returns the expected colour at `place`, blended with the background, or nothing if the pixel is discarded.
 std::optional<Three> Paint(const Wall& wall, const Three& place) {
     const auto picture = [&](SurfaceTexture Surface::*texture) -> const Wall::Picture* {
         const auto found = std::ranges::find(wall.pictures, texture, &Wall::Picture::texture);
@@ -166,7 +166,7 @@ protected:
         int worst = 0;
         for (int y = 0; y < Height; y += 3)
             for (int x = y % 2; x < Width; x += 3) {
-                // In the camera's space, whose middle is that of the screen.
+                // Position in camera space, where x = y = 0 is the centre of the screen.
                 const Three place = {x + .5 - Width / 2., Height / 2. - y - .5, Height / 2 / 0.57735026};
                 const auto wanted = Paint(wall, place);
                 const Color is = FromARGB(screen.Row<uint32_t>(y)[x]);
@@ -202,7 +202,7 @@ Surface With(Surface surface, auto change) {
 }
 INSTANTIATE_TEST_SUITE_P(, Walls, AllDevices, NameOfWay);
 
-TEST_P(Walls, AreLitAsTheirFormulasSay) {
+TEST_P(Walls, LightingMatchesTheFormulas) {
     Light near = Lamp;
     near.range = 60;
     Light sharp = Beam;
@@ -214,14 +214,14 @@ TEST_P(Walls, AreLitAsTheirFormulasSay) {
                  {"near", {near}}, {"beam", {Beam}}, {"all", {Sun, Beam, Lamp, Sun, Lamp, Beam}}};
     for (const auto& c : cases)
         for (const Surface::Kind kind : {Surface::Plain, Surface::Toon, Surface::ToonSphere, Surface::Unlit}) {
-            if (kind == Surface::Toon) continue;  // steps have edges: below
+            if (kind == Surface::Toon) continue;  // its steps are discontinuous; tested below
             SCOPED_TRACE(testing::Message() << c.name << " " << int(kind));
             Check({.lights = c.lights, .surface = With(Glossy, [&](Surface& s) { s.kind = kind; })});
         }
 }
 
-// Where the card has no room for programs with light, the processor lights the vertices.
-TEST_P(Walls, AreLitByTheProcessor) {
+// If the lighting shaders exceed the GPU's limits, vertices are lit on the CPU.
+TEST_P(Walls, CanBeLitOnTheCpu) {
     hardware::LimitPrograms(true);
     const auto flat = [](Surface::Kind kind) {
         return With(Glossy, [kind](Surface& s) { s.kind = kind, s.specular = {}; });
@@ -247,7 +247,7 @@ TEST_P(Walls, FadeIntoFog) {
             Check({.lights = {Sun}, .fog = fog, .surface = With(Glossy, [&](Surface& s) { s.ink.blend = blend; })});
 }
 
-TEST_P(Walls, JoinTheirPictures) {
+TEST_P(Walls, TextureLayersCombineInEveryJoinMode) {
     const Color red = {200, 100, 50, 180}, grey = {140, 120, 100, 128};
     for (const Join join : {Join::Over, Join::Add, Join::Multiply, Join::MultiplyTwice}) {
         SCOPED_TRACE(int(join));
@@ -264,7 +264,7 @@ TEST_P(Walls, JoinTheirPictures) {
     Check({.lights = {Sun, Lamp}, .surface = Glossy, .pictures = {{&Surface::normals, {160, 90, 230}}}});
 }
 
-TEST_P(Walls, MeetTheScreenAsTheirInkSays) {
+TEST_P(Walls, BlendAccordingToTheirInk) {
     for (const Blend blend : {Blend::Copy, Blend::Mix, Blend::Add, Blend::Subtract, Blend::Multiply, Blend::Inverted,
                               Blend::Fade, Blend::Replace})
         for (const int strength : {255, 100}) {
@@ -290,7 +290,7 @@ TEST_P(Walls, MeetTheScreenAsTheirInkSays) {
                    .pictures = {{&Surface::texture, {250, 200, 150, uint8_t(alpha)}}}});
 }
 
-// Also where a ramp has no place for so much light, and at the rim of what is mirrored.
+// Includes light beyond the end of a ramp texture's range, and the edge of a sphere map.
 TEST_P(Walls, AreBrightestWhereTheLightIsStrongest) {
     const struct {
         SurfaceTexture Surface::*ramp;
@@ -326,8 +326,8 @@ TEST_P(Walls, AreBrightestWhereTheLightIsStrongest) {
     hardware::LimitPrograms(false);
 }
 
-// Stripes that run to the horizon: with several samples for a pixel they are told apart farther away.
-TEST_P(Walls, StaySharpFromTheSide) {
+// With more anisotropic samples, stripes that run to the horizon stay distinct at a greater distance.
+TEST_P(Walls, AnisotropicFilteringKeepsGrazingAnglesSharp) {
     const int stripes = *MakeTexture({64, 64}, {.format = TextureFormat::XRGB8, .target = true, .levels = 0});
     {
         const DrawOn picture(stripes);
@@ -338,7 +338,7 @@ TEST_P(Walls, StaySharpFromTheSide) {
         corners[i] = {.position = {i % 2 ? 2000.f : -2000, 0, i < 2 ? 2000.f : -50},
                       .place = {i % 2 * 40, i / 2 * 200}};
     SetCameraPosTargetUp({80, 10, -100}, {80, 10, 0});
-    const auto contrast = [&](int samples) {  // of all rows together
+    const auto contrast = [&](int samples) {  // summed over all rows
         ClearScreen();
         DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip},
                        {.kind = Surface::Unlit,
@@ -355,7 +355,7 @@ TEST_P(Walls, StaySharpFromTheSide) {
     EXPECT_LT(contrast(1) * 2, contrast(16));
 }
 
-TEST_P(Walls, ShowACellOfASheet) {
+TEST_P(Walls, CanShowACellOfASpriteSheet) {
     const int sheet = MakeTexture(40, 40, [](int x, int y) { return x < 20 || y < 20 ? 0xFF00FF00 : 0xFFFF0000 + x; });
     const int cell = *MakePart(sheet, {20, 20, 40, 40});
     std::vector<Vertex3D> corners(4);

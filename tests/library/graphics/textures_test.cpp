@@ -1,4 +1,4 @@
-// Textures: where their pixels come from, and what can be done with them. Each on both ways to draw.
+// Tests creating, loading, drawing, reading and saving textures, with each renderer.
 #include <climits>
 #include <cstdlib>
 #include <filesystem>
@@ -29,7 +29,7 @@ INSTANTIATE_TEST_SUITE_P(, Textures, testing::ValuesIn(AllWays), NameOfWay);
 
 }  // namespace
 
-TEST_P(Textures, TakeNoDamagedImageForAMovie) {
+TEST_P(Textures, CorruptImagesAreNotOpenedAsMovies) {
     static int asked;
     SetMovieHooks({.open = [](const MovieHooks::OpenFile&) -> platform::Result<MovieHooks::Show> {
         ++asked;
@@ -50,7 +50,7 @@ TEST_P(Textures, TakeNoDamagedImageForAMovie) {
         EXPECT_EQ(LoadTexture(support::Bytes(c.bytes)).Or(-1), -1);
         EXPECT_EQ(asked, c.mayBeMovie ? 2 : 0);
     }
-    // Films are not read before they play.
+    // Movie files are streamed, so the size limit for images doesn't apply to them.
     for (const std::string_view start : {"....ftypisom", "RIFF....AVI ", "OggS", "any other"}) {
         SCOPED_TRACE(start);
         support::WriteText(folder / "film", start);
@@ -66,20 +66,20 @@ static uint32_t Noise(int x, int y) {
     return 0xFF000100 | ((uint32_t(x * 7919 + y * 104729) * 2654435761u) >> 8 & 0xFFFFFF);
 }
 
-// The texture's pixels as they lie on the screen, which is black elsewhere.
+// Draws the texture on a black screen and returns the screen.
 static Image Draw(int texture) {
     ClearScreen();
     DrawTexture(texture, {0, 0});
     return ReadScreen();
 }
 
-TEST_P(Textures, ShowPartsOfTheSizeThatWasAskedFor) {
+TEST_P(Textures, PartsHaveTheRequestedSize) {
     constexpr float nan = std::numeric_limits<float>::quiet_NaN(), infinity = std::numeric_limits<float>::infinity();
     const int whole = MakeTexture(40, 30, Noise), part = MakePart(whole, {10, 10, 30, 25}).Or(-1);
     const struct {
         RectF area;  // left, top, width, height
         int source;
-        Size size;  // 0: refused
+        Size size;  // 0 x 0 means rejected
     } cases[] = {
         {{.1f, .3f, 10, 10}, whole, {10, 10}}, {{.2f, .3f, 4, 1}, whole, {4, 1}}, {{35.2f, 0, 8, 8}, whole, {4, 8}},
         {{5.7f, 0, 7, 9}, part, {7, 9}},       {{15, 10, 20, 20}, part, {5, 5}},  {{0, 0, infinity, 1}, whole, {40, 1}},
@@ -96,7 +96,7 @@ TEST_P(Textures, ShowPartsOfTheSizeThatWasAskedFor) {
     }
 }
 
-TEST_P(Textures, AreDrawnOnInTheirOwnPart) {
+TEST_P(Textures, RenderingToAPartStaysInsideIt) {
     const int whole = MakeTexture(Size{60, 50}, {.format = TextureFormat::XRGB8, .target = true}).Or(-1),
               part = MakePart(whole, {20, 10, 50, 35}).Or(-1);
     SetDrawScreen(whole);
@@ -131,7 +131,7 @@ TEST_P(Textures, AreDrawnOnInTheirOwnPart) {
     EXPECT_EQ(colorAt(Draw(capture), 3, 3), 0u);
 }
 
-TEST_P(Textures, AreDrawnOnBehindAMaskThatBeginsWithTheirPart) {
+TEST_P(Textures, MaskOriginIsTheCornerOfTheTargetPart) {
     support::TemporaryFolder folder;
     EXPECT_TRUE(WriteBMP(folder / "mask.bmp", MakePicture(4, 4, [](int, int) { return 0xFFFFFFFF; })));
     const int whole = MakeTexture(Size{60, 50}, {.format = TextureFormat::XRGB8, .target = true}).Or(-1),
@@ -150,9 +150,9 @@ TEST_P(Textures, AreDrawnOnBehindAMaskThatBeginsWithTheirPart) {
         }
 }
 
-TEST_P(Textures, AreTransparentOnceTheyAreCleared) {
+TEST_P(Textures, ClearedTargetsAreTransparent) {
     const int screen = MakeTexture(Size{20, 20}, {.target = true}).Or(-1);
-    EXPECT_EQ(screen >= 0, GetParam() != Renderer::Software) << "which has none with alpha";
+    EXPECT_EQ(screen >= 0, GetParam() != Renderer::Software) << "only the software renderer lacks targets with alpha";
     if (screen < 0) return;
     SetDrawScreen(screen);
     ClearScreen();
@@ -162,7 +162,7 @@ TEST_P(Textures, AreTransparentOnceTheyAreCleared) {
     EXPECT_EQ(PixelAt(5, 5), 0x0A141Eu);
 }
 
-TEST_P(Textures, AreLoadedAsAsked) {
+TEST_P(Textures, LoadOptionsAreApplied) {
     const support::TemporaryFolder folder;
     const auto write = [&](const char* name, const std::function<uint32_t(int, int)>& pixel) {
         EXPECT_TRUE(WriteBMP(folder / name, MakePicture(30, 10, pixel)));
@@ -175,11 +175,11 @@ TEST_P(Textures, AreLoadedAsAsked) {
     EXPECT_EQ(ship.Row<uint32_t>(5)[25] & 0xFFFFFF, 0u) << "transparent";
     const auto cells = LoadSheet(folder / "Ship.bmp", {.columns = 3}, {.mirrored = true});
     ASSERT_TRUE(cells);
-    EXPECT_EQ(Draw((*cells)[0]).Row<uint32_t>(5)[5] & 0xFFFFFF, 0xFF0000u) << "counted from the right";
+    EXPECT_EQ(Draw((*cells)[0]).Row<uint32_t>(5)[5] & 0xFFFFFF, 0xFF0000u) << "cells are numbered from the right";
 }
 
-// Textures as other programs make them: they may stay compressed on the device, but nobody has to know.
-TEST_P(Textures, MayComeInBlocks) {
+// Block-compressed textures may stay compressed on the GPU, but that is invisible to the caller.
+TEST_P(Textures, CanBeBlockCompressed) {
     std::vector<uint32_t> file = {0x20534444, 124, 0x1007, 16, 16};
     file.resize(32);
     file[19] = 32, file[20] = 4, file[21] = 0x31545844, file[27] = 0x1000;
@@ -193,7 +193,7 @@ TEST_P(Textures, MayComeInBlocks) {
     EXPECT_EQ(Draw(texture).Row<uint32_t>(9)[9] & 0xFFFFFF, 0x00FFFFu);
 }
 
-TEST_P(Textures, TakeTheLevelsOfTheirFile) {
+TEST_P(Textures, UseTheMipmapsInTheirFile) {
     if (GetParam() == Renderer::Software) return;
     const support::TemporaryFolder folder;
     Image image = MakeImage(32, 32, ARGB32, 16 * 16 * 4);
@@ -210,7 +210,7 @@ TEST_P(Textures, TakeTheLevelsOfTheirFile) {
     for (int block = 0; block < 64 + 16; ++block) blocks.insert(blocks.end(), {block < 64 ? 0xFFFFu : 0x001F, 0});
     for (const int texture : {*LoadTexture(folder / "levels.dds"), *LoadTexture(folder / "keyed.dds"),
                               *LoadTexture(std::as_bytes(std::span(blocks)))}) {
-        EXPECT_EQ(GetPixel(texture, {}), (Color{255, 255, 255}));  // blocks become pixels by that
+        EXPECT_EQ(GetPixel(texture, {}), (Color{255, 255, 255}));  // decompresses the compressed texture
         ClearScreen();
         DrawStretched(texture, {0, 0, 32, 32}, {.smooth = true});
         DrawStretched(texture, {40, 0, 56, 16}, {.smooth = true});
@@ -219,18 +219,18 @@ TEST_P(Textures, TakeTheLevelsOfTheirFile) {
     }
 }
 
-// A sky keeps its sun, as far as the way to draw has room for it.
-TEST_P(Textures, HaveTheChannelsOfTheirPicture) {
+// HDR values, such as the sun in a sky image, are preserved if the renderer supports the format.
+TEST_P(Textures, KeepThePrecisionOfTheirImage) {
     const support::TemporaryFolder folder;
     const bool device = GetParam() != Renderer::Software;
     UseKeyColor(true);
     const struct {
         int channels, bits;
         bool floats;
-        float red;  // as the device has it
+        float red;  // expected value on the GPU
     } cases[] = {{4, 16, true, 3}, {4, 32, true, 3}, {1, 32, true, 3}, {4, 16, false, 1}, {4, 8, false, 1}};
     for (const auto& c : cases) {
-        SCOPED_TRACE(testing::Message() << c.channels << " of " << c.bits);
+        SCOPED_TRACE(testing::Message() << c.channels << " x " << c.bits);
         Image image = MakeImage(8, 8, SetupChannelFormat(c.channels, c.bits, c.floats));
         for (int i = 0; i < 64; ++i) SetPixel(image, {i % 8, i / 8}, {3, .25, .002f, 1});
         ASSERT_TRUE(WriteDDS(folder / "sky.dds", image));
@@ -246,8 +246,8 @@ TEST_P(Textures, HaveTheChannelsOfTheirPicture) {
     }
 }
 
-TEST_P(Textures, BecomeColorsOfTwoPlanes) {
-    // Brightness 180, and colours that differ for each of four pixels.
+TEST_P(Textures, YuvPlanesAreConvertedToRgb) {
+    // Luma alternates between 180 and 200. The half-size chroma plane has U = 128 and V = 148.
     const auto plane = [](int width, int height, TextureFormat format, int value) {
         const int texture = MakeTexture(Size{width, height}, {.format = format}).Or(-1);
         Image image = MakeImage(width, height, format == TextureFormat::R8 ? R8 : RG8);
@@ -262,7 +262,7 @@ TEST_P(Textures, BecomeColorsOfTwoPlanes) {
     EXPECT_FALSE(FilterTexture(luma, target, YuvToRgb{}, {.second = odd}));
     EXPECT_FALSE(FilterTexture(luma, target, Invert{}));
     EXPECT_FALSE(FilterTexture(target, luma, Invert{}));
-    EXPECT_EQ(Draw(target).Row<uint32_t>(3)[3], Noise(3, 3)) << "untouched";
+    EXPECT_EQ(Draw(target).Row<uint32_t>(3)[3], Noise(3, 3)) << "unchanged";
     ASSERT_TRUE(FilterTexture(luma, target, YuvToRgb{.fullRange = true}, {.second = chroma}));
     const Color color = FromARGB(Draw(target).Row<uint32_t>(2)[2]);
     EXPECT_NEAR(color.red, 180 + 1.402 * 20, 2);
@@ -270,8 +270,8 @@ TEST_P(Textures, BecomeColorsOfTwoPlanes) {
     EXPECT_NEAR(color.blue, 180, 2);
 }
 
-// Y and U are then the blue channel, and V the green one.
-TEST_P(Textures, OfAnyColorFormatServeAsPlanes) {
+// In a colour texture, Y and U are read from the blue channel and V from the green channel.
+TEST_P(Textures, ColorFormatsCanBeUsedAsYuvPlanes) {
     const auto filled = [](TextureFormat format, Color color) {
         const int texture = *MakeTexture({4, 4}, {.format = format});
         FillTexture(texture, color);
@@ -289,7 +289,7 @@ TEST_P(Textures, OfAnyColorFormatServeAsPlanes) {
     }
 }
 
-TEST_P(Textures, FilterPartsThatShareTheirPixels) {
+TEST_P(Textures, FiltersWorkBetweenOverlappingParts) {
     const int whole = MakeTexture(60, 20, Noise);
     const int from = MakePart(whole, {0, 0, 40, 20}).Or(-1), to = MakePart(whole, {5, 1, 45, 20}).Or(-1);
     ASSERT_TRUE(FilterTexture(from, to, Invert{}));
@@ -298,7 +298,7 @@ TEST_P(Textures, FilterPartsThatShareTheirPixels) {
         for (int x = 0; x < 40; ++x) ASSERT_EQ(image.Row<uint32_t>(y)[x], Noise(x, y) ^ 0xFFFFFF) << x << ", " << y;
 }
 
-TEST_P(Textures, HaveOneWhiteWhateverTheirSize) {
+TEST_P(Textures, SixteenBitWhiteIsTheSameAtEverySize) {
     uint32_t white = 0;
     for (const Size size : {Size{8, 8}, {100, 90}, {600, 600}}) {
         Image image = MakeImage(size.width, size.height, R5G6B5);
@@ -310,13 +310,13 @@ TEST_P(Textures, HaveOneWhiteWhateverTheirSize) {
     EXPECT_EQ(white, 0xFFF8FCF8);
 }
 
-TEST_P(Textures, AreCutFromASheetAsFarAsTheyAreWanted) {
+TEST_P(Textures, SpriteSheetLoadsOnlyIfTheRequestedCellsFit) {
     support::TemporaryFolder folder;
     EXPECT_TRUE(WriteBMP(folder / "sheet.bmp", MakePicture(30, 20, Noise)));
     const std::string file = support::ReadText(folder / "sheet.bmp");
     const struct {
         SheetLayout layout;
-        int made;  // 0: refused
+        int made;  // 0 means rejected
     } cases[] = {{{3, 2, {10, 10}}, 6},    {{3, 5, {10, 10}, 6}, 6}, {{3, 5, {10, 10}, 7}, 0},
                  {{4, 2, {10, 10}, 3}, 3}, {{4, 2, {10, 10}, 4}, 0}, {{3, 2, {}, 9}, 6},
                  {{99, 1, {}, 1}, 0},      {{2, 2, {INT_MAX, 1}}, 0}};
@@ -329,7 +329,7 @@ TEST_P(Textures, AreCutFromASheetAsFarAsTheyAreWanted) {
     }
 }
 
-TEST_P(Textures, GetTheNewPixelsOfTheirSheet) {
+TEST_P(Textures, ReloadSheetReplacesThePixelsOfEveryCell) {
     const auto encode = [](int width, int height, int shift) {
         support::TemporaryFolder folder;
         EXPECT_TRUE(WriteBMP(folder / "sheet.bmp",
@@ -354,7 +354,7 @@ TEST_P(Textures, GetTheNewPixelsOfTheirSheet) {
     EXPECT_FALSE(ReloadSheet({cells->data(), 5}, support::Bytes(first), layout));
     DeleteHandle((*cells)[3]);
     EXPECT_FALSE(ReloadSheet(*cells, support::Bytes(first), layout));
-    EXPECT_EQ(GetPixel((*cells)[0], {}), FromARGB(Noise(50, 0))) << "untouched";
+    EXPECT_EQ(GetPixel((*cells)[0], {}), FromARGB(Noise(50, 0))) << "unchanged";
 }
 
 TEST_P(Textures, AreFilledAndReadPixelByPixel) {
@@ -369,7 +369,7 @@ TEST_P(Textures, AreFilledAndReadPixelByPixel) {
         SCOPED_TRACE(texture == small ? "small" : texture == large ? "large" : texture == wide ? "wide" : "fresh");
         FillTexture(texture, faint, Rect{2, 1, 7, 3});
         FillTexture(texture, clear, Rect{3, 1, 4, 2});
-        FillTexture(texture, clear, Rect{19, 0, 20001, 1});  // not inside
+        FillTexture(texture, clear, Rect{19, 0, 20001, 1});  // outside the texture, so ignored
         EXPECT_EQ(GetPixel(texture, {6, 2}), faint);
         EXPECT_EQ(GetPixel(texture, {3, 1}), clear);
         EXPECT_EQ(GetPixel(texture, {7, 2}), texture == fresh ? clear : FromARGB(Noise(7, 2)));
@@ -387,7 +387,7 @@ TEST_P(Textures, AreFilledAndReadPixelByPixel) {
     ASSERT_TRUE(view);
     EXPECT_EQ(view->Row<uint32_t>(4)[9], ToARGB(faint));
     EXPECT_FALSE(ViewPixels(small, Rect{0, 0, 21, 1}));
-    // Small pictures lie side by side on the device: smooth draws find the new colour at their sides.
+    // Small textures share an atlas on the GPU. Smooth draws must sample the new colour at their edges too.
     SetDrawArea({0, 0, Width, Height});
     FillTexture(small, {10, 200, 30});
     DrawStretched(small, {0, 0, 80, 40}, {.smooth = true});
@@ -404,7 +404,7 @@ TEST_P(Textures, TakeTheirAlphaFromASecondImage) {
     EXPECT_FALSE(MakeTexture(colors, {}, &other));
 }
 
-TEST_P(Textures, HaveAKeyColorUnlessTheyAreDrawnOn) {
+TEST_P(Textures, ColorKeyAppliesExceptToRenderTargets) {
     UseKeyColor(true);
     const Image image = ConvertedCopy(MakePicture(2, 2, [](int, int) { return ToARGB(GetKeyColor()); }), XRGB32);
     for (const bool target : {false, true}) {
@@ -421,7 +421,7 @@ TEST_P(Textures, HaveAKeyColorUnlessTheyAreDrawnOn) {
     EXPECT_EQ(GetPixel(*MakeTexture(grey), {}), (Color{100, 100, 100, 255}));
 }
 
-TEST_P(Textures, AreSavedWithTheirSmallerCopies) {
+TEST_P(Textures, AreSavedWithTheirMipmaps) {
     support::TemporaryFolder folder;
     const std::string path = folder / "picture.dds";
     const int texture = MakeTexture(MakePicture(20, 12, Noise), {.levels = 3}, nullptr).Or(-1);
@@ -429,7 +429,7 @@ TEST_P(Textures, AreSavedWithTheirSmallerCopies) {
     const auto read = LoadImage(path);
     ASSERT_TRUE(read);
     EXPECT_EQ(read->Row<uint32_t>(7)[13], Noise(13, 7));
-    if (GetParam() == Renderer::Software) return;  // it draws from one size only
+    if (GetParam() == Renderer::Software) return;  // it has no mipmaps
     EXPECT_EQ(read->mipMapCount, 3);
     const auto* second = reinterpret_cast<const uint32_t*>(read->pixels + 20 * 12 * 4);
     const auto third = reinterpret_cast<const uint32_t*>(second + 10 * 6);
@@ -441,7 +441,7 @@ TEST_P(Textures, AreSavedWithTheirSmallerCopies) {
         for (int i = 0; i < 16; ++i) sum += at(4 + i % 4, 8 + i / 4);
         EXPECT_NEAR(int(third[2 * 5 + 1] >> shift & 255), sum / 16, 2);
     }
-    if (std::system("command -v convert >/dev/null") == 0) {  // another program reads it, too
+    if (std::system("command -v convert >/dev/null") == 0) {  // check that another program can read the file
         const std::string png = folder / "read.png";
         EXPECT_EQ(std::system(("convert " + path + " " + png).c_str()), 0);
         const auto converted = LoadImage(png);
@@ -450,8 +450,8 @@ TEST_P(Textures, AreSavedWithTheirSmallerCopies) {
     }
 }
 
-TEST_P(Textures, AreSavedWithAllSidesOfACube) {
-    if (GetParam() == Renderer::Software) return;  // it has none
+TEST_P(Textures, CubeMapsAreSavedWithAllFaces) {
+    if (GetParam() == Renderer::Software) return;  // it has no cube maps
     support::TemporaryFolder folder;
     const std::string path = folder / "cube.dds", png = folder / "side.png";
     const int cube = MakeTexture(Size{8, 8}, {.cube = true, .levels = 2}).Or(-1);
@@ -473,7 +473,7 @@ TEST_P(Textures, AreSavedWithAllSidesOfACube) {
         SCOPED_TRACE(side);
         const auto* pixels = reinterpret_cast<const uint32_t*>(sides->pixels) + side * (8 * 8 + 4 * 4);
         EXPECT_EQ(pixels[63], ToARGB(colorOf(side)));
-        EXPECT_EQ(pixels[64 + 15], ToARGB(colorOf(side))) << "the smaller copy";
+        EXPECT_EQ(pixels[64 + 15], ToARGB(colorOf(side))) << "the mipmap";
         if (!hasConverter) continue;
         EXPECT_EQ(std::system(("convert '" + path + "[" + std::to_string(side) + "]' " + png).c_str()), 0);
         const auto converted = LoadImage(png);
@@ -482,8 +482,8 @@ TEST_P(Textures, AreSavedWithAllSidesOfACube) {
     }
 }
 
-TEST_P(Textures, AreReloadedWithAllSidesAndSmallerCopies) {
-    if (GetParam() == Renderer::Software) return;  // it has none
+TEST_P(Textures, AreReloadedWithAllFacesAndMipmaps) {
+    if (GetParam() == Renderer::Software) return;  // it has no cube maps or mipmaps
     const support::TemporaryFolder folder;
     for (const auto& [sides, levels] : {std::pair{6, 1}, {6, 2}, {1, 2}}) {
         const size_t count = size_t(sides * (levels > 1 ? 20 : 16));
@@ -503,7 +503,7 @@ TEST_P(Textures, AreReloadedWithAllSidesAndSmallerCopies) {
     }
 }
 
-TEST_P(Textures, OfFewFineChannelsAreDrawnAsTheyAreRead) {
+TEST_P(Textures, MissingChannelsOfHighPrecisionFormatsAreDrawnAsOne) {
     const support::TemporaryFolder folder;
     for (const ColorFormat& format : {SetupChannelFormat(1, 16), SetupChannelFormat(2, 32, true)}) {
         Image image = MakeImage(1, 1, format);
@@ -515,7 +515,7 @@ TEST_P(Textures, OfFewFineChannelsAreDrawnAsTheyAreRead) {
     }
 }
 
-TEST_P(Textures, AreCapturedWhereThereIsRoom) {
+TEST_P(Textures, CaptureFailsUnlessTheAreaIsValidAndFits) {
     DrawBox({0, 0, 40, 40}, {200, 0, 0});
     const int image = MakeImageHandle({20, 10}).Or(-1);
     EXPECT_TRUE(CaptureToImage(image, {5, 5, 25, 15}));
@@ -525,7 +525,7 @@ TEST_P(Textures, AreCapturedWhereThereIsRoom) {
     EXPECT_EQ(GetPixel(MakeTextureOfImage(image).Or(-1), {0, 0}), (Color{200, 0, 0}));
 }
 
-TEST_P(Textures, TellWhenTheyCannotBeSaved) {
+TEST_P(Textures, SavingReportsWriteErrors) {
     const int texture = MakeTexture(100, 100, Noise), levels = MakeTexture(Size{100, 100}, {.levels = 0}).Or(-1);
     for (const auto kind : {PictureFile::Bmp, PictureFile::Jpeg, PictureFile::Png, PictureFile::Dds})
         for (const int each : {texture, levels})
@@ -533,7 +533,7 @@ TEST_P(Textures, TellWhenTheyCannotBeSaved) {
                 << int(kind) << (each == levels ? ", levels" : "");
 }
 
-TEST_P(Textures, ShowEachPixelOnceWhenTurnedByQuarters) {
+TEST_P(Textures, RightAngleRotationsShowEachPixelOnce) {
     for (const Size size : {Size{8, 6}, {7, 5}, {8, 5}, {7, 6}}) {
         const int texture = MakeTexture(size.width, size.height, Noise);
         for (int quarter = 0; quarter < 8; ++quarter)
@@ -562,7 +562,7 @@ TEST_P(Textures, ShowEachPixelOnceWhenTurnedByQuarters) {
     }
 }
 
-// A gradient from the left to the right, as a wipe image or as the alpha of an ordinary texture.
+// Creates a left-to-right gradient, either as a wipe image or in the alpha channel of an ordinary texture.
 static int MakeWipe(int width, int height, bool ordinary) {
     const Image image = MakePicture(width, height, [=](int x, int) {
         const uint32_t value = uint32_t(x * 255 / (width - 1));
@@ -582,7 +582,7 @@ static void ExpectEqual(const Image& a, const Image& b, int steps = 0) {
                     << x << ", " << y;
 }
 
-TEST_P(Textures, LieUnderOneWipeAlsoInParts) {
+TEST_P(Textures, WipeIsTheSameWhenATextureIsDrawnInParts) {
     const int texture = MakeTexture(40, 24, Noise);
     const auto draw = [&](int wipe, const std::function<void()>& draws) {
         ClearScreen();
@@ -613,7 +613,7 @@ TEST_P(Textures, LieUnderOneWipeAlsoInParts) {
                 mirrored);
 }
 
-TEST_P(Textures, ShowManyPartsAtOnceAsOneByOne) {
+TEST_P(Textures, DrawPartsMatchesSeparateDraws) {
     const int texture = MakeTexture(40, 24, Noise);
     const TexturePart parts[] = {
         {{0, 0, 15, 24}, {10, 10}}, {{15, 4, 60, 30}, {25, 14}}, {{-5, 0, 5, 5}, {60, 60}}, {{50, 0, 60, 5}, {0, 0}}};
@@ -626,8 +626,8 @@ TEST_P(Textures, ShowManyPartsAtOnceAsOneByOne) {
     ExpectEqual(ReadScreen(), each);
 }
 
-// On a device other pictures lie beside a small one.
-TEST_P(Textures, ShowNoOtherPictureBeyondTheirSides) {
+// On the GPU, a small texture has neighbours in the atlas.
+TEST_P(Textures, AtlasNeighborsAreNotSampled) {
     std::array<int, 3> textures;
     for (uint32_t i = 0; i < 3; ++i)
         textures[i] = MakeTexture(8, 8, [i](int x, int) { return 0xFF000010 + i * 0x10 + uint32_t(x); });
@@ -650,8 +650,8 @@ TEST_P(Textures, ShowNoOtherPictureBeyondTheirSides) {
     }
 }
 
-TEST_P(Textures, TakeImagesThatAreUpsideDown) {
-    for (const int side : {8, 600}) {  // on a sheet, and too large for one
+TEST_P(Textures, AcceptBottomUpImages) {
+    for (const int side : {8, 600}) {  // one fits in an atlas, the other doesn't
         const Image image = MakePicture(side, side, Noise);
         const int texture = *MakeTexture(image.UpsideDown());
         EXPECT_EQ(GetPixel(texture, {5, 7}), FromARGB(Noise(5, side - 8)));
@@ -660,7 +660,7 @@ TEST_P(Textures, TakeImagesThatAreUpsideDown) {
     }
 }
 
-TEST_P(Textures, AreCoveredByTheMaskHoweverFarTheyReach) {
+TEST_P(Textures, MaskCoversDrawsWithHugeCoordinates) {
     const int texture = MakeTexture(40, 24, Noise);
     EXPECT_TRUE(MakeScreenMask());
     FillScreenMask(true);
@@ -678,11 +678,11 @@ TEST_P(Textures, AreCoveredByTheMaskHoweverFarTheyReach) {
         for (int x = 0; x < Width; ++x) ASSERT_EQ(screen.Row<uint32_t>(y)[x] & 0xFFFFFF, 0u) << x << ", " << y;
 }
 
-TEST_P(Textures, AreCoveredOnScreensLargerThanTheWindow) {
+TEST_P(Textures, MaskCoversTargetsLargerThanTheWindow) {
     constexpr Size large = {Width + 40, Height + 30};
     for (const TextureFormat format : {TextureFormat::XRGB8, TextureFormat::R8}) {
         const auto screen = MakeTexture(large, {.format = format, .target = true});
-        if (!screen && format == TextureFormat::R8) continue;  // old cards can't draw on it
+        if (!screen && format == TextureFormat::R8) continue;  // old GPUs can't render to R8
         SetDrawScreen(*screen);
         EXPECT_TRUE(MakeScreenMask());
         FillScreenMask(true);
@@ -692,7 +692,7 @@ TEST_P(Textures, AreCoveredOnScreensLargerThanTheWindow) {
     }
 }
 
-TEST_P(Textures, AreThereAtAnySize) {
+TEST_P(Textures, HugeCoordinatesAreDrawnAndNanIsIgnored) {
     const int texture = MakeTexture(4, 4, [](int, int) { return 0xFF123456; });
     constexpr float far = 5e9f, none = std::numeric_limits<float>::quiet_NaN();
     constexpr int end = std::numeric_limits<int>::max();
@@ -716,22 +716,22 @@ TEST_P(Textures, AreThereAtAnySize) {
              DrawTriangle({{{-end, -end}, {end, -end}, {0, end}}}, {18, 52, 86});
          },
          true},
-        {"no place",
+        {"NaN position",
          [&] {
              DrawTexture(texture, {none, 0});
          },
          false},
-        {"no side",
+        {"NaN edge",
          [&] {
              DrawStretched(texture, {none, 0, far, far});
          },
          false},
-        {"no corner",
+        {"NaN corner",
          [&] {
              DrawQuad(texture, {{{0, 0}, {far, 0}, {none, far}, {0, far}}});
          },
          false},
-        {"no middle",
+        {"NaN centre",
          [&] {
              DrawRotated(texture, {.at = {0, none}, .angle = 1, .scale = {99, 99}});
          },
@@ -745,7 +745,7 @@ TEST_P(Textures, AreThereAtAnySize) {
     }
 }
 
-TEST_P(Textures, AreNotSeenBeforeTheirWipeBegins) {
+TEST_P(Textures, AreInvisibleBeforeTheirWipeBegins) {
     const int texture = MakeTexture(20, 20, Noise), wipe = MakeTexture(Width, Height, Noise);
     for (int blend = 0; blend < 32; ++blend)
         for (const bool onScreen : {false, true}) {
@@ -757,7 +757,7 @@ TEST_P(Textures, AreNotSeenBeforeTheirWipeBegins) {
         }
 }
 
-TEST_P(Textures, MayBeLargerThanTheTexturesOfTheDevice) {
+TEST_P(Textures, CanExceedTheGpusMaximumTextureSize) {
     const int texture = MakeTexture(20000, 5, Noise);
     ASSERT_GE(texture, 0);
     const auto expect = [](const Image& image, int left) {
@@ -777,7 +777,7 @@ TEST_P(Textures, MayBeLargerThanTheTexturesOfTheDevice) {
         EXPECT_TRUE(CopyTexture(texture, {left, 0, left + Width, 5}, copy));
         expect(Draw(copy), left);
     }
-    // Written across a cut, from an image, a texture and the screen.
+    // Write across the boundary between two pieces, first from an image and then from a texture.
     const Image patch = MakePicture(20, 5, [](int x, int y) { return Noise(x, y + 50); });
     EXPECT_TRUE(WriteTexture(texture, {1910, 0}, patch));
     EXPECT_TRUE(CopyTexture(texture, {1900, 0, 1940, 5}, texture, {5750, 0}));

@@ -1,4 +1,4 @@
-// From the draw screen into the window and into files.
+// Tests presenting the draw screen in the window, saving it to a file and selecting a renderer.
 #include <cstdlib>
 #include <optional>
 
@@ -18,7 +18,7 @@ protected:
     void SetUp() override {
         desktop.emplace();
         ASSERT_TRUE(desktop->Works());
-        desktop->Do("mousemove 0 0");  // its pointer would lie over the picture
+        desktop->Do("mousemove 0 0");  // move the pointer off the window
         SetRunsInBackground(true);
         ASSERT_TRUE(OpenGraphics(GetParam(), false));
         picture = MakeTexture(Width, Height, Noise);
@@ -30,7 +30,7 @@ protected:
         desktop.reset();
     }
 
-    // Whether each pixel fills a square of the window; `scale` window pixels a side.
+    // Returns true if each sampled pixel fills a square of `scale` x `scale` window pixels.
     bool ShowsSquares(int scale) {
         const Rect& inside = GetMainWindow()->State().inside;
         if (inside.Width() != Width * scale || inside.Height() != Height * scale) return false;
@@ -51,17 +51,17 @@ INSTANTIATE_TEST_SUITE_P(, ShownPicture, testing::ValuesIn(AllWays), NameOfWay);
 
 }  // namespace
 
-TEST_P(ShownPicture, HasSquarePixelsAndStaysWhenTheWindowChanges) {
+TEST_P(ShownPicture, HasSquarePixelsAndSurvivesWindowResizing) {
     PresentFrame();
     for (const int scale : {1, 3, 2}) {
         SCOPED_TRACE(scale);
         SetWindowScaleRate(scale, scale);
-        EXPECT_TRUE(support::Eventually([&] { return PumpMessages(), ShowsSquares(scale); }));  // nothing new is drawn
+        EXPECT_TRUE(support::Eventually([&] { return PumpMessages(), ShowsSquares(scale); }));  // without redrawing
     }
 }
 
-TEST_P(ShownPicture, IsSmoothWhereItIsSmaller) {
-    SetSmoothWindow(false);  // where it is larger, pixels stay sharp
+TEST_P(ShownPicture, IsSmoothedWhenScaledDown) {
+    SetSmoothWindow(false);  // only affects scaling up
     DrawTexture(MakeTexture(Width, Height, [](int x, int) { return x % 2 ? 0xFFFFFFFF : 0xFF000000; }), {0, 0});
     PresentFrame();
     SetWindowScaleRate(0.75, 0.75);
@@ -78,7 +78,7 @@ TEST_P(ShownPicture, IsSmoothWhereItIsSmaller) {
     SetSmoothWindow(true);
 }
 
-TEST_P(ShownPicture, IsSavedAsItWasDrawn) {
+TEST_P(ShownPicture, IsSavedUnscaled) {
     SetWindowScaleRate(1.5, 1.5);
     PresentFrame();
     support::TemporaryFolder folder;
@@ -95,7 +95,7 @@ TEST_P(ShownPicture, IsSavedAsItWasDrawn) {
             ASSERT_EQ(colors.Row<uint32_t>(y)[x] & 0xFFFFFF, Noise(x, y) & 0xFFFFFF) << x << ", " << y;
 }
 
-TEST_P(ShownPicture, GetsAnotherSizeAndKeepsItsTextures) {
+TEST_P(ShownPicture, ChangingTheScreenSizeKeepsTextures) {
     static int restored;
     restored = 0;
     SetGraphicsRestoreCallback([] { ++restored; });
@@ -112,7 +112,7 @@ TEST_P(ShownPicture, GetsAnotherSizeAndKeepsItsTextures) {
     EXPECT_EQ(screen.Row<uint32_t>(Height + 9)[Width * 2 - 1] & 0xFFFFFF, Noise(Width - 1, Height - 1) & 0xFFFFFF);
 }
 
-TEST(Ways, AreTakenFromTheNewestThatWorks) {
+TEST(Ways, NewestWorkingRendererIsSelected) {
     support::VirtualScreen desktop;
     ASSERT_TRUE(desktop.Works());
     const auto open = [](Renderer wanted, bool cardOnly) {
@@ -123,11 +123,11 @@ TEST(Ways, AreTakenFromTheNewestThatWorks) {
         CloseGraphics();
         return renderer;
     };
-    const bool hasNewer = !std::getenv("MESA_GL_VERSION_OVERRIDE");  // tests/CMakeLists.txt
+    const bool hasNewer = !std::getenv("MESA_GL_VERSION_OVERRIDE");  // set in tests/CMakeLists.txt
     EXPECT_EQ(open(Renderer::OpenGL3, false), hasNewer ? Renderer::OpenGL3 : Renderer::OpenGL2);
     EXPECT_EQ(open(Renderer::OpenGL2, false), Renderer::OpenGL2);
     EXPECT_EQ(open(Renderer::Software, false), Renderer::Software);
-    // A virtual screen has no card, but a driver that draws on the processor.
+    // A virtual screen has no GPU, only a software OpenGL driver.
     EXPECT_EQ(open(Renderer::OpenGL3, true), Renderer::Software);
     platform::AssumeGraphicsCard();
     EXPECT_NE(open(Renderer::OpenGL3, true), Renderer::Software);
