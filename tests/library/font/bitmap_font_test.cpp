@@ -14,7 +14,7 @@ std::string AsText(std::span<const std::byte> bytes) {
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
-// 8 x 8 pixels: a square in a transparent frame.
+// Creates an 8 x 8 icon: a square with a transparent border.
 int MakeIcon(Color color) {
     Image image = MakeImage(8, 8, ARGB32);
     for (int y = 0; y < 8; ++y)
@@ -24,11 +24,11 @@ int MakeIcon(Color color) {
 
 }  // namespace
 
-TEST_P(Text, HoldsIcons) {
+TEST_P(Text, CanContainIcons) {
     const int font = MakeFont({.face = "IPAGothic", .size = 16, .smoothing = Smooth, .edge = 2}).Or(-1);
     const int heart = MakeIcon({200, 0, 100}), key = MakeIcon({255, 255, 255});
     EXPECT_TRUE(AddFontPicture(font, "♥", heart, {1, 4}, 10));
-    EXPECT_TRUE(AddFontPicture(font, "♥", heart, {2, 5}, 12));  // instead of the first
+    EXPECT_TRUE(AddFontPicture(font, "♥", heart, {2, 5}, 12));  // replaces the first
     EXPECT_TRUE(AddFontPicture(font, "K", key, {0, 0}, 9));
     EXPECT_EQ(GetTextSize("♥K", font), (Size{21, GetFontState(font)->lineHeight}));
     EXPECT_EQ(GetTextWidth("K\U000E0100", font), 12);
@@ -62,7 +62,7 @@ TEST_P(Text, HoldsIcons) {
     EXPECT_TRUE(AddFontPicture(font, "K", key, {}, 8));
 }
 
-TEST_P(Text, HoldsIconsAtTheirPlacesInEveryFace) {
+TEST_P(Text, IconPositionsAreTheSameInEveryTypeface) {
     const int icon = MakeIcon({200, 0, 100});
     for (const char* face : {"IPAGothic", "DejaVu Sans", "Noto Sans CJK JP"}) {
         SCOPED_TRACE(face);
@@ -76,14 +76,14 @@ TEST_P(Text, HoldsIconsAtTheirPlacesInEveryFace) {
         EXPECT_EQ(ink("V", false), (Rect{103, 56, 109, 62}));
         const int right = 100 + GetFontState(font)->lineHeight;
         EXPECT_EQ(ink("V", true), (Rect{right - 12, 53, right - 6, 59}));
-        // Letters stay as far from it as they are wide.
+        // There is no kerning between a character and an icon.
         EXPECT_EQ(ink("AV", false).left, 103 + letter);
         EXPECT_EQ(GetTextWidth("VA", font), 8 + letter);
         DeleteHandle(font);
     }
 }
 
-TEST_P(Text, ComesFromReadyMadeLetters) {
+TEST_P(Text, BitmapFontMatchesItsSourceFont) {
     for (const char* face : {"DejaVu Sans", "@Noto Sans CJK JP"})
         for (const auto& [smoothing, edge] : Looks) {
             SCOPED_TRACE(testing::Message() << face << " " << int(smoothing) << " " << edge);
@@ -100,14 +100,14 @@ TEST_P(Text, ComesFromReadyMadeLetters) {
             };
             ExpectEqual(draw(letters), draw(font));
             EXPECT_FALSE(InkBox(draw(letters)).IsEmpty());
-            EXPECT_EQ(GetTextWidth("B森", letters), 0);  // not borrowed
+            EXPECT_EQ(GetTextWidth("B森", letters), 0);  // no fallback for missing characters
             DeleteHandle(letters);
             DeleteHandle(font);
         }
 }
 
-// The second half runs in a program of its own, which finds no font.
-TEST_P(Text, IsTheSameOnAMachineWithoutFonts) {
+// The test runs itself again in a child process that has no fonts installed.
+TEST_P(Text, BitmapFontWorksWithoutInstalledFonts) {
     const char* const given = std::getenv("LETTERS_WITHOUT_FONTS");
     const support::TemporaryFolder own;
     const std::string folder = given ? given : own.path, letters = folder + "/letters",
@@ -133,8 +133,8 @@ TEST_P(Text, IsTheSameOnAMachineWithoutFonts) {
     EXPECT_EQ(std::system(program.c_str()), 0);
 }
 
-// One letter of 3 x 2 pixels with 4 bits each, in the older version and without packing.
-TEST(BitmapFonts, AreReadAsTheyAreDescribed) {
+// Builds an uncompressed file in the older format version, with one glyph of 3 x 2 pixels at 4 bits per pixel.
+TEST(BitmapFonts, AreParsedAccordingToTheFormat) {
     std::string table(344 - 24 - 44, '\0');
     const auto put = [](std::string& bytes, size_t at, std::initializer_list<int> numbers) {
         for (const int number : numbers) bytes[at++] = char(number);

@@ -17,7 +17,7 @@ namespace {
 INSTANTIATE_TEST_SUITE_P(Software, Text, testing::Values(Renderer::Software));
 INSTANTIATE_TEST_SUITE_P(OpenGL3, Text, testing::Values(Renderer::OpenGL3));
 
-TEST_P(Text, IsAsLargeAsItsSizeSays) {
+TEST_P(Text, MatchesTheRequestedSize) {
     for (const char* face : {"IPAGothic", "Noto Sans CJK JP"})
         for (int size : {12, 16, 24, 40}) {
             SCOPED_TRACE(face + std::to_string(size));
@@ -34,7 +34,7 @@ TEST_P(Text, IsAsLargeAsItsSizeSays) {
         }
 }
 
-TEST_P(Text, HasAnEdgeInItsOwnColor) {
+TEST_P(Text, HasAnOutlineInItsOwnColor) {
     for (const Smoothing smoothing : {Smooth, Smoothing::Hard})
         for (int edge : {1, 2, 3, 4, 7}) {
             SCOPED_TRACE(testing::Message() << "smoothing " << int(smoothing) << " edge " << edge);
@@ -45,7 +45,7 @@ TEST_P(Text, HasAnEdgeInItsOwnColor) {
             const Image image = Picture([&] {
                 DrawText("一", {50, 50}, {.font = edged, .color = Red, .edge = Green});
             });
-            const int blur = smoothing == Smooth ? 1 : 0;  // half covered pixels may count or not
+            const int blur = smoothing == Smooth ? 1 : 0;  // tolerance for half-covered pixels
             ExpectNear(InkBox(image, [](Color c) { return c.red > 100; }), Grown(bar, 0, edge), blur);
             ExpectNear(InkBox(image, [](Color c) { return c.green > 100; }), Grown(bar, edge, edge), blur);
             EXPECT_EQ(At(image, (bar.left + bar.right) / 2 + edge, (bar.top + bar.bottom) / 2 + edge),
@@ -55,7 +55,7 @@ TEST_P(Text, HasAnEdgeInItsOwnColor) {
         }
 }
 
-TEST_P(Text, ObeysItsInkAndTheDrawArea) {
+TEST_P(Text, UsesItsInkAndTheDrawArea) {
     const int font = MakeFont({.face = "IPAGothic", .size = 40, .thickness = 9, .smoothing = Smooth}).Or(-1);
     Ink ink;
     const auto draw = [&] { DrawText("一", {20, 20}, {.font = font}, ink); };
@@ -74,7 +74,7 @@ TEST_P(Text, ObeysItsInkAndTheDrawArea) {
     EXPECT_EQ(InkBox(Picture(draw)), (Rect{bar.left, bar.top, middle.x, bar.bottom}));
 }
 
-TEST_P(Text, IsScaledAndTurnedAboutItsCentre) {
+TEST_P(Text, IsScaledAndRotatedAboutItsCentre) {
     const int font = MakeFont({.face = "IPAGothic", .size = 40, .thickness = 9, .smoothing = Smooth}).Or(-1);
     const Rect bar = InkBox(Picture([&] { DrawText("一", {0, 0}, {.font = font}); }));
     const Rect scaled = InkBox(Picture([&] { DrawText("一", {100, 50}, {.font = font, .scale = {3, 2}}); }));
@@ -84,7 +84,7 @@ TEST_P(Text, IsScaledAndTurnedAboutItsCentre) {
     ExpectNear(rotated, {200 - 2 * bar.bottom, 80 + 2 * bar.left, 200 - 2 * bar.top, 80 + 2 * bar.right}, 2);
 }
 
-TEST_P(Text, RunsInLines) {
+TEST_P(Text, HandlesSpacingAndLineBreaks) {
     const int font = MakeFont({.face = "IPAGothic", .size = 24, .smoothing = Smooth, .space = 3}).Or(-1);
     EXPECT_EQ(GetTextWidth("", font), 0);
     EXPECT_EQ(GetTextWidth("あ", font), 27);
@@ -100,7 +100,7 @@ TEST_P(Text, RunsInLines) {
 TEST_P(Text, ShowsTheEndOfALongLine) {
     const int font = MakeFont({.face = "IPAGothic", .size = 20, .smoothing = Smooth}).Or(-1);
     std::string line;
-    for (int i = 0; i < 39; ++i) line += "　";  // wide spaces
+    for (int i = 0; i < 39; ++i) line += "　";  // full-width spaces
     line = "一" + line + "一";
     const Rect bar = InkBox(Picture([&] { DrawText("一", {0, 50}, {.font = font}); }));
     const Rect end = InkBox(Picture([&] { DrawText(line, {-700, 50}, {.font = font}); }));
@@ -110,7 +110,7 @@ TEST_P(Text, ShowsTheEndOfALongLine) {
     ExpectNear(rotated, {200 - bar.right, 200 - bar.bottom, 200 - bar.left, 200 - bar.top}, 2);
 }
 
-TEST_P(Text, MayBeOfAnySize) {
+TEST_P(Text, HandlesHugeSizesAndOutlines) {
     const int large =
         MakeFont({.face = "IPAGothic", .size = 700, .thickness = 9, .smoothing = Smooth, .edge = 1}).Or(-1);
     const Image image = Picture([&] { DrawText("一一", {-190, -230}, {.font = large, .color = Red, .edge = Green}); });
@@ -130,7 +130,7 @@ TEST_P(Text, MayBeOfAnySize) {
     DrawText("一一", {INT_MIN, INT_MAX}, {.font = absurd, .color = Red});
 }
 
-TEST_P(Text, LiesUnderOneWipe) {
+TEST_P(Text, OneWipeSpansTheWholeString) {
     Image image = MakeImage(200, 40, ARGB32);
     for (int y = 0; y < 40; ++y)
         for (int x = 0; x < 200; ++x) image.Row<uint32_t>(y)[x] = uint32_t(x) << 24;
@@ -141,24 +141,24 @@ TEST_P(Text, LiesUnderOneWipe) {
     SetSecondPicture({wipe, 100, 1});
     const Rect seen = InkBox(Picture(draw));
     SetSecondPicture();
-    // The border runs through the middle letter.
+    // The edge of the wipe runs through the middle character.
     const bool left = seen.left == all.left;
     ExpectNear(seen, left ? Rect{all.left, all.top, 150, all.bottom} : Rect{150, all.top, all.right, all.bottom}, 2);
 }
 
-TEST(Lines, AreAsHighAsTheLettersOfAFixedFace) {
+TEST(Lines, AreTallEnoughForAFixedSizeTypeface) {
     EXPECT_GE(MeasureLine(MakeBuiltInFace()->metrics, 8, 1).height, 15);
     EXPECT_EQ(MeasureLine(MakeBuiltInFace()->metrics, 30, 1).height, 31);
 }
 
-TEST(Lines, HaveLettersNearTheirSizeWhateverTheFaceSays) {
+TEST(Lines, GlyphSizeIsLimitedForExtremeMetrics) {
     const platform::FaceMetrics faces[] = {{.unitsPerEm = 2048, .ascent = 1900, .descent = 480, .lineGap = 2047},
                                            {.unitsPerEm = 2048, .ascent = 1}};
     for (const auto& face : faces) EXPECT_LE(MeasureLine(face, 20, 1).glyph.em, 80);
 }
 
-// Some faces mark their blanks, and one that lacks the wide blank has a sign for that.
-TEST(Glyphs, OfBlanksOnlyTakeRoom) {
+// Some typefaces have visible glyphs for spaces, and those without a full-width space show a missing-glyph symbol.
+TEST(Glyphs, SpacesAdvanceButDrawNothing) {
     struct Marked : platform::FontFace {
         Marked() : FontFace("", false, {}) {}
         bool Render(char32_t, char32_t, const platform::GlyphSize&, platform::GlyphPicture& picture) override {
@@ -185,7 +185,7 @@ TEST(Glyphs, KerningDoesNotOverflow) {
     EXPECT_EQ(GlyphSet({}, false, {face, line}).Kerning('A', 'V'), 8 * line.glyph.em / 16);
 }
 
-TEST_P(Text, ShowsLettersThatFoundNoRoomBefore) {
+TEST_P(Text, GlyphsAreRetriedAfterTextureCreationFails) {
     if (!DrawsOnDevice()) return;
     std::vector<OwnedHandle> all;
     while (const auto texture = MakeTexture(Size{1, 1})) all.emplace_back(*texture);
@@ -194,8 +194,8 @@ TEST_P(Text, ShowsLettersThatFoundNoRoomBefore) {
     EXPECT_FALSE(InkBox(Picture([] { DrawText("A", {}); })).IsEmpty());
 }
 
-// All pages of the texture are filled several times over; what is drawn must stay what it says.
-TEST_P(Text, KeepsItsGlyphsApart) {
+// Draws many large glyphs to cycle through the glyph cache's pages. Earlier text must still look the same afterwards.
+TEST_P(Text, GlyphsStayCorrectWhenTheCacheOverflows) {
     std::map<std::string, Image> pictures;
     const int large = MakeFont({.size = 230, .smoothing = Smooth, .edge = 4}).Or(-1);
     const int small = MakeFont({.size = 20, .smoothing = Smooth}).Or(-1);
@@ -220,7 +220,7 @@ TEST_P(Text, KeepsItsGlyphsApart) {
     }
 }
 
-TEST_P(Text, ShowsAnyCharacterInAnyFace) {
+TEST_P(Text, FallbackFontsSupplyMissingCharacters) {
     support::TemporaryFolder folder;
     SetLogFilePath(folder / "Log.txt");
     SetLogFileOutput(true);
@@ -242,11 +242,11 @@ TEST_P(Text, ShowsAnyCharacterInAnyFace) {
     SetLogFileOutput(false);
     const std::string log = support::ReadText(folder / "Log.txt");
     const size_t first = log.find("No Such Face");
-    EXPECT_TRUE(GetParam() != Renderer::Software || first != std::string::npos);  // once in the life of the program
+    EXPECT_TRUE(GetParam() != Renderer::Software || first != std::string::npos);  // logged once per process
     EXPECT_EQ(log.find("No Such Face", first + 1), std::string::npos);
 }
 
-TEST_P(Text, GoesOnWithoutStaleHandles) {
+TEST_P(Text, StaleFontHandlesAreHarmless) {
     const int font = MakeFont({.size = 20}).Or(-1);
     EXPECT_EQ(IsFontTextureCached(font), GetParam() != Renderer::Software);
     int count = 1;
@@ -271,7 +271,7 @@ TEST_P(Text, GoesOnWithoutStaleHandles) {
     EXPECT_FALSE(InkBox(Picture([] { DrawText("0042", {}); })).IsEmpty());
 }
 
-TEST_P(Text, IsDrawnAgainAsLongAsItsLettersAreThere) {
+TEST_P(Text, DrawnTextCanBeRedrawnWhileItsGlyphsAreCached) {
     const int font = MakeFont({.face = "IPAGothic", .size = 24, .smoothing = Smooth, .edge = 1}).Or(-1);
     const TextLook look = {.font = font, .color = Red, .edge = Green};
     DrawnText drawn;
@@ -291,10 +291,10 @@ TEST_P(Text, IsDrawnAgainAsLongAsItsLettersAreThere) {
     EXPECT_FALSE(drawn.Draw());
     drawn = {};
     DrawText("A", {160, 120}, {.font = font, .angle = 1}, {}, &drawn);
-    EXPECT_FALSE(drawn.Draw()) << "it is turned";
+    EXPECT_FALSE(drawn.Draw()) << "rotated text can't be redrawn";
 }
 
-TEST_P(Text, TellsWhatServes) {
+TEST_P(Text, FontQueriesReportTheTypefacesAndSettingsInUse) {
     const int font = MakeFont({.face = "ＭＳ ゴシック", .size = 20, .smoothing = Smooth, .space = 2}).Or(-1);
     EXPECT_EQ(GetFontState(font)->face, "IPAGothic");
     EXPECT_EQ(GetFontState(font)->settings.face, "ＭＳ ゴシック");
@@ -319,8 +319,8 @@ TEST_P(Text, TellsWhatServes) {
     EXPECT_EQ(GetTextWidth("一", DefaultFont), 24);
 }
 
-// Characters that Chinese and Japanese write differently.
-TEST_P(Text, HasTheFormsOfItsCharacterSet) {
+// These characters have different forms in Chinese and Japanese.
+TEST_P(Text, CharacterSetSelectsRegionalGlyphForms) {
     const auto picture = [](const char* face, FontCharSet charSet) {
         const int font = MakeFont({.face = face, .size = 60, .smoothing = Smooth, .charSet = charSet}).Or(-1);
         return Picture([font] { DrawText("骨直", {0, 0}, {.font = font}); });

@@ -1,4 +1,4 @@
-// Texts on the draw screen of a small game, drawn by the processor or by a device.
+// Fixture and helpers for drawing text on a small hidden screen, with the software renderer or the GPU.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -46,7 +46,7 @@ protected:
         platform::UseHiddenDisplay(false);
     }
 
-    // What a draw leaves on a black screen.
+    // Runs `draw` on a black screen and returns the result.
     template <class Draw>
     static Image Picture(Draw draw) {
         ClearScreen();
@@ -59,7 +59,7 @@ protected:
 
 inline Color At(const Image& image, int x, int y) { return FromARGB(image.Row<uint32_t>(y)[x] | 0xFF000000); }
 
-// The smallest rectangle around all pixels of which `isInk` says yes.
+// Returns the bounding box of the pixels for which `isInk` is true.
 template <class IsInk>
 Rect InkBox(const Image& image, IsInk isInk) {
     Rect box = {image.width, image.height, 0, 0};

@@ -7,7 +7,7 @@
 namespace library {
 namespace {
 
-// Brackets, stops, long vowels, small letters and a Latin word.
+// Contains brackets, punctuation, a long vowel mark, a small kana and a Latin word.
 constexpr const char* Poem = "「ラッパー」\n窓、Go（二）\n…春。";
 
 int Make(const char* face, int size, Smoothing smoothing, int edge = 0) {
@@ -16,7 +16,7 @@ int Make(const char* face, int size, Smoothing smoothing, int edge = 0) {
 
 }  // namespace
 
-TEST_P(Text, RunsDownAsHorizontalTextTurnedByAQuarter) {
+TEST_P(Text, VerticalTextIsHorizontalTextRotatedByARightAngle) {
     const std::string text = std::string("AVA\n") + Poem;  // with kerning
     for (const auto& [smoothing, edge] : Looks) {
         SCOPED_TRACE(testing::Message() << int(smoothing) << " " << edge);
@@ -27,7 +27,7 @@ TEST_P(Text, RunsDownAsHorizontalTextTurnedByAQuarter) {
         const int column = GetFontState(font)->lineHeight, left = 150;
         const TextLook look = {.font = font, .edge = Red, .vertical = true};
         const Image standing = Picture([&] { DrawText(text, {left, 0}, look); });
-        int difference = 0;  // edges add up their neighbours in another order, and round at each
+        int difference = 0;  // outlines accumulate neighbouring pixels in a different order, rounding each time
         for (int y = 0; y < size.height; ++y)
             for (int x = 0; x < size.width; ++x) {
                 const Color a = At(lying, x, y), b = At(standing, left + column - 1 - y, x);
@@ -39,12 +39,12 @@ TEST_P(Text, RunsDownAsHorizontalTextTurnedByAQuarter) {
     }
 }
 
-// A picture with a red corner, in place of a letter.
-TEST_P(Text, TurnsItsPicturesLikeTheLetters) {
+// Replaces a character with an icon that has one red corner.
+TEST_P(Text, IconsAreRotatedLikeGlyphsInVerticalText) {
     constexpr int Side = 9;
     const struct {
         const char* face;
-        Point corner;  // where it lies in vertical text
+        Point corner;  // position of the red corner in vertical text
     } cases[] = {{"IPAGothic", {Side - 1, 0}}, {"@IPAGothic", {0, 0}}};
     Image image = MakeImage(Side, Side, ARGB32);
     for (int y = 0; y < Side; ++y)
@@ -60,7 +60,7 @@ TEST_P(Text, TurnsItsPicturesLikeTheLetters) {
     }
 }
 
-TEST_P(Text, StandsUprightInFacesForVerticalText) {
+TEST_P(Text, GlyphsAreUprightInVerticalTypefaces) {
     constexpr int Size = 40;
     const std::pair<std::string, Smoothing> looks[] = {{"@IPAGothic", Smooth},
                                                        {"@IPAGothic", Smoothing::Hard},
@@ -86,17 +86,17 @@ TEST_P(Text, StandsUprightInFacesForVerticalText) {
         EXPECT_NEAR(vowel.left + vowel.right, column, 6);
         EXPECT_GT(stop.left, Size / 2);  // in the upper right of its cell
         EXPECT_LT(stop.bottom, Size / 2 + 2);
-        EXPECT_GT(opening.top, Size / 3);  // around what stands between them
+        EXPECT_GT(opening.top, Size / 3);  // brackets are close to the text that they enclose
         EXPECT_LT(closing.bottom, Size * 2 / 3);
 
-        ExpectEqual(draw(upright, "Good…", true), draw(plain, "Good…", true));  // lies turned
+        ExpectEqual(draw(upright, "Good…", true), draw(plain, "Good…", true));  // Latin text is still rotated
         ExpectEqual(draw(upright, "「漢字ー」", false), draw(plain, "「漢字ー」", false));
         DeleteHandle(upright);
         DeleteHandle(plain);
     }
 }
 
-TEST_P(Text, InVerticalLinesIsScaledAndTurnedAsItLies) {
+TEST_P(Text, VerticalTextIsScaledAndRotatedInScreenAxes) {
     const int font = Make("@IPAGothic", 40, Smooth);
     const auto ink = [font](PointF at, TextLook look) {
         look.font = font;
@@ -110,8 +110,8 @@ TEST_P(Text, InVerticalLinesIsScaledAndTurnedAsItLies) {
                {200 - 2 * bar.bottom, 80 + 2 * bar.left, 200 - 2 * bar.top, 80 + 2 * bar.right}, 2);
 }
 
-// Plain, with edges, scaled and turned; above with a face for vertical text.
-TEST_P(Text, InVerticalLinesLooksAsItShould) {
+// Plain, outlined, scaled and rotated text. The top row uses a vertical typeface.
+TEST_P(Text, VerticalTextMatchesTheReferenceImage) {
     const Image image = Picture([] {
         DrawBox({0, 0, Width, Height}, {40, 60, 90});
         const Ink smooth = {.smooth = true};

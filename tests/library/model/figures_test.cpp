@@ -1,4 +1,4 @@
-// Models as the graphics device shows them.
+// Tests the rendered output of models on the GPU.
 #include <cmath>
 #include <numbers>
 
@@ -30,7 +30,7 @@ Matrix4D TurnedAboutZ(double angle) {
     return {{{{c, s, 0, 0}, {-s, c, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}}};
 }
 
-// The world places of its frames.
+// Returns the transforms of the model's frames relative to the model, assuming that they form a single chain.
 std::vector<Matrix4D> PlacesOf(const Model& model) {
     std::vector<Matrix4D> places;
     for (const ModelFrame& frame : model.frames)
@@ -38,7 +38,7 @@ std::vector<Matrix4D> PlacesOf(const Model& model) {
     return places;
 }
 
-// A round body from y = 0 up to the height, as thick as `radius(0 to 1)` says.
+// Creates a surface of revolution from y = 0 to `height`. `radius` takes the fraction of the height, 0 to 1.
 ModelMeshBase Turn(double height, auto radius) {
     ModelMeshBase mesh;
     constexpr int Rings = 24, Around = 32;
@@ -56,7 +56,7 @@ ModelMeshBase Turn(double height, auto radius) {
     return mesh;
 }
 
-// A body that bends in its middle, and a head that goes with its upper half.
+// Creates a body that bends in the middle, with a head attached to its upper half.
 ModelBase MakeFigure(int weightsEach) {
     ModelBase base = {.frames = {{}, {.parent = 0, .place = Moved(0, 40, 0)}, {.parent = 1, .place = Moved(0, 42, 0)}}};
     const auto round = [](double part) { return std::sqrt(std::max(part * (1 - part), 0.)) * 2; };
@@ -89,7 +89,7 @@ ModelBase MakeFigure(int weightsEach) {
 }
 INSTANTIATE_TEST_SUITE_P(, Figures, AllDevices, NameOfWay);
 
-TEST_P(Figures, LookAsTheyWereKept) {
+TEST_P(Figures, MatchTheReferenceImage) {
     const int base = *MakeModelBase(MakeFigure(2));
     std::array<int, 3> figures;
     for (size_t i = 0; i < 3; ++i) {
@@ -106,8 +106,8 @@ TEST_P(Figures, LookAsTheyWereKept) {
     support::ExpectAsKept("figures", ReadScreen({320, 240}));
 }
 
-// Whether the device or the processor bends them.
-TEST_P(Figures, BendAlikeWithManyBones) {
+// Covers both GPU and CPU skinning.
+TEST_P(Figures, SkinningIsTheSameForAnyNumberOfWeights) {
     std::array<Image, 3> seen;
     for (const size_t i : {0, 1, 2}) {
         const int figure = *MakeModel(*MakeModelBase(MakeFigure(std::array{3, 7, 11}[i])));
@@ -119,7 +119,7 @@ TEST_P(Figures, BendAlikeWithManyBones) {
         seen[i] = ReadScreen({320, 240});
     }
     for (const size_t other : {1, 2}) {
-        int different = 0;  // at the rims of steps and outlines, where roundings count
+        int different = 0;  // rounding can change pixels at the edges of toon steps and outlines
         for (int y = 0; y < 240; ++y)
             for (int x = 0; x < 320; ++x)
                 different += std::abs(int(seen[0].At(x, y)[2]) - int(seen[other].At(x, y)[2])) > 2;
@@ -127,8 +127,8 @@ TEST_P(Figures, BendAlikeWithManyBones) {
     }
 }
 
-// Cards without room for programs with light show the same figures, but that light is even between the vertices.
-TEST_P(Figures, AreLitAndBentByTheProcessor) {
+// If the lighting shaders exceed the GPU's limits, figures look the same except that lighting is computed per vertex.
+TEST_P(Figures, CanBeLitAndSkinnedOnTheCpu) {
     std::array<Image, 2> seen;
     for (const bool limited : {false, true}) {
         TearDown();
@@ -155,14 +155,14 @@ TEST_P(Figures, AreLitAndBentByTheProcessor) {
             changed += difference > 0, different += difference > 12;
         }
     EXPECT_GT(drawn, 5000);
-    EXPECT_GT(changed, 0);  // it is another way
+    EXPECT_GT(changed, 0);  // shows that the fallback was used
     EXPECT_LE(different, drawn / 100);
 }
 
-TEST_P(Figures, OutlinesAreAsWideAtAnySize) {
+TEST_P(Figures, OutlineWidthDoesNotDependOnScale) {
     const struct {
         float outline, dots;
-        int seen;  // pixels: the camera shows the middle of the figure dot for dot
+        int seen;  // in pixels; at the figure's centre, one world unit is one pixel
     } cases[] = {{6, 0, 6}, {.01f, 4, 4}};
     for (const auto& c : cases)
         for (const double size : {.1, 1., 10.}) {

@@ -11,7 +11,7 @@
 namespace library {
 namespace {
 
-TEST(Live2D, NamesTheFunctionThatItsLibraryLacks) {
+TEST(Live2D, LogsWhichFunctionIsMissing) {
     support::TemporaryFolder folder;
     SetLogFilePath(folder / "Log.txt");
     SetLogFileOutput(true);
@@ -25,8 +25,8 @@ TEST(Live2D, NamesTheFunctionThatItsLibraryLacks) {
               std::string::npos);
 }
 
-// Any other library under its name is opened, too, and lacks the functions.
-TEST(Live2D, IsFoundBesideTheProgram) {
+// An unrelated library stands in for the real one: it loads, but lacks the functions.
+TEST(Live2D, LibraryIsFoundNextToTheExecutable) {
     const auto core = std::filesystem::path(platform::ProgramFile()).parent_path() / "libLive2DCubismCore.so";
     support::TemporaryFolder folder;
     SetLogFilePath(folder / "Log.txt");
@@ -39,7 +39,7 @@ TEST(Live2D, IsFoundBesideTheProgram) {
     EXPECT_NE(support::ReadText(folder / "Log.txt").find("The Live2D library is loaded\n"), std::string::npos);
 }
 
-TEST(Live2D, GivesItsFunctionsAndEndsItsModels) {
+TEST(Live2D, ExposesItsFunctionsAndReleasesModelsAtTheEnd) {
     support::TemporaryFolder folder;
     std::string source;
     HasLive2DFunctions([&](const char* name) { return &(source += FormatText("int %s() { return 7; }\n", name)); });
@@ -57,11 +57,11 @@ TEST(Live2D, GivesItsFunctionsAndEndsItsModels) {
     EXPECT_FALSE(FindLive2DFunction("csmGetVersion"));
 }
 
-TEST(Live2D, ValuesTellWhatTheyAre) {
+TEST(Live2D, ValuesConvertToTextAndBoolean) {
     const struct {
         Live2DValue value;
         std::string_view text;
-        bool isText, truth;  // else true
+        bool isText, truth;  // `truth` is the result with a default of true
     } cases[] = {
         {{Live2DValue::Text, "idle"}, "idle", true, true},
         {{Live2DValue::Truth, {}, false}, "false", false, false},

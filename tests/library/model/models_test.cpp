@@ -34,7 +34,7 @@ ModelMeshBase MakeMesh(int frame = 0, int material = 0) {
 }
 ModelBase MakeBase() { return {.frames = {{}}, .materials = {{}}, .meshes = {MakeMesh()}}; }
 
-TEST_F(Models, AreRefusedWhenTheyNameWhatIsNotThere) {
+TEST_F(Models, AreRejectedIfAnIndexIsOutOfRange) {
     const struct {
         const char* name;
         std::function<void(ModelBase& base)> change;
@@ -73,7 +73,7 @@ TEST_F(Models, DrawOpaqueMeshesFirst) {
     const struct {
         bool materialOrder;
         ModelPart part;
-        std::vector<int> order;  // of materials
+        std::vector<int> order;  // material indices
     } cases[] = {
         {false, ModelPart::All, {2, 0, 1, 3}},   {false, ModelPart::Opaque, {2, 0}},
         {false, ModelPart::Translucent, {1, 3}}, {true, ModelPart::All, {0, 1, 2, 3}},
@@ -93,7 +93,7 @@ TEST_F(Models, DrawOpaqueMeshesFirst) {
     }
 }
 
-TEST_F(Models, MultiplyTheLooksOfWhatTheyStandOn) {
+TEST_F(Models, LooksAreMultipliedDownTheHierarchy) {
     ModelBase base = {.frames = {{.place = Moved(1, 0, 0)}, {.parent = 0, .place = Moved(0, 2, 0)}},
                       .materials = {{.diffuse = {1, .5f, 1, 1}}},
                       .meshes = {MakeMesh(1)}};
@@ -119,7 +119,7 @@ TEST_F(Models, MultiplyTheLooksOfWhatTheyStandOn) {
     EXPECT_FALSE(isDrawn());
     model.frames[0].look.visible = true, model.look.diffuse.alpha = 0;
     EXPECT_FALSE(isDrawn());
-    model.look.diffuse.alpha = 1, model.place = Moved(5000, 0, 0);  // far beside the screen
+    model.look.diffuse.alpha = 1, model.place = Moved(5000, 0, 0);  // far off screen
     EXPECT_FALSE(isDrawn());
     model.materials[0].vertexShader = 1;  // may move the mesh into view
     EXPECT_TRUE(isDrawn());
@@ -136,7 +136,7 @@ TEST_F(Models, ShapesAndBonesMoveTheirVertices) {
         base.meshes[0].weights.push_back({0, 1 - second});
         base.meshes[0].weights.push_back({1, second});
     }
-    // More than eight weights for a vertex: the processor moves it.
+    // With more than eight weights per vertex, skinning runs on the CPU.
     ModelBase many = base;
     many.meshes[0].weights.clear();
     for (size_t i = 0; i < 3; ++i) {
@@ -144,7 +144,7 @@ TEST_F(Models, ShapesAndBonesMoveTheirVertices) {
         many.meshes[0].weights.resize(many.meshes[0].weights.size() + 7);
         many.meshes[0].weights.push_back(base.meshes[0].weights[i * 2 + 1]);
     }
-    std::vector<Vector> seen[2];  // in the camera's space
+    std::vector<Vector> seen[2];  // in camera space
     for (const bool moved : {false, true}) {
         const int handle = *MakeModel(*MakeModelBase(moved ? many : base));
         Model& model = *LookupHandle<Model>(handle);
@@ -167,7 +167,7 @@ TEST_F(Models, ShapesAndBonesMoveTheirVertices) {
     EXPECT_EQ(seen[0][1], (Vector{float(92 + eye[0]), float(63.5 + eye[1]), float(eye[2])}));
 }
 
-TEST_F(Models, CopiesShareDraws) {
+TEST_F(Models, CopiesAreDrawnInBatches) {
     ModelBase base = MakeBase();
     const int handle = *MakeModel(*MakeModelBase(base));
     std::vector<Matrix4D>& copies = LookupHandle<Model>(handle)->copies;
@@ -180,7 +180,7 @@ TEST_F(Models, CopiesShareDraws) {
     EXPECT_TRUE(copies.empty());
 }
 
-TEST_F(Models, OutlinesAreSeenFromAfar) {
+TEST_F(Models, DistantOutlinesKeepAMinimumWidth) {
     ModelBase base = MakeBase();
     base.materials[0].kind = Surface::Toon, base.materials[0].outline = .5f;
     const int handle = *MakeModel(*MakeModelBase(base));
@@ -208,14 +208,14 @@ TEST_F(Models, OutlinesAreSeenFromAfar) {
     }
 }
 
-// In a shadow map they would keep the light from their figures.
-TEST_F(Models, OutlinesAreDrawnBesideTheirFigures) {
+// In a shadow map, an outline would cast a shadow on its own model.
+TEST_F(Models, OutlinesAreSeparateDrawsAndCastNoShadow) {
     const int map = *MakeShadowMap({64, 64});
     const struct {
         Surface::Kind kind;
         bool onlyOutline;
         int screen;
-        std::vector<float> outlines;  // of all draws; 0: the figure itself
+        std::vector<float> outlines;  // outline width of each draw; 0 means the model itself
     } cases[] = {{Surface::Toon, false, BackScreen, {0, 2}}, {Surface::Toon, false, map, {0}},
                  {Surface::Toon, true, BackScreen, {2}},     {Surface::Toon, true, map, {}},
                  {Surface::Plain, false, BackScreen, {0}},   {Surface::Plain, true, BackScreen, {}}};
@@ -247,7 +247,7 @@ TEST_F(Models, OutliveTheirBase) {
     EXPECT_FALSE(GetTextureSize(picture));
 }
 
-TEST_F(Models, RampsAreMadeAnewWhenTheyAreGone) {
+TEST_F(Models, RampsAreRecreatedAfterBeingReleased) {
     for (const int ramp : {-1, -2}) {
         const int texture = GetRampTexture(ramp);
         EXPECT_EQ(texture, GetRampTexture(ramp));

@@ -5,7 +5,7 @@
 namespace library {
 namespace {
 
-TEST(AudioPosition, FollowsThePictures) {
+TEST(AudioPosition, FollowsTheVideo) {
     constexpr bool Loops = true, Moves = true, OwnLoop = true;
     constexpr std::optional<int64_t> Silent;
     const struct {
@@ -14,16 +14,16 @@ TEST(AudioPosition, FollowsThePictures) {
         std::optional<int64_t> place;
     } cases[] = {
         {"once", {700, 1000, 900}, 700},
-        {"once, the sound is over", {950, 1000, 900}, Silent},
-        {"once, behind the last picture", {1200, 1000, 1500}, 1200},
-        {"once, all is over", {1500, 1000, 1500}, Silent},
-        {"third round", {2300, 1000, 1000, Loops}, 300},
-        {"third round, the sound is over", {2950, 1000, 900, Loops}, Silent},
-        {"third round, a long sound of no loop of its own", {2300, 1000, 1500, Loops}, 300},
-        {"a loop of its own", {2300, 1000, 1500, Loops, Moves, OwnLoop}, 800},
-        {"a loop of its own counts only in a movie that loops", {1200, 1000, 1500, !Loops, Moves, OwnLoop}, 1200},
-        {"stands still", {700, 1000, 1000, Loops, !Moves}, Silent},
-        {"no sound", {0, 1000, 0, Loops}, Silent},
+        {"once, after the end of the audio", {950, 1000, 900}, Silent},
+        {"once, after the last frame", {1200, 1000, 1500}, 1200},
+        {"once, after the end of both", {1500, 1000, 1500}, Silent},
+        {"third loop", {2300, 1000, 1000, Loops}, 300},
+        {"third loop, after the end of the audio", {2950, 1000, 900, Loops}, Silent},
+        {"third loop, longer audio that restarts with the video", {2300, 1000, 1500, Loops}, 300},
+        {"audio loops independently", {2300, 1000, 1500, Loops, Moves, OwnLoop}, 800},
+        {"ownLoop is ignored unless the movie loops", {1200, 1000, 1500, !Loops, Moves, OwnLoop}, 1200},
+        {"not advancing", {700, 1000, 1000, Loops, !Moves}, Silent},
+        {"no audio", {0, 1000, 0, Loops}, Silent},
     };
     for (const auto& c : cases) EXPECT_EQ(AudioPosition(c.now), c.place) << c.what;
 }

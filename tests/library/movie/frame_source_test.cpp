@@ -9,7 +9,7 @@
 namespace library {
 namespace {
 
-// Each picture is as bright as its number says: 16 + 4 for each.
+// Uses a movie in which frame N has a luma of 16 + 4 * N.
 class Pictures : public testing::Test {
 protected:
     void SetUp() override {
@@ -21,7 +21,7 @@ protected:
         ASSERT_TRUE(movie);
         source = std::make_unique<FrameSource>(*std::move(movie));
     }
-    // The number by its brightness, as soon as it is decoded.
+    // Waits until the frame is decoded and returns the number that its luma encodes, or -1 on a timeout.
     int Show(int64_t frame) {
         const platform::MovieFrame* picture = nullptr;
         const bool isDecoded = support::Eventually([&] {
@@ -34,21 +34,21 @@ protected:
     std::unique_ptr<FrameSource> source;
 };
 
-TEST_F(Pictures, ComeInOrderAndAfterASeek) {
+TEST_F(Pictures, AreDecodedInOrderAndAfterASeek) {
     EXPECT_EQ(source->Frames(), 25);
     EXPECT_TRUE(source->IsTheora());
     for (const int frame : {0, 1, 2, 7, 24}) EXPECT_EQ(Show(frame), frame);
-    EXPECT_FALSE(source->Show(24));  // the same still is right
+    EXPECT_FALSE(source->Show(24));  // the current frame is still correct
     for (const int frame : {10, 24, 0}) {
         source->Seek(frame);
-        const auto* picture = source->Show(frame);  // waits for it
+        const auto* picture = source->Show(frame);  // blocks until the frame is decoded
         ASSERT_TRUE(picture);
         EXPECT_EQ(picture->number, frame);
     }
     EXPECT_EQ(Show(1), 1);
 }
 
-TEST_F(Pictures, GoRoundAndRound) {
+TEST_F(Pictures, WrapAroundWhenLooping) {
     source->SetLoops(true);
     for (const int frame : {20, 24, 25, 30, 49, 50, 101}) EXPECT_EQ(Show(frame), frame % 25);
     source->SetLoops(false);
@@ -60,7 +60,7 @@ TEST_F(Pictures, GoRoundAndRound) {
     EXPECT_EQ(Show(25), 0);
 }
 
-TEST(MovieFile, RefusesWhatIsNoMovie) {
+TEST(MovieFile, RejectsFilesWithoutVideo) {
     const support::TemporaryFolder folder;
     support::WriteText(folder / "text.ogv", "no movie");
     EXPECT_FALSE(MovieFile::Open(*OpenFileStream(folder / "text.ogv")));

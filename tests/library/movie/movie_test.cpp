@@ -27,7 +27,7 @@ namespace {
 
 constexpr int Frames = 25, Rate = 25;
 
-// Movies of a second, drawn by the processor or by a device. Each picture is as grey as its number says.
+// Plays one-second videos with each renderer. Frame N is grey with a luma of 16 + 8 * N.
 class Movie : public testing::TestWithParam<Renderer> {
 protected:
     static void SetUpTestSuite() {
@@ -69,7 +69,7 @@ protected:
         unsetenv("SDL_AUDIODRIVER");
     }
 
-    // The number of the picture that a draw shows.
+    // Draws the movie and returns the number of the frame that it shows.
     static int Shown(int texture) {
         DrawTexture(texture, {0, 0}, {.opaque = true});
         const Color color = FromARGB(ReadTexture(BackScreen, Rect{0, 0, 32, 16})->Row<uint32_t>(8)[16]);
@@ -80,7 +80,7 @@ protected:
         return support::Eventually([texture] { return Shown(texture), !GetMovieState(texture)->isPlaying; });
     }
 
-    // Where the sound track of the one movie is, in ms; -1: it is silent.
+    // Returns the audio position of the only playing movie in milliseconds, or -1 if it is silent.
     static int64_t Heard() {
         int64_t ms = -1;
         ForEachHandle<Sound>([&ms](int sound, Sound&) {
@@ -98,7 +98,7 @@ INSTANTIATE_TEST_SUITE_P(Software, Movie, testing::Values(Renderer::Software));
 INSTANTIATE_TEST_SUITE_P(OpenGL3, Movie, testing::Values(Renderer::OpenGL3));
 INSTANTIATE_TEST_SUITE_P(OpenGL2, Movie, testing::Values(Renderer::OpenGL2));
 
-TEST_P(Movie, PlaysFromItsFirstPictureToItsLast) {
+TEST_P(Movie, PlaysFromFirstFrameToLast) {
     for (const char* name : {"theora.ogv", "mpeg4.avi", "silent.ogv"}) {
         SCOPED_TRACE(name);
         const int texture = LoadTexture(*files / name).Or(-1);
@@ -127,17 +127,17 @@ TEST_P(Movie, PlaysFromItsFirstPictureToItsLast) {
         }));
         EXPECT_GE(GetMicrosecondTime() - begin, 900000);
         EXPECT_EQ(hasSound, name != std::string_view("silent.ogv"));
-        EXPECT_TRUE(support::Eventually([texture] { return Shown(texture) == Frames - 1; }));  // it stays
+        EXPECT_TRUE(support::Eventually([texture] { return Shown(texture) == Frames - 1; }));  // the last frame stays
 
-        PlayMovie(texture, false);  // from the beginning
+        PlayMovie(texture, false);  // restarts from the beginning
         EXPECT_LT(GetMovieState(texture)->time, 500);
-        DeleteHandle(texture);  // while it plays
+        DeleteHandle(texture);  // while it is playing
         EXPECT_FALSE(GetMovieState(texture));
     }
 }
 
-// Who fades from a picture into its film sees no other colours.
-TEST_P(Movie, HasTheColorsItWasMadeWith) {
+// A fade from a still image to a movie made from it must show no colour shift.
+TEST_P(Movie, UsesTheColorMatrixOfItsFile) {
     const std::string red = "-f lavfi -i color=red:s=64x48:d=0.1,format=rgb24 ";
     for (const char* coding : {"bt709", "smpte170m"}) {
         SCOPED_TRACE(coding);
@@ -152,7 +152,7 @@ TEST_P(Movie, HasTheColorsItWasMadeWith) {
     }
 }
 
-TEST_P(Movie, HasItsPictureWithoutBeingDrawn) {
+TEST_P(Movie, FrameIsUpToDateWithoutBeingDrawn) {
     const int texture = LoadTexture(*files / "silent.ogv").Or(-1), other = MakeTexture({32, 16}).Or(-1);
     SeekMovie(texture, 10 * 1000 / Rate);
     EXPECT_TRUE(CopyTexture(texture, {0, 0, 32, 16}, other));
@@ -162,7 +162,7 @@ TEST_P(Movie, HasItsPictureWithoutBeingDrawn) {
     EXPECT_EQ(Shown(other), 20);
 }
 
-TEST_P(Movie, KeepsWhatIsWrittenUntilItsNextFrame) {
+TEST_P(Movie, KeepsWrittenPixelsUntilItsNextFrame) {
     const int texture = LoadTexture(*files / "silent.ogv").Or(-1), other = LoadTexture(*files / "silent.ogv").Or(-1);
     SeekMovie(other, 10 * 1000 / Rate);
     EXPECT_TRUE(CopyTexture(other, {0, 0, 32, 16}, texture));
@@ -171,7 +171,7 @@ TEST_P(Movie, KeepsWhatIsWrittenUntilItsNextFrame) {
     EXPECT_EQ(Shown(texture), 20);
 }
 
-TEST_P(Movie, PlaysInTheCellsOfASheet) {
+TEST_P(Movie, PlaysInTheCellsOfASpriteSheet) {
     const std::vector<int> cells = LoadSheet(*files / "silent.ogv", {.columns = 2}).Or({});
     ASSERT_EQ(cells.size(), 2u);
     DeleteHandle(cells[0]);
@@ -184,7 +184,7 @@ TEST_P(Movie, PlaysInTheCellsOfASheet) {
     EXPECT_EQ(called, (Size{32, 16}));
 }
 
-TEST_P(Movie, KeepsItsPictureWhenTheCardIsReset) {
+TEST_P(Movie, KeepsItsFrameAfterContextLoss) {
     if (!DrawsOnDevice()) return;
     const int texture = LoadTexture(*files / "silent.ogv").Or(-1);
     SetMovieFrameCallback(texture, [](int of, int64_t) { (void)FilterTexture(of, Invert{}); });
@@ -194,7 +194,7 @@ TEST_P(Movie, KeepsItsPictureWhenTheCardIsReset) {
     EXPECT_EQ(Shown(texture), 17);
 }
 
-TEST_P(Movie, GoesWhereItIsSent) {
+TEST_P(Movie, SeeksPausesAndLoops) {
     for (const char* name : {"theora.ogv", "mpeg4.avi"}) {
         SCOPED_TRACE(name);
         const int texture = LoadTexture(*files / name).Or(-1);
@@ -220,22 +220,22 @@ TEST_P(Movie, GoesWhereItIsSent) {
         SetMovieSpeed(texture, 4);
         SeekMovie(texture, 900);
         PlayMovie(texture, true);
-        EXPECT_TRUE(support::Eventually([&] { return Shown(texture) < 10; }));  // round and round
+        EXPECT_TRUE(support::Eventually([&] { return Shown(texture) < 10; }));  // it has looped
         EXPECT_TRUE(GetMovieState(texture)->isPlaying);
         PauseMoviesOnDeactivate();
         EXPECT_TRUE(GetMovieState(texture)->isPlaying);
         ResumeMoviesAfterActivate();
         const int held = GetMovieState(texture)->time;
         EXPECT_TRUE(support::Eventually([&] { return GetMovieState(texture)->time != held; }));
-    }  // the end of the movie system finds them playing
+    }  // the movies are still playing when EndMovies is called
 }
 
-TEST_P(Movie, KeepsItsSoundBehindTheLastPicture) {
+TEST_P(Movie, AudioContinuesAfterTheLastFrame) {
     const int texture = LoadTexture(*files / "long_tone.ogv").Or(-1);
-    Shown(texture);  // the first draw may take long
+    Shown(texture);  // the first draw may be slow
     const auto waitFor = [&](int64_t ms) { return support::Eventually([&] { return Shown(texture), Heard() > ms; }); };
     SeekMovie(texture, 900);
-    PlayMovie(texture);  // once, as it was opened
+    PlayMovie(texture);  // plays once, the initial mode
     EXPECT_TRUE(waitFor(1300));
     PauseMoviesOnDeactivate();
     EXPECT_EQ(Heard(), -1);
@@ -248,7 +248,7 @@ TEST_P(Movie, KeepsItsSoundBehindTheLastPicture) {
     EXPECT_EQ(Shown(texture), Frames - 1);
     PauseMovie(texture);
 
-    // In a loop the sound goes round by itself.
+    // When the movie loops, the audio loops independently.
     PlayMovie(texture, true);
     EXPECT_TRUE(waitFor(1900));
     const int64_t before = GetMillisecondTime();
@@ -262,16 +262,16 @@ TEST_P(Movie, KeepsItsSoundBehindTheLastPicture) {
     EXPECT_TRUE(GetMovieState(texture)->isPlaying);  // it still loops
 }
 
-TEST_P(Movie, BeginsItsSoundWithEachRound) {
+TEST_P(Movie, AudioRestartsWithEachLoop) {
     const int texture = LoadTexture(*files / "long_tone.avi").Or(-1);
     PlayMovie(texture, true);
-    // The sound is ahead, and takes the pictures into their second round.
+    // Move the audio ahead, which advances the video into its second loop.
     ForEachHandle<Sound>([](int sound, Sound&) { SetSoundPosition(sound, GetSoundState(sound)->ToFrames(1200)); });
     EXPECT_TRUE(GetMovieState(texture)->isPlaying);
     EXPECT_LT(Heard(), 1200);
 }
 
-TEST_P(Movie, GivesItsLastPictureItsTime) {
+TEST_P(Movie, LastFrameLastsItsFullDuration) {
     const int texture = LoadTexture(*files / "silent.ogv").Or(-1);
     SetMovieSpeed(texture, 0.001);
     SeekMovie(texture, (Frames - 1) * 1000 / Rate);
@@ -282,7 +282,7 @@ TEST_P(Movie, GivesItsLastPictureItsTime) {
     EXPECT_TRUE(Ends(texture));
 }
 
-TEST_P(Movie, KeepsTimeWhileNobodyLooks) {
+TEST_P(Movie, KeepsTimeWhileNotDrawn) {
     const auto play = [](bool loops, double speed) {
         const int texture = LoadTexture(*files / "silent.ogv").Or(-1);
         Shown(texture);
@@ -305,10 +305,10 @@ TEST_P(Movie, KeepsTimeWhileNobodyLooks) {
     EXPECT_LT(GetMovieState(sought)->time, 100);
 }
 
-TEST_P(Movie, GoesAtAnySpeed) {
+TEST_P(Movie, HandlesZeroInvalidAndExtremeSpeeds) {
     const int texture = LoadTexture(*files / "theora.ogv").Or(-1);
     for (const double speed : {-1.0, -std::numeric_limits<double>::infinity(), std::nan("")})
-        SetMovieSpeed(texture, speed);  // it stays as it was
+        SetMovieSpeed(texture, speed);  // ignored
     PlayMovie(texture, true);
     EXPECT_TRUE(support::Eventually([&] { return Shown(texture) > 3 && Heard() > 0; }));
     SetMovieSpeed(texture, 0);
@@ -326,7 +326,7 @@ TEST_P(Movie, GoesAtAnySpeed) {
     EXPECT_TRUE(support::Eventually([&] { return Shown(texture), Heard() > 0; }));
 }
 
-TEST_P(Movie, IsOverWhenItsFileIsGone) {
+TEST_P(Movie, StopsWhenItsFileIsTruncated) {
     const std::string path = *files / "gone.avi";
     support::WriteText(path, support::ReadText(*files / "large.avi"));
     const int texture = LoadTexture(path).Or(-1);
@@ -345,19 +345,19 @@ TEST_P(Movie, IsOverWhenItsFileIsGone) {
 TEST_P(Movie, PlaysFromMemory) {
     for (const char* name : {"theora.ogv", "mpeg4.avi"}) {
         SCOPED_TRACE(name);
-        const int texture = LoadTexture(support::Bytes(support::ReadText(*files / name))).Or(-1);  // gone by now
+        const int texture = LoadTexture(support::Bytes(support::ReadText(*files / name))).Or(-1);  // outlives the bytes
         ASSERT_GE(texture, 0);
         SeekMovie(texture, 400);
         EXPECT_EQ(Shown(texture), 10);
         EXPECT_TRUE(support::Eventually([&] {
             if (!GetMovieState(texture)->isPlaying) SeekMovie(texture, 400), PlayMovie(texture, false);
-            return Shown(texture) > 15 && Heard() > 400;  // on a busy machine not the first time
+            return Shown(texture) > 15 && Heard() > 400;  // may take several attempts on a busy machine
         }));
         DeleteHandle(texture);
     }
 }
 
-TEST_P(Movie, IsOneThatCanBeRead) {
+TEST_P(Movie, InvalidFilesAndHandlesAreRejected) {
     support::WriteText(*files / "text.ogv", "no movie");
     EXPECT_EQ(LoadTexture(*files / "text.ogv").Or(-1), -1);
     EXPECT_EQ(LoadTexture(support::Bytes("no movie")).Or(-1), -1);
@@ -369,7 +369,7 @@ TEST_P(Movie, IsOneThatCanBeRead) {
     }
 }
 
-TEST_P(Movie, TellsOfEachNewPicture) {
+TEST_P(Movie, CallbackRunsForEachNewFrame) {
     const int texture = LoadTexture(*files / "silent.ogv").Or(-1);
     std::vector<int64_t> told;
     SetMovieFrameCallback(texture, [&](int of, int64_t frame) {
@@ -379,7 +379,7 @@ TEST_P(Movie, TellsOfEachNewPicture) {
         if (frame == 20) SeekMovie(of, 80);
         if (frame == Frames - 1) SetMovieFrameCallback(of, {});
     });
-    const auto seen = [&] { return 30 - Shown(texture); };  // as grey as its number says, inverted
+    const auto seen = [&] { return 30 - Shown(texture); };  // undoes the callback's inversion
     SeekMovie(texture, 400);
     const int tenth = seen();
     EXPECT_EQ(seen(), tenth);
@@ -388,7 +388,7 @@ TEST_P(Movie, TellsOfEachNewPicture) {
     EXPECT_EQ(seen(), tenth);
     SeekMovie(texture, 800);
     EXPECT_EQ(seen(), tenth + 10);
-    EXPECT_EQ(seen(), tenth - 8);  // where the call has sent it
+    EXPECT_EQ(seen(), tenth - 8);  // the callback has moved it to frame 2
     EXPECT_EQ(told, (std::vector<int64_t>{10, 10, 20, 2}));
     SeekMovie(texture, 960);
     seen();
