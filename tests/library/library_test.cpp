@@ -30,7 +30,7 @@
 
 using namespace library;
 
-TEST(Library, StartsAndEndsAsOftenAsItIsAsked) {
+TEST(Library, CanBeStartedAndEndedRepeatedly) {
     platform::UseHiddenDisplay();
     for (int i = 0; i < 2; ++i) {
         ASSERT_TRUE(StartLibrary());
@@ -46,7 +46,7 @@ TEST(Library, StartsAndEndsAsOftenAsItIsAsked) {
     platform::UseHiddenDisplay(false);
 }
 
-TEST(Library, KeepsThePaceWhetherAnythingMovesOrNot) {
+TEST(Library, LimitsTheFrameRateWhetherOrNotTheScreenChanges) {
     platform::UseHiddenDisplay();
     ASSERT_TRUE(StartLibrary());
     for (const bool moves : {false, true}) {
@@ -55,7 +55,7 @@ TEST(Library, KeepsThePaceWhetherAnythingMovesOrNot) {
             EXPECT_TRUE(NextFrame(100));
             if (moves) DrawBox({i, i, 100, 100}, {255, 0, 0});
         }
-        EXPECT_GE(GetMillisecondTime() - begun, 300);  // it may make good for some
+        EXPECT_GE(GetMillisecondTime() - begun, 300);  // the pacer may catch up on a few frames
     }
     RequestLibraryEnd();
     EXPECT_FALSE(NextFrame());
@@ -63,8 +63,8 @@ TEST(Library, KeepsThePaceWhetherAnythingMovesOrNot) {
     platform::UseHiddenDisplay(false);
 }
 
-// The front screen is drawn on at first, and SetDrawScreen shows it when it is left.
-TEST(Library, ShowsOnlyWholeFrames) {
+// The initial draw screen is the front screen, which SetDrawScreen presents when switching away from it.
+TEST(Library, PresentsOnlyCompleteFrames) {
     platform::UseHiddenDisplay();
     platform::gpu::UseRecordingDevice();
     SelectRenderer(Renderer::OpenGL3);
@@ -86,7 +86,7 @@ TEST(Library, ShowsOnlyWholeFrames) {
     platform::UseHiddenDisplay(false);
 }
 
-TEST(Library, SaysWhatIsWrongBeforeItsStart) {
+TEST(Library, ReportsCallsMadeBeforeStartLibrary) {
     testing::internal::CaptureStderr();
     EXPECT_EQ(LoadTexture("hero.png").Or(-1), -1);
     EXPECT_FALSE(NextFrame());
@@ -95,7 +95,7 @@ TEST(Library, SaysWhatIsWrongBeforeItsStart) {
     EXPECT_NE(told.find("NextFrame can't be called before StartLibrary"), told.npos) << told;
 }
 
-TEST(Library, TellsWhatFailsUnlessThereIsALog) {
+TEST(Library, PrintsErrorsUnlessLoggingToAFile) {
     const support::TemporaryFolder folder;
     const auto load = [&] {
         testing::internal::CaptureStderr();
@@ -116,16 +116,16 @@ TEST(Library, TellsWhatFailsUnlessThereIsALog) {
     platform::UseHiddenDisplay(false);
 }
 
-TEST(Library, MayBeLeftByExit) {
+TEST(Library, ProgramCanExitWithoutEndLibrary) {
     support::VirtualScreen desktop;
     ASSERT_TRUE(desktop.Works());
     EXPECT_EXIT(std::exit(StartLibrary() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
-TEST(Library, MayBeLeftWhileItLoads) {
-    GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a fresh process nothing has been looked up before the start
+TEST(Library, ProgramCanExitDuringBackgroundLoads) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // a fresh process has done no lookups before StartLibrary
     const auto leave = [] {
-        static const support::TemporaryFolder folder;  // goes after the library
+        static const support::TemporaryFolder folder;  // destroyed after the library has ended
         platform::UseHiddenDisplay();
         EXPECT_TRUE(StartLibrary());
         support::WriteText(folder / "Data/packed.png", "The threads only have to look for it");
@@ -139,7 +139,7 @@ TEST(Library, MayBeLeftWhileItLoads) {
     EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
 }
 
-// A global of the program: it is made before those of the libraries that are linked behind it, and goes after them.
+// A global in the program. It is constructed before the globals of libraries linked after it, and destroyed after them.
 static struct LastWords {
     std::function<void()> say;
     ~LastWords() {
@@ -147,14 +147,14 @@ static struct LastWords {
     }
 } lastWords;
 
-TEST(Library, ServesTheDestructorsOfGlobals) {
+TEST(Library, IsUsableFromDestructorsOfGlobals) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     std::optional<support::TemporaryFolder> own;
     if (!std::getenv("LAST_WORDS")) setenv("LAST_WORDS", (own.emplace() / "").c_str(), 1);  // for the fresh process
     const std::string folder = std::getenv("LAST_WORDS");
-    // Once while the library runs, and once behind everything.
+    // Called once while the library is running, and again from the global's destructor.
     const auto calls = [folder](const std::string& when) {
-        const std::string name(40, when[0]);  // too long for the room within a string
+        const std::string name(40, when[0]);  // too long for the small-string optimisation
         LogFormat("%s words", when);
         (void)ProgramFolder();
         (void)WriteWholeFile(folder + when + ".key", support::Bytes(name));
@@ -182,7 +182,7 @@ TEST(Library, ServesTheDestructorsOfGlobals) {
     EXPECT_NE(support::ReadText(folder + "Log.txt").find("last words\n"), std::string::npos);
 }
 
-TEST(Library, SaysInItsLogWhatItHasFoundAndWhyItGivesUp) {
+TEST(Library, LogsSystemInformationAndAbortMessages) {
     support::VirtualScreen desktop;
     const support::TemporaryFolder folder;
     const auto play = [&] {
@@ -203,12 +203,12 @@ TEST(Library, SaysInItsLogWhatItHasFoundAndWhyItGivesUp) {
         EXPECT_NE(log.find(part), log.npos) << part << " in\n" << log;
 }
 
-TEST(Library, LogsWhyALoadFailsWhateverIsLoaded) {
+TEST(Library, EveryLoaderLogsWhyItFailed) {
     const support::TemporaryFolder folder;
     support::WriteText(folder / "Data/packed.dat", std::string(5000, 'a'));
     ASSERT_TRUE(PackArchive::Write(folder / "Data", folder / "Data.varn"));
     std::string archive = support::ReadText(folder / "Data.varn");
-    archive[ArchiveHead::Size + 5] ^= 1;  // within the file
+    archive[ArchiveHead::Size + 5] ^= 1;  // corrupts the packed file's contents
     support::WriteText(folder / "Data.varn", archive);
     support::WriteText(folder / "text.dat", "neither a picture nor a sound");
     support::WriteText(folder / "hole.dat", "BM");
@@ -260,12 +260,12 @@ TEST(Library, LogsWhyALoadFailsWhateverIsLoaded) {
     platform::UseHiddenDisplay(false);
 }
 
-TEST(Library, EndsWithItsDesktop) {
+TEST(Library, ExitsWhenTheDisplayServerDies) {
     std::optional<support::VirtualScreen> desktop(std::in_place);
     ASSERT_TRUE(desktop->Works());
     const auto play = [&] {
-        alarm(60);                                    // in place of waiting without end
-        SetMainWindowTitle("Ends with its desktop");  // the next screen may have the same number
+        alarm(60);                                    // fail instead of hanging
+        SetMainWindowTitle("Ends with its desktop");  // unique title: the display number may be reused
         if (!StartLibrary()) return;
         desktop.reset();
         while (PumpMessages()) PresentFrame();
@@ -273,11 +273,11 @@ TEST(Library, EndsWithItsDesktop) {
     EXPECT_EXIT(play(), testing::ExitedWithCode(1), "");
 }
 
-TEST(Library, EndsWhileThePlayerIsAway) {
+TEST(Library, ProgramCanExitWhileMinimized) {
     support::VirtualScreen desktop;
     ASSERT_TRUE(desktop.Works());
     const auto play = [&] {
-        alarm(60);  // in place of waiting without end
+        alarm(60);  // fail instead of hanging
         SetRunsInBackground(false);
         if (!StartLibrary()) return;
         while (PumpMessages() && !IsMainWindowActive()) continue;

@@ -1,4 +1,4 @@
-// Every call that draws in space, with any numbers: nothing may overflow, leave its memory or take long.
+// Calls the 3D functions with random arguments. No call may overflow, access memory out of bounds or hang.
 #include "library/graphics/filters.h"
 #include "library/graphics/shaders.h"
 #include "library/model/models.h"
@@ -39,7 +39,7 @@ SurfaceTexture AnyPicture(World& w, Numbers& any) {
             .scale = any.PlaceF(),
             .samples = any.Int()};
 }
-// Not too many kinds: each is a program of its own.
+// Most surfaces use few features, because each combination needs its own shader program.
 Surface AnySurface(World& w, Numbers& any) {
     Surface surface = {.ink = any.Ink(),
                        .kind = Surface::Kind(any.Below(4)),
@@ -215,7 +215,7 @@ INSTANTIATE_TEST_SUITE_P(, Random3DCalls, testing::Values(Renderer::Software, Re
 
 }  // namespace
 
-TEST_P(Random3DCalls, BearAnyNumbers) {
+TEST_P(Random3DCalls, SurviveExtremeArguments) {
     World world;
     const int picture = MakeTexture(60, 40, [](int x, int y) { return uint32_t(x * 7919 + y * 104729) * 2654435761u; });
     world.textures = {picture, MakePart(picture, {10, 10, 30, 30}).Or(-1)};

@@ -1,4 +1,4 @@
-// What the tests share that try every call with any numbers.
+// Shared helpers for the tests that call the library with random and extreme arguments.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -62,7 +62,7 @@ struct Call {
     void (*run)(World& world, Numbers& any);
 };
 
-// Makes so many calls at random. For longer searches, RANDOM_SEED and RANDOM_CALLS say which and how many.
+// Makes `count` random calls. For longer searches, set the environment variables RANDOM_SEED and RANDOM_CALLS.
 template <class World>
 void CallAtRandom(std::span<const Call<World>> calls, World& world, int count) {
     constexpr double Patience = 120;  // CPU seconds per call, summed over all threads; only a hang takes this long
@@ -71,7 +71,7 @@ void CallAtRandom(std::span<const Call<World>> calls, World& world, int count) {
         return value ? std::atoi(value) : otherwise;
     };
     world.any = Numbers(unsigned(told("RANDOM_SEED", 1)));
-    SetFaultOutput(false);  // most of what is asked for can't be
+    SetFaultOutput(false);  // most of these calls fail, so don't print their errors
     for (int i = 0; i < told("RANDOM_CALLS", count); ++i) {
         const Call<World>& call = calls[size_t(world.any.Below(int(calls.size())))];
         const std::clock_t start = std::clock();

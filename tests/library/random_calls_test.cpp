@@ -1,5 +1,5 @@
-// Every call that draws, moves pixels, masks or filters, with any numbers: nothing may overflow, leave its memory or
-// take long. What is seen is no matter here.
+// Calls the drawing, pixel access, mask and filter functions with random arguments. No call may overflow, access memory
+// out of bounds or hang. The rendered output is not checked.
 #include "tests/library/random_calls.h"
 #include "library/font/font.h"
 #include "library/graphics/filters.h"
@@ -22,7 +22,7 @@ struct World {
     int Font() { return fonts[size_t(any.Below(int(fonts.size())))]; }
     void Keep(const Result<int>& texture) {
         if (!texture) return;
-        int& place = textures[size_t(3 + any.Below(int(textures.size()) - 3))];  // the first ones stay
+        int& place = textures[size_t(3 + any.Below(int(textures.size()) - 3))];  // keep the first three
         DeleteHandle(place);
         place = *texture;
     }
@@ -77,7 +77,7 @@ constexpr Call<World> Calls[] = {
      }},
     {"DrawTiled",
      [](World& w, Numbers& any) {
-         // Copies smaller than a pixel are many.
+         // Use small scales rarely, since tiles smaller than a pixel are very numerous.
          const double scale = any.Below(3) ? 1 + any.Below(3) : any.Real();
          DrawTiled(w.Texture(), any.Area(), {any.Place(), scale, any.Real()}, any.Ink());
      }},
@@ -183,7 +183,7 @@ INSTANTIATE_TEST_SUITE_P(, RandomCalls, testing::Values(Renderer::Software, Rend
 
 }  // namespace
 
-TEST_P(RandomCalls, BearAnyNumbers) {
+TEST_P(RandomCalls, SurviveExtremeArguments) {
     World world;
     const auto noise = [](int x, int y) { return uint32_t(x * 7919 + y * 104729) * 2654435761u; };
     world.image = MakePicture(70, 50, noise);

@@ -1,4 +1,5 @@
-// Every call for sounds, movies and fonts, with any numbers: nothing may overflow, leave its memory or take long.
+// Calls the sound, movie and font functions with random arguments. No call may overflow, access memory out of bounds or
+// hang.
 #include "library/font/font.h"
 #include "library/movie/movie.h"
 #include "library/sound/memory_sound.h"
@@ -12,7 +13,7 @@ using namespace library;
 
 namespace {
 
-// Some handles of a kind. New ones take the place of older ones; the first stays.
+// A pool of handles of one type. Each new handle replaces a random one, but never the first.
 struct Handles {
     std::vector<int> all = std::vector<int>(5, -1);
     int Any(Numbers& any) const { return any.Below(50) ? all[size_t(any.Below(int(all.size())))] : any.Int(); }
@@ -30,7 +31,7 @@ struct World {
     Numbers any{0};
 };
 
-// A length that calls can be tried with in no time, or any.
+// Returns a frame count that is usually small enough to process quickly, and occasionally extreme.
 int64_t AnyFrames(Numbers& any) {
     return any.Below(9) ? any.Below(3000) : any.Int() * int64_t(any.Bool() ? 1 : 1 << 30);
 }
@@ -52,7 +53,7 @@ FontSettings AnyFont(Numbers& any) {
 }
 
 constexpr Call<World> Calls[] = {
-    {"loads of sounds",
+    {"LoadSound",
      [](World& w, Numbers& any) {
          UseOldVolumes(any.Bool());
          const SoundLoad load = AnyLoad(any);
@@ -63,7 +64,7 @@ constexpr Call<World> Calls[] = {
                                     {.file = support::Bytes(w.tune), .repeats = any.Int()}};
          w.sounds.Keep(LoadSound(parts, load).Or(-1), any);
      }},
-    {"players",
+    {"sound players",
      [](World& w, Numbers& any) {
          DeleteHandle(MakeSoundPlayer(any.Int(), any.Int()).Or(-1));
          const int player = MakeSoundPlayer(8000, 1 + any.Below(2)).Or(-1);
@@ -79,18 +80,18 @@ constexpr Call<World> Calls[] = {
          PlaySound(w.sounds.Any(any), any.Bool() ? PlayType::Once : PlayType::Looping, any.Bool());
      }},
     {"StopSound", [](World& w, Numbers& any) { StopSound(w.sounds.Any(any)); }},
-    {"settings of sounds",
+    {"sound settings",
      [](World& w, Numbers& any) {
          SetSoundVolume(w.sounds.Any(any), any.Int()), SetSoundLevel(w.sounds.Any(any), any.Int());
          SetSoundPan(w.sounds.Any(any), any.Int()), SetSoundKey(w.sounds.Any(any), any.Int());
          SetSoundFrequency(w.sounds.Any(any), any.Int());
      }},
-    {"places in sounds",
+    {"sound positions",
      [](World& w, Numbers& any) {
          SetSoundPosition(w.sounds.Any(any), AnyFrames(any));
          SetSoundLoop(w.sounds.Any(any), {AnyFrames(any), AnyFrames(any)});
      }},
-    {"questions about sounds",
+    {"sound queries",
      [](World& w, Numbers& any) {
          const int sound = w.sounds.Any(any);
          const SoundState state = GetSoundState(sound).value_or(SoundState{});
@@ -105,7 +106,7 @@ constexpr Call<World> Calls[] = {
          const MemorySoundFormat format = {any.Below(9) ? 8000 : any.Int(), 1 + any.Below(2), type};
          w.memorySounds.Keep(MakeMemorySound(format, any.Below(3000)).Or(-1), any);
      }},
-    {"changes of sounds in memory",
+    {"memory sound edits",
      [](World& w, Numbers& any) {
          CopyMemorySound(w.memorySounds.Any(any), w.memorySounds.Any(any));
          ResampleMemorySound(w.memorySounds.Any(any), w.memorySounds.Any(any));
@@ -121,7 +122,7 @@ constexpr Call<World> Calls[] = {
          w.sounds.Keep(MakeSound(w.memorySounds.Any(any), load).Or(-1), any);
      }},
 
-    {"a new movie", [](World& w, Numbers& any) { w.movies.Keep(LoadTexture(w.moviePath).Or(-1), any); }},
+    {"load a movie", [](World& w, Numbers& any) { w.movies.Keep(LoadTexture(w.moviePath).Or(-1), any); }},
     {"PlayMovie", [](World& w, Numbers& any) { PlayMovie(w.movies.Any(any), any.Bool()), PlayMovie(any.Int()); }},
     {"PauseMovie", [](World& w, Numbers& any) { PauseMovie(w.movies.Any(any)); }},
     {"SeekMovie",
@@ -134,9 +135,9 @@ constexpr Call<World> Calls[] = {
          SetMovieFrameCallback(w.movies.Any(any),
                                [](int texture, int64_t frame) { SeekMovie(texture, int(frame) * 90); });
      }},
-    {"draws of movies",
+    {"draw a movie",
      [](World& w, Numbers& any) { DrawTexture(w.movies.Any(any), any.PlaceF(), any.Ink()), PresentFrame(); }},
-    {"pauses of all movies",
+    {"pause or resume all movies",
      [](World&, Numbers& any) { any.Bool() ? PauseMoviesOnDeactivate() : ResumeMoviesAfterActivate(); }},
 
     {"MakeFont", [](World& w, Numbers& any) { w.fonts.Keep(MakeFont(AnyFont(any)).Or(-1), any); }},
@@ -150,17 +151,17 @@ constexpr Call<World> Calls[] = {
          DrawText("Ag", any.PlaceF(), {}, any.Ink());
      }},
     {"ForgetGlyphs", [](World&, Numbers&) { ForgetGlyphs(); }},
-    {"pictures in texts",
+    {"AddFontPicture",
      [](World& w, Numbers& any) {
          (void)AddFontPicture(w.fonts.Any(any), any.Bool() ? "A" : "一", w.movies.Any(any), {any.Int(), any.Int()},
                               any.Int());
      }},
-    {"ready-made letters",
+    {"bitmap fonts",
      [](World& w, Numbers& any) {
          const auto letters = MakeBitmapFont(w.fonts.Any(any), "Ag一");
          if (letters) w.fonts.Keep(LoadFont(*letters, any.Bool() ? any.Below(9) : any.Int()).Or(-1), any);
      }},
-    {"texts",
+    {"draw and measure text",
      [](World& w, Numbers& any) {
          const int font = w.fonts.Any(any);
          DrawText("Ag\n一", any.PlaceF(), {.font = font, .vertical = any.Bool()}, any.Ink());
@@ -191,7 +192,7 @@ INSTANTIATE_TEST_SUITE_P(, RandomMediaCalls, testing::Values(Renderer::Software,
 
 }  // namespace
 
-TEST_P(RandomMediaCalls, BearAnyNumbers) {
+TEST_P(RandomMediaCalls, SurviveExtremeArguments) {
     const support::TemporaryFolder folder;
     using namespace std::string_literals;
     World world = {.tune = support::MakeWave(8000, 2, support::MakeMusic(8000, 2, 0.3)),

@@ -1,4 +1,4 @@
-// Everything that draws, by the graphics device and by the software renderer: the pictures must agree.
+// Draws scenes that use all the 2D drawing features, and compares the GPU's output with the software renderer's.
 #include <algorithm>
 #include <climits>
 #include <cmath>
@@ -17,20 +17,21 @@ namespace {
 
 struct Pictures {
     int opaque, sprite, wipe, alphas;
-    int tall, wide, tallWipe;  // larger than the textures of old graphics cards
+    int tall, wide, tallWipe;  // larger than the maximum texture size of old GPUs
 };
 constexpr int OldTexture = 2048;
 
 struct Part {
     const char* name;
-    // How far a channel may differ. 0: the covered area agrees within one pixel, and so do the mean colours.
+    // Maximum difference per channel. 0 selects a looser check: the covered areas must match to within one pixel, and
+    // the mean colours must be close.
     int steps;
     std::function<void(const Pictures&)> draw;
 };
 
 constexpr Color Background = {90, 110, 70}, Red = {230, 40, 20}, Blue = {30, 60, 250};
 
-// Places side by side: a blended draw rounds once, and what it leaves must not be read by the next one.
+// Returns the position of a grid cell. Blended draws must not overlap, or their rounding errors would accumulate.
 Point Cell(int number, int width, int height) {
     const int columns = Width / width;
     return {number % columns * width, number / columns * height};
@@ -45,13 +46,13 @@ const std::vector<Part> Parts = {
          DrawTexture(p.opaque, {140, 100}, {.opaque = true});
          DrawPart(p.opaque, {8, 4, 28, 20}, {80, 10});
      }},
-    {"mirrored", 1,
+    {"flipped", 1,
      [](const Pictures& p) {
          DrawPart(p.opaque, {0, 0, 40, 24}, {5, 7}, {}, {true, false});
          DrawPart(p.opaque, {4, 2, 34, 22}, {60, 7}, {}, {false, true});
          DrawStretched(p.sprite, {60, 80, 28, 48});
      }},
-    {"whole scales", 1,
+    {"integer scales", 1,
      [](const Pictures& p) {
          DrawStretched(p.opaque, {4, 4, 4 + 80, 4 + 48});
          DrawStretched(p.sprite, {20, 30, 20 + 96, 30 + 96});
@@ -95,7 +96,7 @@ const std::vector<Part> Parts = {
              SetSecondPicture();
          }
      }},
-    {"two pictures in one", 1,
+    {"second texture", 1,
      [](const Pictures& p) {
          const SecondPicture onPicture = {.texture = p.alphas, .border = 100, .range = 64, .ratio = 90, .at = {-7, -4}};
          SecondPicture onScreen = onPicture;
@@ -122,7 +123,7 @@ const std::vector<Part> Parts = {
          const int mask = LoadMask(path).Or(-1);
          EXPECT_TRUE(MakeScreenMask());
          DrawMask(mask, {0, 0}, MaskMode::Replace);
-         DrawTexture(p.opaque, {-100, 7});  // beside the screen before anything else is masked
+         DrawTexture(p.opaque, {-100, 7});  // the first masked draw is off screen
          DrawTexture(p.opaque, {5, 7});
          DrawBox({50, 50, 100, 100}, Red);
          SetMasked(false);
@@ -189,7 +190,7 @@ const std::vector<Part> Parts = {
          DrawStretched(p.opaque, {4, 4, 4 + 117, 4 + 71}, smooth);
          DrawRotated(p.opaque, {.at = {120, 80}, .angle = 2, .scale = {1.7, 1.7}}, smooth);
      }},
-    {"other scales", 0,
+    {"fractional scales", 0,
      [](const Pictures& p) {
          DrawStretched(p.opaque, {4, 4, 4 + 57, 4 + 31});
          DrawStretched(p.sprite, {60, 60, 60 + 45, 60 + 47});
@@ -201,7 +202,7 @@ const std::vector<Part> Parts = {
          DrawRotated(p.opaque, {.at = {60, 90}, .angle = -.3, .scale = {2, 1}, .pivot = PointF{5, 5}});
          DrawRotated(p.sprite, {.at = {130, 95}, .angle = .5}, {.opaque = true});
      }},
-    {"quadrangles", 0,
+    {"quads", 0,
      [](const Pictures& p) {
          DrawQuad(p.opaque, {{{10, 10}, {70, 20}, {60, 70}, {5, 50}}});
          DrawQuad(p.opaque, {{{100, 20}, {140, 20}, {140, 60}, {100, 60}}});
@@ -220,7 +221,7 @@ const std::vector<Part> Parts = {
          DrawDisc({{40, 110}, {3000000, 1}}, Blue);
          DrawRing({{2000000140, 60}, {2000000000, 2000000000}}, Red);
      }},
-    {"texts", 0,
+    {"text", 0,
      [](const Pictures&) {
          const int font = MakeFont({.size = 24, .smoothing = Smoothing::Fine}).Or(-1),
                    edged = MakeFont({.size = 30, .edge = 1}).Or(-1);
@@ -230,7 +231,7 @@ const std::vector<Part> Parts = {
          DeleteHandle(font);
          DeleteHandle(edged);
      }},
-    {"inverted texts", 0,
+    {"inverted text", 0,
      [](const Pictures&) {
          const int font = MakeFont({.size = 30, .thickness = 9, .smoothing = Smoothing::Fine}).Or(-1);
          DrawText("Inverted", {5, 5}, {.font = font, .color = Red}, {.blend = Blend::Inverted});
@@ -248,21 +249,21 @@ const std::vector<Part> Parts = {
          DrawPart(p.tall, {0, 1900, 30, 1990}, {120, 10});
          SetSecondPicture();
      }},
-    {"large, scaled and turned", 0,
+    {"large, scaled and rotated", 0,
      [](const Pictures& p) {
          DrawPartStretched(p.tall, {0, 1880, 64, 1980}, {5, 7, 50, 77});
          DrawPartStretched(p.wide, {1900, 0, 1960, 60}, {60, 7, 150, 50}, {.smooth = true});
          DrawRotated(p.wide, {.at = {80, 90}, .angle = 3, .pivot = PointF{1920, 30}});
      }},
-    {"slanting shapes", 0,
+    {"slanted shapes", 0,
      [](const Pictures&) {
          DrawLine({20, 100}, {30, 20}, Blue, {}, 4);
          DrawTriangle({{{100, 10}, {150, 60}, {90, 50}}}, Red);
      }},
 };
 
-// A blended draw in each mode that the game uses, with and without alpha, at several opacities and brightnesses. Every
-// picture holds all source colours, each with several alphas, over several colours of the target.
+// Covers each blend mode that the game uses, with and without alpha, at several opacities and tints. Each image
+// combines all 256 values of every source channel with several alphas and several target colours.
 struct BlendCase {
     bool alpha;
     Ink ink;
@@ -299,7 +300,7 @@ std::vector<Image> DrawBlends(Renderer renderer) {
         for (const BlendCase& blend : ListBlends()) {
             for (int i = 0; i < 16; ++i)
                 DrawBox({0, i * 16, Side, i * 16 + 16}, {targets[i], targets[15 - i], targets[i * 5 % 16]});
-            // Half clear pixels multiply by their alpha in software only.
+            // Only the software renderer applies partial alpha in Blend::Multiply.
             const int withAlpha = blend.ink.blend == Blend::Multiply ? hard : soft;
             DrawTexture(blend.alpha ? withAlpha : whole, {}, blend.ink);
             pictures.push_back(ReadScreen({Side, Side}));
@@ -361,7 +362,7 @@ std::vector<Image> DrawAll(Renderer renderer, int largestTexture = INT_MAX) {
 
 int Channel(uint32_t pixel, int shift) { return int(pixel >> shift & 255); }
 
-// The largest difference of a channel, with its place.
+// Returns the largest difference in any channel, and its position.
 std::pair<int, Point> FindDifference(const Image& a, const Image& b) {
     std::pair<int, Point> largest = {};
     for (int y = 0; y < a.height; ++y)
@@ -377,7 +378,7 @@ bool IsDrawn(const Image& image, int x, int y) {
     return (image.Row<uint32_t>(y)[x] & 0xFFFFFF) != (ToARGB(Background) & 0xFFFFFF);
 }
 
-// Pixels that one picture covers although the other covers nothing around their place.
+// Counts the pixels that are drawn in `a` but have no drawn pixel within a distance of 1 in `b`.
 int CountStrays(const Image& a, const Image& b) {
     int strays = 0;
     for (int y = 1; y < Height - 1; ++y)
@@ -389,7 +390,7 @@ int CountStrays(const Image& a, const Image& b) {
     return strays;
 }
 
-// Of squares, so that a picture turned the wrong way is found.
+// Mean colours are computed per square, to detect an image that is rotated the wrong way.
 constexpr int Square = 40;
 std::vector<double> MeanColors(const Image& image) {
     std::vector<double> means;
@@ -428,18 +429,18 @@ INSTANTIATE_TEST_SUITE_P(, WholeScreen, AllDevices, NameOfWay);
 
 }  // namespace
 
-TEST_P(WholeScreen, IsTheSameOnTheDeviceAndInSoftware) {
+TEST_P(WholeScreen, GpuMatchesSoftwareRenderer) {
     const auto software = DrawAll(Renderer::Software);
     ExpectTheSame(DrawAll(GetParam(), OldTexture), software);
-    // Filters that the card has no room for run on the processor.
+    // Filters whose shaders exceed the GPU's limits run on the CPU.
     hardware::LimitPrograms(true);
     ExpectTheSame(DrawAll(GetParam()), software);
     hardware::LimitPrograms(false);
 }
 
-// Pictures that are too large for the device's textures lie there in pieces. Where the nearest pixel is a matter of
-// rounding, a few may be others.
-TEST_P(WholeScreen, IsTheSameInPieces) {
+// Images that exceed the GPU's maximum texture size are split into pieces. A few pixels may differ where
+// nearest-neighbour sampling depends on rounding.
+TEST_P(WholeScreen, SplitTexturesMatchWholeTextures) {
     const auto whole = DrawAll(GetParam()), inPieces = DrawAll(GetParam(), 20);
     ASSERT_EQ(whole.size(), Parts.size());
     ASSERT_EQ(inPieces.size(), Parts.size());
@@ -456,7 +457,7 @@ TEST_P(WholeScreen, IsTheSameInPieces) {
     }
 }
 
-TEST_P(WholeScreen, BlendsAllColorsAlike) {
+TEST_P(WholeScreen, BlendModesMatchSoftwareRendererForAllColors) {
     const auto device = DrawBlends(GetParam()), software = DrawBlends(Renderer::Software);
     const std::vector<BlendCase> blends = ListBlends();
     ASSERT_EQ(device.size(), blends.size());
@@ -464,7 +465,7 @@ TEST_P(WholeScreen, BlendsAllColorsAlike) {
     for (size_t i = 0; i < blends.size(); ++i) {
         const auto [difference, place] = FindDifference(device[i], software[i]);
         EXPECT_LE(difference, 1) << (blends[i].alpha ? "with alpha, " : "") << "blend " << int(blends[i].ink.blend)
-                                 << ", strength " << blends[i].ink.strength << ", red " << blends[i].ink.bright[0]
+                                 << ", opacity " << blends[i].ink.strength << ", red " << blends[i].ink.bright[0]
                                  << " at " << place.x << ", " << place.y;
     }
 }

@@ -1,5 +1,5 @@
-// Shapes cover the same pixels whoever draws them: thousands of random ones, each in its place of a long row of
-// numbers.
+// Checks that shapes cover the same pixels in every renderer, using thousands of random shapes. Each shape is seeded
+// with its index, so it is reproducible.
 #include <cstdlib>
 #include <random>
 
@@ -9,8 +9,9 @@ using namespace library;
 
 namespace {
 
-// SHAPES gives another number of pictures than what takes a second; a million shapes are 4000 of them.
-constexpr int ShapesInPicture = 250;  // each adds one to the blue of its pixels
+// The environment variable SHAPES sets the number of images. The default takes about a second, and 4000 images
+// contain a million shapes.
+constexpr int ShapesInPicture = 250;  // each shape adds 1 to the blue channel of its pixels
 int CountPictures() {
     const char* wanted = std::getenv("SHAPES");
     return wanted ? std::atoi(wanted) : 40;
@@ -20,7 +21,7 @@ void DrawShape(unsigned number) {
     std::minstd_rand random(number + 1);
     const auto any = [&](int low, int high) { return low + int(random() % unsigned(high - low + 1)); };
     const auto place = [&] { return Point{any(-80, Width + 80), any(-80, Height + 80)}; };
-    constexpr Color color = {0, 0, 1, 0};  // its alpha counts nowhere
+    constexpr Color color = {0, 0, 1, 0};  // every shape must ignore this alpha
     constexpr Ink adding = {.blend = Blend::Add};
     const Point from = place(), to = place();
     const Size radii = {any(0, 90), any(0, 90)};
@@ -61,9 +62,9 @@ std::vector<size_t> DrawShapes(Renderer renderer) {
 class Shapes : public testing::TestWithParam<Renderer> {};
 INSTANTIATE_TEST_SUITE_P(, Shapes, AllDevices, NameOfWay);
 
-TEST_P(Shapes, CoverTheSamePixelsOnTheDeviceAndInSoftware) {
+TEST_P(Shapes, CoverTheSamePixelsOnTheGpuAndInSoftware) {
     const auto device = DrawShapes(GetParam()), software = DrawShapes(Renderer::Software);
     ASSERT_EQ(device.size(), size_t(CountPictures()));
     ASSERT_EQ(software.size(), device.size());
-    for (size_t i = 0; i < device.size(); ++i) EXPECT_EQ(device[i], software[i]) << "picture " << i;
+    for (size_t i = 0; i < device.size(); ++i) EXPECT_EQ(device[i], software[i]) << "image " << i;
 }

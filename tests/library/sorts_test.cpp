@@ -1,5 +1,5 @@
-// Each sort of texture in each call that takes one: the result is that of a plain texture with the same pixels, but
-// where the headers say otherwise.
+// Passes each kind of texture to each function that takes one. The result must match that of a plain texture with the
+// same pixels, except where the headers document a difference.
 #include <cstdlib>
 #include <tuple>
 
@@ -23,9 +23,9 @@ constexpr int Side = 16;
 constexpr Rect All = {0, 0, Side, Side};
 constexpr TextureOptions Canvas = {.format = TextureFormat::XRGB8, .target = true};
 const support::TemporaryFolder* files;
-int ownShader;  // shows the first of a surface's own textures
+int ownShader;  // samples the first of a surface's `ownTextures`
 
-// Only its red varies: all formats have room for it.
+// Returns an image in which only red varies, since every format has that channel.
 Image Noise(int seed = 0, const ColorFormat& format = XRGB32, int side = Side) {
     const auto pixel = [seed](int x, int y) {
         return uint32_t(x * 7919 + y * 104729 + seed) * 2654435761u | 0xFF00FFFF;
@@ -39,22 +39,22 @@ int Written(const TextureOptions& options) {
     (void)WriteTexture(texture, {}, Noise());
     return texture;
 }
-int DrawnOn(const TextureOptions& options) {  // and it stays the draw screen
+int DrawnOn(const TextureOptions& options) {  // leaves the texture selected as the draw screen
     const int texture = MakeTexture({Side, Side}, options).Or(-1);
     SetDrawScreen(texture);
     DrawImage(Noise(), {});
     return texture;
 }
 
-// What a call asks of a texture, and a sort may lack.
+// Capabilities that a call needs and that a kind of texture may lack.
 enum Gift : unsigned {
-    Seen = 1,      // by draws
-    SeenIn3D = 2,  // by surfaces
-    Whole = 4,     // all of its image
-    Colors = 8,    // filters take it
+    Seen = 1,      // visible in 2D draws
+    SeenIn3D = 2,  // visible on 3D surfaces
+    Whole = 4,     // covers its whole image
+    Colors = 8,    // accepted by filters
     Target = 16,
-    Source = 32,  // it comes back after a reset
-    Ready = 64,   // it can be loaded anew
+    Source = 32,  // restored after the GPU context is lost
+    Ready = 64,   // can be reloaded
 };
 
 constexpr struct Sort {
@@ -64,12 +64,12 @@ constexpr struct Sort {
 } Sorts[] = {
     {"movie", [] { return Load("film.avi"); }, 0},
     {"cell of a movie", [] { return (*LoadSheet(*files / "film.avi", {}))[0]; }, 0},
-    {"cube", [] { return Load("cube.dds"); }, Target | Seen | SeenIn3D, Target},
-    {"blocks", [] { return Load("blocks.dds"); }},
-    {"smaller copies", [] { return Written({.format = TextureFormat::XRGB8, .target = true, .levels = 0}); }, 0},
+    {"cube map", [] { return Load("cube.dds"); }, Target | Seen | SeenIn3D, Target},
+    {"block-compressed", [] { return Load("blocks.dds"); }},
+    {"mipmapped", [] { return Written({.format = TextureFormat::XRGB8, .target = true, .levels = 0}); }, 0},
     {"floats", [] { return Written({.format = TextureFormat::RGBA32F}); }},
-    {"one fine channel", [] { return *MakeTexture(Noise(0, SetupChannelFormat(1, 16))); }, Target | Colors},
-    {"two fine channels", [] { return DrawnOn({.format = TextureFormat::RG16F, .target = true}); }, Colors | Source},
+    {"R16", [] { return *MakeTexture(Noise(0, SetupChannelFormat(1, 16))); }, Target | Colors},
+    {"RG16F", [] { return DrawnOn({.format = TextureFormat::RG16F, .target = true}); }, Colors | Source},
     {"wipe image", [] { return *LoadWipe(*files / "plain.png"); }, Target | Colors, Target | Colors | Seen},
     {"loading", [] { return InBackground(), Load("plain.png"); }, Target | Ready},
     {"part",
@@ -77,7 +77,7 @@ constexpr struct Sort {
          return *MakePart(*MakeTexture(Noise(0, XRGB32, 40), Canvas, nullptr), Rect{8, 4, 24, 20});
      },
      Whole},
-    {"in pieces",
+    {"split into pieces",
      [] {
          hardware::LimitTextures(9);
          const int texture = Plain();
@@ -85,11 +85,11 @@ constexpr struct Sort {
          return texture;
      },
      Target | SeenIn3D},
-    {"drawn on", [] { return DrawnOn(Canvas); }, Source},
-    {"soft edges", [] { return DrawnOn({.format = TextureFormat::XRGB8, .target = true, .samples = 4}); }, Source},
+    {"render target", [] { return DrawnOn(Canvas); }, Source},
+    {"multisampled", [] { return DrawnOn({.format = TextureFormat::XRGB8, .target = true, .samples = 4}); }, Source},
 };
 
-// Half as large, unless it is smooth: that would take the smaller copies.
+// Draws a quad at half size. Smooth draws use the full size instead, so that they don't sample the mipmaps.
 void DrawWall(Surface surface) {
     const float side = surface.ink.smooth ? Side : Side / 2 - .25f;
     std::array<Vertex3D, 4> corners;
@@ -112,7 +112,7 @@ bool Filter(int source, const ImageFilter& filter, int second = 0) {
     return FilterTexture(source, target, filter, {.second = second}) && Show(target);
 }
 
-// What draws finds the screen as the draw screen; all others find what the sort has left.
+// `Draws` run on the back screen. `Calls` run on whichever draw screen the texture's `make` function left selected.
 constexpr struct {
     const char* name;
     unsigned needs;
@@ -126,14 +126,14 @@ constexpr struct {
      [](int t) {
          DrawStretched(t, {0, 0, 5, 5});
      }},
-    {"behind a mask", Seen,
+    {"masked", Seen,
      [](int t) {
          EXPECT_TRUE(MakeScreenMask());
          DrawMask(*LoadMask(*files / "half.png"), {}, MaskMode::Replace);
          DrawTexture(t, {0, 0});
          DeleteScreenMask();
      }},
-    {"in a text", Seen,
+    {"in text", Seen,
      [](int t) {
          EXPECT_TRUE(AddFontPicture(DefaultFont, "#", t, {}, Side));
          DrawText("#", {0, 0}, {}, {.blend = Blend::Replace});
@@ -143,7 +143,7 @@ constexpr struct {
      [](int t) {
          DrawUnder({t, 128, 255});
      }},
-    {"wipe that changes", Seen,
+    {"modified wipe", Seen,
      [](int t) {
          SetSecondPicture({t, 128, 255});
          FillTexture(t, {255, 255, 255}, Rect{0, 0, 8, 8});
@@ -151,8 +151,8 @@ constexpr struct {
          EXPECT_NEAR(PixelAt(3, 3) >> 16, GetPixel(Noise(1), {3, 3})->red, 2);
      }},
     {"surface", SeenIn3D, [](int t) { DrawWall({.texture = {t}}); }},
-    {"hard surface", SeenIn3D, [](int t) { DrawWall({.ink = {}, .texture = {t}}); }},
-    {"own texture", SeenIn3D | Whole, [](int t) { DrawWall({.pixelShader = ownShader, .ownTextures = {t}}); }},
+    {"nearest-neighbour surface", SeenIn3D, [](int t) { DrawWall({.ink = {}, .texture = {t}}); }},
+    {"custom shader", SeenIn3D | Whole, [](int t) { DrawWall({.pixelShader = ownShader, .ownTextures = {t}}); }},
 };
 constexpr struct {
     const char* name;
@@ -165,7 +165,7 @@ constexpr struct {
      [](int t) {
          return Filter(t, Bicubic{{5, 5}});
      }},
-    {"filter with", Colors, [](int t) { return Filter(Plain(1), BlendOver{BlendType::Difference}, t); }},
+    {"filter's second texture", Colors, [](int t) { return Filter(Plain(1), BlendOver{BlendType::Difference}, t); }},
     {"filter into", Colors,
      [](int t) {
          return bool(FilterTexture(Plain(1), t, Invert{}, {Rect{0, 0, 9, 9}}));
@@ -201,7 +201,7 @@ constexpr struct {
          return FillTexture(t, {77, 255, 255}, Rect{1, 2, 9, 7}), true;
      }},
     {"reload", Ready, [](int t) { return bool(ReloadTexture(t, *files / "other.png")); }},
-    {"draw on", Target,
+    {"render to", Target,
      [](int t) {
          return DrawOn(t), DrawBox({1, 2, 9, 7}, {77, 255, 255}), true;
      }},
@@ -224,7 +224,7 @@ protected:
         const Image half = MakePicture(Side, Side, [](int x, int) { return x < 7 ? 0xFF00FFFF : 0xFFFFFF00; });
         ASSERT_TRUE(WritePNG(folder / "half.png", ConvertedCopy(half, XRGB32), 1));
         support::RunFfmpeg("-i " + folder / "plain.png" + " -c:v rawvideo -pix_fmt yuv420p " + folder / "film.avi");
-        Image cube = Noise(0, XRGB32, 3 * Side);  // has room for six sides
+        Image cube = Noise(0, XRGB32, 3 * Side);  // large enough for six faces
         cube.width = cube.height = Side, cube.pitch = 4 * Side, cube.cubeMap = true;
         ASSERT_TRUE(WriteDDS(folder / "cube.dds", cube));
         std::vector<uint32_t> blocks = {0x20534444, 124, 0x1007, Side, Side};
@@ -243,7 +243,7 @@ protected:
 };
 INSTANTIATE_TEST_SUITE_P(, Sorted, testing::ValuesIn(AllWays), NameOfWay);
 
-// The screen, and below it the texture's own pixels. Empty: the call has failed.
+// Runs `call` and returns the screen with the texture's own pixels below it, or an empty image if the call fails.
 Image Outcome(int texture, const std::function<bool(int)>& call) {
     const bool done = call(texture);
     SetDrawScreen(BackScreen);
@@ -256,7 +256,7 @@ Image Outcome(int texture, const std::function<bool(int)>& call) {
     return seen;
 }
 
-// In any colour, or in red alone.
+// Returns the largest difference in any colour channel, or only in red.
 int FindDifference(const ImageView& a, const ImageView& b, bool onlyRed = false) {
     int most = 0;
     for (int y = 0; y < a.height; ++y)
@@ -265,14 +265,14 @@ int FindDifference(const ImageView& a, const ImageView& b, bool onlyRed = false)
     return most;
 }
 
-TEST_P(Sorted, TexturesServeAsPlainOnesDo) {
+TEST_P(Sorted, TexturesBehaveLikePlainTextures) {
     for (const Sort& sort : Sorts) {
         SCOPED_TRACE(sort.name);
         const auto read = ReadTexture(sort.make());
         SetDrawScreen(BackScreen);
         ASSERT_TRUE(read);
-        EXPECT_NE(GetPixel(*read, {0, 0}), GetPixel(*read, {5, 5})) << "it has no picture";
-        const bool alpha = read->format.HasAlpha() && !(sort.lacks & Colors);  // old devices widen few channels
+        EXPECT_NE(GetPixel(*read, {0, 0}), GetPixel(*read, {5, 5})) << "the texture is blank";
+        const bool alpha = read->format.HasAlpha() && !(sort.lacks & Colors);  // OpenGL 2 widens R and RG formats
         const Image pixels = ConvertedCopy(*read, alpha ? ARGB32 : XRGB32);
         const auto compare = [&](const char* name, unsigned needs, const std::function<bool(int)>& call) {
             if (needs & (DrawsOnDevice() ? sort.lacks : sort.lacksInSoftware)) return;
@@ -287,7 +287,7 @@ TEST_P(Sorted, TexturesServeAsPlainOnesDo) {
     }
 }
 
-TEST_P(Sorted, SoftwareDrawsNothingOnOneOrTwoChannels) {
+TEST_P(Sorted, SoftwareRendererDoesNotDrawOnOneOrTwoChannelTargets) {
     if (DrawsOnDevice()) return;
     for (const TextureFormat format : {TextureFormat::R8, TextureFormat::RG8}) {
         const int screen = *MakeTexture({Side, Side}, {.format = format, .target = true});
@@ -304,7 +304,7 @@ TEST_P(Sorted, SoftwareDrawsNothingOnOneOrTwoChannels) {
     }
 }
 
-TEST_P(Sorted, TexturesComeBackAfterAReset) {
+TEST_P(Sorted, TexturesAreRestoredAfterContextLoss) {
     if (!DrawsOnDevice()) return;
     std::vector<std::tuple<const char*, int, Image>> all;
     for (const Sort& sort : Sorts)
@@ -318,8 +318,8 @@ TEST_P(Sorted, TexturesComeBackAfterAReset) {
         EXPECT_EQ(FindDifference(ConvertedCopy(*ReadTexture(texture), XRGB32), before), 0) << name;
 }
 
-// The processor draws from then on, though on no screen with alpha.
-TEST_P(Sorted, TextsAndTexturesOutliveTheLastDevice) {
+// The software renderer takes over, although it can't render to targets with alpha.
+TEST_P(Sorted, FontsAndTexturesSurviveFallbackToSoftware) {
     if (!DrawsOnDevice()) return;
     const int font = *MakeFont({.size = 30}), layer = *MakeTexture({Side, Side}, {.target = true});
     const auto isSeen = [](int font) {
