@@ -26,14 +26,14 @@ static constexpr Rule SettingRules[] = {
     {0, 0, 2},                                                                             // TextSmoothing
     {0, -100, 100},                                                                        // LetterSpacing
     {6, -128, 127},                                                                        // MessageLineSpacing
-    {4, 4, 127},    {4, 4, 127},                                                           // free
+    {4, 4, 127},    {4, 4, 127},                                                           // unused
     {6, -128, 127},                                                                        // ChoiceLineSpacing
     {0, 0, 1},                                                                             // Smoothing
     {1, 0, 1},                                                                             // RunInBackground
-    {0, -128, 127},                                                                        // free
+    {0, -128, 127},                                                                        // unused
     {0, 0, 1},                                                                             // DoubleSmallScreen
     {1, 0, 1},      {1, 0, 1},      {1, 0, 1},      {1, 0, 1},      {1, 0, 1}, {1, 0, 1},  // AllowF4 to AllowScreenshot
-    {0, -128, 127}, {0, -128, 127}, {0, -128, 127}, {0, -128, 127},                        // free
+    {0, -128, 127}, {0, -128, 127}, {0, -128, 127}, {0, -128, 127},                        // unused
     {1, 1, 8},                                                                             // ScreenScale
     {1, 0, 3},                                                                             // LoadingFades
     {0, 0, 1},                                                                             // LoopPatterns
@@ -50,7 +50,8 @@ struct Number {
     int low, high;
 };
 
-// A list of numbers, each Wire wide. A shorter list in a file leaves the rest as it was, a longer one is read past.
+// Serialises a list of numbers, each stored as a `Wire`. If the file's list is shorter, the remaining numbers are
+// unchanged; if it is longer, the extra ones are ignored.
 template <class Wire, class Archive>
 static void Numbers(Archive& a, std::span<const Number> numbers) {
     std::vector<Wire> list;
@@ -83,7 +84,7 @@ static void BasicFields(Archive& a, BasicInfo& basic) {
     Numbers<int16_t>(a, first);
     Numbers<int16_t>(a, second);
     Numbers<int8_t>(a, settings);
-    if constexpr (Archive::Reading) a.characterSet = basic.settings[basic.CharacterSet];  // of the texts that follow
+    if constexpr (Archive::Reading) a.characterSet = basic.settings[basic.CharacterSet];  // for the strings below
     Numbers<int>(a, ints);
     a(strings);
 

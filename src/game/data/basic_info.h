@@ -1,4 +1,4 @@
-// "Game.dat": the game's title, its screen, its fonts, and the switches that an author sets once for the whole game.
+// The contents of "Game.dat": the game's title, screen size, fonts and the author's other game-wide settings.
 #pragma once
 #include <array>
 #include <string>
@@ -9,60 +9,60 @@
 namespace varn {
 
 struct BasicInfo {
-    static constexpr int RuntimeVersion = 306;  // of the game data that this program knows: version x 100
+    static constexpr int RuntimeVersion = 306;  // the newest data version that this program supports, x 100
 
-    static constexpr int NoVersion = 10000;  // the file names none: it counts as the newest
+    static constexpr int NoVersion = 10000;  // the file specifies no version; treated as the newest
 
-    int versionWord = 22800;  // of the editor
+    int versionWord = 22800;  // the editor's version
     int screenWidth = 640, screenHeight = 480;
-    int gaugeX = 0, gaugeY = 0;                               // where the loading gauge stands, pixels
+    int gaugeX = 0, gaugeY = 0;                               // position of the loading gauge, in pixels
     int dataVersion = NoVersion;                              // version x 100
-    std::array<int, 7> partyStep = {1, 2, 4, 8, 16, 32, 64};  // quarter pixels a frame, by speed 0 to 6
-    std::array<int, 7> eventStep = {1, 2, 4, 8, 16, 32, 64};  // the same
-    bool customTitle = false;                                 // `LoadingTemplate` is used
+    std::array<int, 7> partyStep = {1, 2, 4, 8, 16, 32, 64};  // quarter pixels per frame, for speeds 0 to 6
+    std::array<int, 7> eventStep = {1, 2, 4, 8, 16, 32, 64};  // likewise
+    bool customTitle = false;                                 // use `LoadingTemplate`
 
     enum Setting {
         TileSize = 0,         // 16, 32, 40 or 48 pixels
-        Facings = 1,          // 8: characters may face diagonally; else 4
-        MoveDirections = 2,   // 8 or 4; others: no random step and none of the hero
-        Midi = 3,             // 1: the game wants it
+        Facings = 1,          // 8 lets characters face diagonally; otherwise 4
+        MoveDirections = 2,   // 8 or 4; other values disable random steps and the hero's steps
+        Midi = 3,             // 1 enables MIDI
         FramesPerSecond = 4,  // 1 to 60
-        Shadows = 5,          // 1: drawn
+        Shadows = 5,          // 1 draws shadows
         MidiDevice = 6,
-        Patterns = 7,        // of a walking character: 3 or 5
-        WholeTileSteps = 8,  // 1: a step is a whole tile
-        TallCollision = 9,   // 1: yes
+        Patterns = 7,        // frames in a character's walk cycle: 3 or 5
+        WholeTileSteps = 8,  // 1 makes each step a whole tile
+        TallCollision = 9,   // 1 makes the hero and followers block a whole cell
         CharacterSet = 10,   // 1 Japanese, 2 Korean, 3 and 4 Chinese, 5 English, 6 Western
-        Language = 11,       // of system texts: 0 Japanese, 1 English
+        Language = 11,       // for system messages: 0 Japanese, 1 English
         TextSmoothing = 12,  // 0 smooth, 1 plain, 2 pixel font
         LetterSpacing = 13,
         MessageLineSpacing = 14,
         ChoiceLineSpacing = 17,
-        Smoothing = 18,  // 1: pictures and the window are drawn smoothly
+        Smoothing = 18,  // 1 scales pictures and the window smoothly
         RunInBackground = 19,
-        DoubleSmallScreen = 21,  // 1: 320 x 240 is drawn doubled
-        AllowF4 = 22,            // these six: 0 = the key does nothing
+        DoubleSmallScreen = 21,  // 1 draws a 320 x 240 screen at double size
+        AllowF4 = 22,            // for these six, 0 disables the key
         AllowF5 = 23,
         AllowF8 = 24,
         AllowF11 = 25,
         AllowF12 = 26,
         AllowScreenshot = 27,
         ScreenScale = 32,
-        LoadingFades = 33,  // bit 0 in, bit 1 out
-        LoopPatterns = 34,  // 1: walking patterns go round instead of back
+        LoadingFades = 33,  // bit 0 fades in, bit 1 fades out
+        LoopPatterns = 34,  // 1 loops the walk cycle instead of playing it back and forth
         SettingCount = 35
     };
     std::array<int, SettingCount> settings;
 
     enum String {
-        Title = 0,  // also names the owner of saves
+        Title = 0,  // also identifies the game that a save belongs to
         TitleSuffix = 1,
         HeroGraphic = 2,
-        FontFaces = 3,  // to 6: one for each font slot; "" is the default face of the character set
+        FontFaces = 3,  // 3 to 6, one per font slot; "" selects the character set's default typeface
         LoadingImage = 7,
-        LoadingGauge = 8,      // "<LIGHT>" in the name: drawn additively
-        TitleTemplate = 9,     // of the window
-        LoadingTemplate = 10,  // the same while loading
+        LoadingGauge = 8,      // drawn additively if the name contains "<LIGHT>"
+        TitleTemplate = 9,     // window title
+        LoadingTemplate = 10,  // window title while loading
         StringCount = 11
     };
     std::array<std::string, StringCount> strings;

@@ -1,10 +1,10 @@
-// Names for all that scripts write as numbers. docs/event-commands.md tells what each of them does.
+// Names for the numeric codes that scripts use. docs/event-commands.md describes what each one does.
 #pragma once
 #include <cstdint>
 
 namespace varn {
 
-constexpr int Keep = -1000000;  // "not given": the value stays, or a usual one is taken
+constexpr int Keep = -1000000;  // "not specified": keeps the current value or uses the default
 
 // The event commands.
 enum class Code : int {
@@ -121,17 +121,17 @@ enum class Code : int {
     OpenOutside = 262,
 };
 
-// What the last number of Set adds up.
+// Bit flags in the last argument of the Set command.
 enum SetFlag {
-    ToHoldsId = 1,  // the variable holds the id of the real one
+    ToHoldsId = 1,  // the variable holds the id of the actual destination
     AHoldsId = 2,
     BHoldsId = 4,
-    PlainA = 8,  // a number, however large
+    PlainA = 8,  // the operand is a literal number, however large
     PlainB = 16,
-    Wraps = 32,  // instead of stopping at the largest number
+    Wraps = 32,  // wraps around instead of saturating
 };
 
-// The steps of routes.
+// The steps of a move route.
 enum class RouteCode : uint8_t {
     StepDown,
     StepLeft,
@@ -165,9 +165,9 @@ enum class RouteCode : uint8_t {
     Speed,
     Frequency,
     AnimationSpeed,
-    StepsOn,  // on the spot
+    StepsOn,  // animates while standing still
     StepsOff,
-    WalksOn,  // moves its legs while it goes
+    WalksOn,  // animates while moving
     WalksOff,
     DirectionFixedOn,
     DirectionFixedOff,
@@ -181,7 +181,7 @@ enum class RouteCode : uint8_t {
     Wait,
     HalfSteps,
     WholeSteps,
-    Rest0,  // the pattern that it shows at rest
+    Rest0,  // selects the idle pattern
     Rest1,
     Rest2,
     StepTowardCharacter,
@@ -192,26 +192,26 @@ enum class RouteCode : uint8_t {
     Height,
 };
 
-// What PictureEffect does.
+// The effects of the PictureEffect command.
 enum class EffectCode : int {
-    Tint,   // a colour that fades at once
-    Tone,   // a colour that stays
-    Shift,  // from its place
+    Tint,   // a colour that starts fading immediately
+    Tone,   // a colour that persists
+    Shift,  // an offset from the picture's position
     Shake,
-    Focus,  // zooms about a point of the screen
+    Focus,  // zooms around a point on the screen
     FlashToAndFro,
     FlashAgain,
     Beat,
     PatternsOnce,
     PatternsRound,
     PatternsToAndFro,
-    Orbit,  // a shift that turns with the picture
+    Orbit,  // an offset that rotates with the picture
     Zoom,
     Turn,
     Opacity,
-    Copy,   // of another picture
-    Move,   // the other one is gone then
-    Pulse,  // a colour that swells and fades
+    Copy,   // copies another picture
+    Move,   // like Copy, but erases the other picture
+    Pulse,  // a colour that fades in and out
     MovieSpeed,
     MoviePlace,
     MovieVolume,
@@ -226,7 +226,7 @@ enum class EffectCode : int {
     NotMasked,
 };
 
-// What Query tells about a picture.
+// The picture properties that the Query command can read.
 enum class PropertyCode : int {
     X,
     Y,
@@ -238,10 +238,10 @@ enum class PropertyCode : int {
     Zoom,
     UnderMouse,
     Shown,
-    Typed,  // to the end of its text
+    Typed,  // its text has been fully revealed
     ZoomX,
     ZoomY,
-    CornerX,  // of the top left one; the others follow, each with x and y
+    CornerX,  // top left corner; x and y of each of the other corners follow
     MoviePlace = 21,
     MovieLength,
 };

@@ -1,5 +1,5 @@
-// What games of older data ask for: they look and play as their authors saw them. Each rule names the first version of
-// the data that is without it.
+// Compatibility rules, which make games with older data look and play as their authors saw them. Each rule names the
+// first data version to which it no longer applies.
 #pragma once
 #include "game/data/basic_info.h"
 
@@ -8,29 +8,30 @@ namespace varn {
 struct DataRules {
     explicit DataRules(const BasicInfo& basic) : version(basic.dataVersion), editor(basic.versionWord) {}
 
-    int version, editor;  // of the data, and of the editor that wrote them
+    int version, editor;  // the data version, and the version of the editor that wrote the data
 
-    // Texts
-    bool oldLines = version < 203;              // heights in a line don't grow with the screen, empty lines are flat
+    // Text
+    bool oldLines = version < 203;              // line heights ignore the screen scale, and empty lines have no height
     int leastFontSize = version < 220 ? 7 : 4;  // pixels
-    bool placeKeepsLineHeight = version < 220;  // "\ay" does
-    bool rubyAtOnce = version < 230;            // small characters and those below them come together
-    bool textsUpright = version < 230;          // also in pictures that are turned
+    bool placeKeepsLineHeight = version < 220;  // "\ay" doesn't reset the line height
+    bool rubyAtOnce = version < 230;            // ruby text appears at the same time as its base text
+    bool textsUpright = version < 230;          // text doesn't rotate with its picture
     // Choices
-    bool oldestChoiceFrame = version < 228;  // its lower side stands elsewhere
-    bool oldChoicePlaces = version < 230;    // frame and cursor keep fixed distances from the text
+    bool oldestChoiceFrame = version < 228;  // the bottom edge of the frame is positioned differently
+    bool oldChoicePlaces = version < 230;    // the frame and cursor are at fixed distances from the text
     // Pictures
-    bool oneZoom = version < 230;          // for both directions of a turned picture
-    bool touchedByBox = version < 230;     // the mouse finds a turned picture by its upright box
-    bool untonedPictures = version < 306;  // those among the map's layers
-    // People and scripts
-    bool fleesStraight = version < 220;  // never diagonally
-    bool scriptsFirst = version < 231;   // they run before the hero moves
-    bool restsLater = version < 306;     // a resting pattern does not show at once
+    bool oneZoom = version < 230;          // a rotated picture uses the same zoom on both axes
+    bool touchedByBox = version < 230;     // mouse hit tests use a rotated picture's unrotated rectangle
+    bool untonedPictures = version < 306;  // the screen tone doesn't affect pictures between the map's layers
+    // Characters and scripts
+    bool fleesStraight = version < 220;  // fleeing characters never move diagonally
+    bool scriptsFirst = version < 231;   // scripts run before the hero moves
+    bool restsLater = version < 306;     // a new idle pattern is not shown immediately
     // Sound
-    bool oldVolumes = version < 211;  // another curve
+    bool oldVolumes = version < 211;  // uses a different volume curve
 
-    bool foreignEditor = editor < 22760 || editor > 22839;  // its saves lack what such a game begins without
+    // Loading a save resets system variables 49 and 50.
+    bool foreignEditor = editor < 22760 || editor > 22839;
 };
 
 }  // namespace varn

@@ -33,7 +33,7 @@ const std::string* DataTable::Text(int entry, int field) const {
     return found ? At(found->texts, fields[size_t(field)].place) : nullptr;
 }
 
-// Gives an entry the values that it lacks.
+// Adds any missing values to an entry.
 static void Complete(Entry& entry, const std::vector<Field>& fields) {
     const size_t givenNumbers = entry.numbers.size();
     for (const Field& field : fields) {
@@ -175,7 +175,7 @@ std::string_view TextOr(const Database& database, Cell cell, std::string_view ot
     return text ? *text : otherwise;
 }
 
-// A write to a cell that isn't there, or of the text that it has, leaves the table to all who share it.
+// Writing to a missing cell, or writing the string that a cell already holds, doesn't copy a shared table.
 bool Put(Database& database, Cell cell, int value) {
     if (!NumberAt(database, cell)) return false;
     DataTable& table = database.Edit(cell.table);
@@ -195,7 +195,7 @@ bool Put(Database& database, Cell cell, std::string_view text) {
 bool CopyEntries(const Database& from, int fromTable, int fromEntry, Database& to, int toTable, int toEntry,
                  int count) {
     if (!from.Has(fromTable) || !to.Has(toTable) || fromEntry < 0 || toEntry < 0) return false;
-    const Shared<DataTable> source = from.tables[size_t(fromTable)];  // stays as it is, should it be the target too
+    const Shared<DataTable> source = from.tables[size_t(fromTable)];  // a snapshot, in case it is also the target
     const int64_t end = std::min<int64_t>(int64_t(fromEntry) + count, source->Count());
     for (int entry = fromEntry; entry < end && toEntry < Database::MaxEntries; ++entry, ++toEntry)
         for (int field = 0; field < int(source->fields.size()); ++field) {
@@ -239,10 +239,10 @@ std::string GetFieldName(const Database& database, int table, int field) {
     return NameOr(found ? &found->name : nullptr);
 }
 
-// Where the names of a table's entries stand, behind all tables that borrow theirs from another one.
+// The table that actually stores the entry names, found by following the chain of tables that borrow them.
 struct NameSource {
     const DataTable* table;
-    int textField;  // -1: the entries' own
+    int textField;  // -1 means the entries' own names
     const std::string* Find(int entry) const {
         if (textField >= 0) return table->Text(entry, textField);
         const Entry* found = At(table->entries, entry);
@@ -284,7 +284,7 @@ int FindEntry(const AllDatabases& all, const Database& database, int table, std:
     return names->table->index.Find(name, names->table->Count(), database[table].Count(), nameOf);
 }
 
-// The entry as the table has it now: fields that kept their kind keep their values, the others start anew.
+// Converts a saved entry to the table's current layout. Fields that are new or changed type get their initial values.
 static Entry Convert(const DataTable& table, const DataTable& saved, int from) {
     Entry entry = table.NewEntry();
     for (int i = 0; i < int(table.fields.size()); ++i) {
@@ -296,7 +296,7 @@ static Entry Convert(const DataTable& table, const DataTable& saved, int from) {
     return entry;
 }
 
-using MovedNames = std::vector<std::optional<std::vector<std::string>>>;  // by table
+using MovedNames = std::vector<std::optional<std::vector<std::string>>>;  // indexed by table
 
 bool ReadChangeable(SaveReader& reader, Database& database) {
     uint8_t marker = 0;
@@ -313,7 +313,7 @@ bool ReadChangeable(SaveReader& reader, Database& database) {
             for (int entry = 0; entry < saved.Count(); ++entry)
                 saved.entries[size_t(entry)] = Convert(database[i], saved, entry);
             database.Edit(i).entries = std::move(saved.entries);
-        } else {  // the game no longer has it; its values stay for a game that does
+        } else {  // the game no longer has this table; keep its values for a version that does
             database.tables.push_back(std::move(saved));
         }
         DataTable& table = database.Edit(i);
@@ -325,7 +325,7 @@ bool ReadChangeable(SaveReader& reader, Database& database) {
     return true;
 }
 
-// As `TableContents`, without a copy of all entries.
+// Writes the same format as `TableContents`, without copying the entries.
 void WriteChangeable(SaveWriter& writer, const Database& database) {
     MovedNames names;
     writer(uint8_t(111), uint32_t(database.tables.size()));

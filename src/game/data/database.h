@@ -1,5 +1,5 @@
-// The three databases of a game: tables that authors fill and event commands read. The user database holds what the
-// game knows, the changeable one what has happened and is saved, the system database what the program itself needs.
+// A game's three databases: tables that authors fill in and event commands read. The user database holds the game's
+// static data, the changeable database holds its progress and is saved, and the system database configures the runtime.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -14,9 +14,9 @@
 
 namespace varn {
 
-// One entry: its own name, and its values by the places of their fields.
+// One row of a table: its own name and its values, indexed by `Field::place`.
 struct Entry {
-    std::string name;  // files hold it in the table's definition
+    std::string name;  // in files, this is stored in the table's definition
     std::vector<int> numbers;
     std::vector<std::string> texts;
 };
@@ -28,15 +28,15 @@ void Fields(Archive& a, Entry& entry) {
 struct Field {
     std::string name;
     bool isText = false;
-    int place = 0;    // of its values in Entry::numbers or Entry::texts
-    int initial = 0;  // number in a new entry; texts start empty
+    int place = 0;    // index into Entry::numbers or Entry::texts
+    int initial = 0;  // the number's value in a new entry; strings start empty
 };
-std::vector<Field> PlaceFields(std::vector<Field> fields);  // for a new table: values stand in the order of the fields
+std::vector<Field> PlaceFields(std::vector<Field> fields);  // assigns each `place` in field order, for a new table
 
 struct TableDefinition;
 struct TableContents;
 
-// One table: its fields, its entries, and where their names come from.
+// One table: its fields, its entries and the source of the entries' names.
 struct DataTable {
     enum Naming : uint8_t { OwnNames, FirstText, AsUserTable, AsChangeableTable, AsSystemTable };
 
@@ -44,33 +44,33 @@ struct DataTable {
     std::vector<Field> fields;
     std::vector<Entry> entries;
     Naming naming = OwnNames;
-    int namingTable = 0;                  // that lends the names
-    std::vector<std::string> firstNames;  // own names by place, as the files have them ...
-    bool moved = false;                   // ... until scripts put entries in or take some out
-    NameIndex index;                      // of the names
+    int namingTable = 0;                  // the table from which the names are borrowed
+    std::vector<std::string> firstNames;  // the entries' own names as loaded, by index; valid until `moved` is set
+    bool moved = false;                   // scripts have inserted or removed entries
+    NameIndex index;                      // for looking up entries by name
 
     int Count() const { return int(entries.size()); }
     bool HasField(int field) const { return field >= 0 && size_t(field) < fields.size(); }
     bool IsText(int field) const { return HasField(field) && fields[size_t(field)].isText; }
     bool IsNumber(int field) const { return HasField(field) && !fields[size_t(field)].isText; }
-    int FindField(std::string_view name) const;  // the last one of that name, -1 when there is none
-    int FirstTextField() const;                  // behind the last field when there is none
+    int FindField(std::string_view name) const;  // returns the last field with this name, or -1
+    int FirstTextField() const;                  // returns the number of fields if none is a string
 
-    const int* Number(int entry, int field) const;        // null: there is no such number
-    const std::string* Text(int entry, int field) const;  // null: there is no such text
+    const int* Number(int entry, int field) const;        // returns null if there is no such number
+    const std::string* Text(int entry, int field) const;  // returns null if there is no such string
 
-    Entry NewEntry() const;  // with the fields' initial values
-    void Resize(int count);  // to MaxEntries at most
-    // Entries move with their own names. False: there is no such place.
-    bool Insert(int at, int count);  // new entries before that one
+    Entry NewEntry() const;  // returns an entry with the fields' initial values
+    void Resize(int count);  // `count` is clamped to MaxEntries
+    // Insert or remove entries; the others keep their own names as they move. Return false if out of range.
+    bool Insert(int at, int count);  // inserts before entry `at`
     bool Extract(int at, int count);
 
-    // Files hold a table in two parts.
+    // In files, a table is stored in two parts.
     static DataTable Join(TableDefinition definition, TableContents contents);
     std::pair<TableDefinition, TableContents> Split() const;
 };
 
-// The definitions of all tables are one file, their contents another one.
+// One file holds the definitions of all tables, and another holds their contents.
 struct FieldDefinition {
     std::string name;
     int initial = 0;
@@ -83,7 +83,7 @@ struct TableDefinition {
     std::string name;
     DataTable::Naming naming = DataTable::OwnNames;
     int namingTable = 0;
-    std::vector<std::string> entries;  // their names
+    std::vector<std::string> entries;  // entry names
     std::vector<FieldDefinition> fields;
 };
 template <class Archive>
@@ -91,9 +91,9 @@ void Fields(Archive& a, TableDefinition& table) {
     a(table.name, table.naming, table.namingTable, table.entries, table.fields);
 }
 struct TableContents {
-    static constexpr int NumberField = 1000, TextField = 2000;  // plus the place in `numbers` or `texts`
+    static constexpr int NumberField = 1000, TextField = 2000;  // plus the index into `numbers` or `texts`
 
-    std::vector<int> fields;  // a code for each
+    std::vector<int> fields;  // one code per field, as defined above
     std::vector<Entry> entries;
 };
 template <class Archive>
@@ -104,22 +104,22 @@ bool Valid(const std::vector<TableContents>& tables);
 
 struct Database {
     enum Kind : uint8_t { User, Changeable, System };
-    static constexpr int MaxTables = 100, MaxEntries = 10000, MaxFields = 100;  // as far as variable ids reach
+    static constexpr int MaxTables = 100, MaxEntries = 10000, MaxFields = 100;  // limited by the range of variable ids
 
     Kind kind = User;
     std::vector<Shared<DataTable>> tables;
 
     bool Has(int table) const { return table >= 0 && size_t(table) < tables.size(); }
-    const DataTable& operator[](int table) const;                        // an empty one when there is none
-    DataTable& Edit(int table) { return tables[size_t(table)].Edit(); }  // it has to be there
+    const DataTable& operator[](int table) const;                        // returns an empty table if there is none
+    DataTable& Edit(int table) { return tables[size_t(table)].Edit(); }  // the table must exist
 };
 
-// A place in a database.
+// The address of one value in a database.
 struct Cell {
     int table = 0, entry = 0, field = 0;
 };
 
-// What the system database's tables are for.
+// The tables of the system database.
 namespace sys {
 enum Table {
     Maps = 0,
@@ -136,11 +136,11 @@ enum Table {
     TransitionWipes = 11,
     TextColors = 12,
     Backdrops = 13,
-    Variables = 14,          // the normal ones; 15 to 23 are the spare sets
-    SpareSoundEntries = 10,  // at the end of tables 1 to 3: sounds that are played by file name
+    Variables = 14,          // the normal variables; 15 to 23 are the spare sets
+    SpareSoundEntries = 10,  // number of entries appended to tables 1 to 3 for sounds played by file name
 };
 
-// A field that the program reads: each entry of its table has one. docs/data-files.md says what its values mean.
+// A field that the runtime reads from the entries of a table. Its values are documented in docs/data-files.md.
 struct Column {
     int table, field;
     constexpr Cell Of(int entry) const { return {table, entry, field}; }
@@ -155,47 +155,48 @@ constexpr Column TextRed = {TextColors, 0}, TextGreen = {TextColors, 1}, TextBlu
 constexpr Column BackdropImage = {Backdrops, 0}, BackdropX = {Backdrops, 1}, BackdropY = {Backdrops, 2},
                  BackdropFollow = {Backdrops, 3};
 
-// The fields of Music, AmbientSounds and SoundEffects alike. The third number is where the loop begins, or the key of a
+// The fields common to Music, AmbientSounds and SoundEffects. The third number is the loop start, or the key shift of a
 // MIDI file.
 enum SoundField { SoundFile, SoundVolume, SoundTempo, SoundThird };
 }  // namespace sys
 
 bool Exists(const Database& database, Cell cell);
-bool HasField(const Database& database, sys::Column column);     // a game's tables may end earlier
-const int* NumberAt(const Database& database, Cell cell);        // null: there is no such number
-const std::string* TextAt(const Database& database, Cell cell);  // null: there is no such text
-bool Put(Database& database, Cell cell, int value);              // false: there is no such number
-bool Put(Database& database, Cell cell, std::string_view text);  // false: there is no such text
+bool HasField(const Database& database, sys::Column column);     // a game's tables may have fewer fields
+const int* NumberAt(const Database& database, Cell cell);        // returns null if there is no such number
+const std::string* TextAt(const Database& database, Cell cell);  // returns null if there is no such string
+bool Put(Database& database, Cell cell, int value);              // returns false if there is no such number
+bool Put(Database& database, Cell cell, std::string_view text);  // returns false if there is no such string
 
-// The value of a cell that a game may leave out.
+// Return the value of an optional cell, or `otherwise` if it is missing or has the wrong type.
 int NumberOr(const Database& database, Cell cell, int otherwise);
 std::string_view TextOr(const Database& database, Cell cell, std::string_view otherwise = {});
 
-// The value of a cell that must exist: one that does not is shown to the player. One of the other kind gives 0 or
-// "<<ERROR>>".
+// Return the value of a required cell, and report an error to the player if it is missing. The result is 0 or
+// "<<ERROR>>" if the cell is missing or has the wrong type.
 int GetNumber(const Database& database, Cell cell);
 std::string GetText(const Database& database, Cell cell);
 std::array<std::string, 2> DescribeMissingCell(const Database& database, Cell cell);  // the second line may be empty
 
-// Names; "X NoData" when there is none. Entries may take theirs from a table of another database; those of the
-// changeable one are then as a new game has them.
+// Return a name, or "X NoData" if there is none. Entries can borrow their names from a table in another database.
+// Names borrowed from the changeable database are those at the start of a new game.
 std::string GetTableName(const Database& database, int table);
 std::string GetFieldName(const Database& database, int table, int field);
-using AllDatabases = std::array<const Database*, 3>;  // by Database::Kind; null: there is none
+using AllDatabases = std::array<const Database*, 3>;  // indexed by Database::Kind; may be null
 std::string GetEntryName(const AllDatabases& all, const Database& database, int table, int entry);
 
-// Numbers by name; the last one of that name, -1 when there is none.
+// Return the index of the last table or entry with this name, or -1 if there is none.
 int FindTable(const Database& database, std::string_view name);
 int FindEntry(const AllDatabases& all, const Database& database, int table, std::string_view name);
 
-// Copies field by field, as far as both sides have entries; fields of another kind are left out.
+// Copies entries field by field. Skips entries that either table lacks, and fields whose types differ.
 bool CopyEntries(const Database& from, int fromTable, int fromEntry, Database& to, int toTable, int toEntry, int count);
-// Back to what the files hold. -1 means all tables, all entries.
+// Restores entries to their values in `loaded`. A `table` or `entry` of -1 means all.
 bool ResetEntries(Database& database, const Database& loaded, int table, int entry, int count);
 
-// The changeable database of a save. What is read is fitted to the game as it is now: `database` holds the one that a
-// new game begins with. A save holds the names of a table only when its entries were moved: else today's names count.
-// False: the save is damaged, and nothing has changed.
+// Read and write the changeable database in a save. Before reading, `database` must hold the database of a new game;
+// the saved values are adapted to its current layout. A save contains a table's entry names only if entries were
+// inserted or removed; otherwise the game's current names are used. If the save is corrupt, ReadChangeable returns
+// false and changes nothing.
 bool ReadChangeable(SaveReader& reader, Database& database);
 void WriteChangeable(SaveWriter& writer, const Database& database);
 

@@ -1,6 +1,6 @@
-// The one way in which the running game tells the player that something is wrong: each report goes to
-// "Game_ErrorLog.txt" beside the program, to the library's log, and to the presenter, which shows it and returns when
-// it was seen. The presenter runs on the thread that reports: files may be read ahead on another one.
+// Reports errors to the player. Each report is appended to "Game_ErrorLog.txt" in the game folder, written to the
+// library's log and passed to the presenter, which shows it and returns once the player has dismissed it. The presenter
+// is called on the reporting thread, which may be a worker thread that is preloading files.
 #pragma once
 #include <functional>
 #include <string>
@@ -12,31 +12,32 @@
 namespace varn {
 
 struct ErrorReport {
-    std::string caption;  // empty for the reports of a running script
-    std::string text;     // lines, "\n" between them
-    bool ends = false;    // the program can't go on and must be left, with exit code 1
+    std::string caption;  // empty for errors in a running script
+    std::string text;     // lines separated by "\n"
+    bool ends = false;    // the error is fatal: the program must exit with code 1
 };
 using ErrorPresenter = std::function<void(const ErrorReport&)>;
 void SetErrorPresenter(ErrorPresenter presenter);  // without one, reports go to standard error
 
 void ShowErrorBox(std::string_view line1, std::string_view line2 = {}, std::string_view line3 = {});
 
-// A file that could not be read or written. Works before there is a window.
+// Reports a file that could not be read or written. Works even before the window is open.
 void ReportFile(std::string_view caption, std::string_view text);
-void EndAfterFileReport();  // a file that the game needs is gone: the next report about files is the last one
+void EndAfterFileReport();  // makes the next ReportFile fatal, because a file that the game needs is lost
 
-// Whether something could be read; else the player is told why.
+// Returns whether the read succeeded. If it failed, reports the reason to the player.
 template <class T>
 bool ReadOrReport(const platform::Result<T>& result, Text caption = "File Read Error") {
     if (!result) ReportFile(Say(caption), result.Why().text);
     return bool(result);
 }
 
-// Where the running script stands, as the last line of a report; empty when none runs. The locator asks the game.
+// Returns the location of the running script, for the last line of a report, or "" if no script is running. The text
+// comes from the locator, which has access to the game.
 std::string GetErrorLocationText();
 void SetErrorLocator(std::function<std::string()> locator);
 
-std::string GetLastErrorText();  // what ShowErrorBox showed last
-int CountReports();              // in all; each may have stood open for a while
+std::string GetLastErrorText();  // returns the text most recently passed to ShowErrorBox
+int CountReports();              // returns the total so far; each report may have blocked the game for a while
 
 }  // namespace varn

@@ -16,11 +16,11 @@ static constexpr std::array<char, 4> ProductWord = {'V', 'A', 'R', 'N'};
 struct DataFileHeader {
     std::array<char, 4> word;
     char kind;
-    char encoding;  // 'U': texts are UTF-8; anything else: they are in the code page of the game
+    char encoding;  // 'U' means strings are UTF-8; anything else means the game's code page
     uint16_t version;
     std::array<uint8_t, 3> seeds;
     uint8_t unused;
-    uint32_t checkSum;  // CRC-32 of the clear body
+    uint32_t checkSum;  // CRC-32 of the unscrambled body
 };
 static_assert(sizeof(DataFileHeader) == 16);
 
@@ -30,7 +30,7 @@ void SetKeepDamagedFiles(bool keep) { keepDamagedFiles = keep; }
 void ScrambleFileBuffer(std::span<std::byte> bytes, std::array<uint8_t, 3> seeds) {
     const uint32_t key = uint32_t(seeds[0] | seeds[1] << 8 | seeds[2] << 16);
     if (key == 0) return;
-    // Word i of the bytes (little-endian, counted from their start) is XORed with Mix(key + i * Golden).
+    // Each 32-bit little-endian word i, counted from the start of `bytes`, is XORed with Mix(key + i * Golden).
     const auto change = [&](size_t at, size_t size) {
         uint32_t word = 0;
         std::memcpy(&word, &bytes[at], size);
@@ -51,13 +51,13 @@ TextDecoder FindTextDecoder(int version, bool isUtf8) {
         return [](std::string text, int characterSet) { return LocaleTokenTextToUtf8(text, characterSet); };
     }
     if (isUtf8) return [](std::string text, int) { return UpgradeOldTextTokens(text); };
-    // Tokens first: the way out of a code page follows their lengths.
+    // Upgrade the tokens first, because the code page conversion relies on their lengths.
     return [](std::string text, int characterSet) {
         return LocaleTokenTextToUtf8(UpgradeOldTextTokens(text), characterSet);
     };
 }
 
-// Gives the file another name, so that it is never taken for good data again.
+// Renames the file so that it is never mistaken for valid data again.
 static bool RenameBroken(std::string_view path) {
     if (keepDamagedFiles || !platform::FileExists(path)) return false;
     std::string name = std::string(path) + ".broken";
@@ -66,7 +66,7 @@ static bool RenameBroken(std::string_view path) {
     return false;
 }
 
-// A game that runs goes on without a map that it asks for, or a common event in a file of its own.
+// A running game can continue without a map or a ".common" file, but needs every other kind.
 static bool IsNeeded(char kind) { return kind != 'M' && kind != 'E'; }
 
 bool BeginsLikeDataFile(std::span<const std::byte> file) {
@@ -99,7 +99,7 @@ static Fault ReadOnce(std::string_view path, char kind, FileBody& body) {
 platform::Result<FileBody> ReadFileBody(std::string_view path, char kind, const FileTexts& texts) {
     FileBody body;
     Fault fault = ReadOnce(path, kind, body);
-    if (fault == Fault::WrongSum) fault = ReadOnce(path, kind, body);  // it may have been written at that moment
+    if (fault == Fault::WrongSum) fault = ReadOnce(path, kind, body);  // it may have been in the middle of a write
     Text why;
     switch (fault) {
         case Fault::None: return body;
@@ -123,7 +123,7 @@ std::optional<FileBody> PeekFileBody(std::string_view path, char kind) {
 
 bool WriteFileBody(std::string_view path, char kind, std::span<const uint8_t> bytes) {
     DataFileHeader header = {ProductWord, kind, 'U', FormatVersion, {}, 0, CheckSum(bytes)};
-    // The seeds come from the sum, so that equal records give equal files.
+    // The seeds are derived from the checksum, so that identical contents produce identical files.
     const uint32_t seed = header.checkSum & 0xFFFFFF ? header.checkSum : 1;
     header.seeds = {uint8_t(seed), uint8_t(seed >> 8), uint8_t(seed >> 16)};
     std::vector<std::byte> file(sizeof header + bytes.size());

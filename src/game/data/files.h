@@ -1,5 +1,5 @@
-// Data files: a header of 16 bytes, then one record, scrambled and with a check sum. A file is read whole, checked, and
-// only then handed out; it is written to a temporary name, then renamed.
+// Data files: a 16-byte header followed by one struct, scrambled and protected by a checksum. A file is read completely
+// and validated before its contents are returned. It is written under a temporary name and then renamed.
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -14,22 +14,22 @@
 
 namespace varn {
 
-// Why a file can't be used; "%s" is its path.
+// Error messages for a file that can't be used; "%s" is its path.
 struct FileTexts {
     Text missing = "Cannot find data file %s";
     Text damaged = "The file %s may have been altered or damaged.\nIt was not loaded.";
-    Text record = damaged;  // a file of this kind, but its content is none
+    Text record = damaged;  // the header and checksum are valid, but the contents are not
 };
 
-// Brings the texts of a file or save into today's form: UTF-8, and tokens that tell their length. Null when they have
-// it.
+// Converts a string from a data file or save to the current format: UTF-8, with length-prefixed tokens.
+// FindTextDecoder returns null if no conversion is needed.
 using TextDecoder = std::string (*)(std::string, int characterSet);
 TextDecoder FindTextDecoder(int version, bool isUtf8);
 
-// The clear body of a data file.
+// The unscrambled body of a data file.
 struct FileBody {
     std::vector<std::byte> file;     // header and body
-    std::span<const uint8_t> bytes;  // the body in it
+    std::span<const uint8_t> bytes;  // the body, within `file`
     int version = FormatVersion;
     TextDecoder decode = nullptr;
 };
@@ -38,11 +38,11 @@ platform::Result<FileBody> ReadFileBody(std::string_view path, char kind, const 
 std::optional<FileBody> PeekFileBody(std::string_view path, char kind);
 bool WriteFileBody(std::string_view path, char kind, std::span<const uint8_t> bytes);
 
-// A file whose check sum is wrong gets the name "....broken" and can't be played. In test play an editor may be writing
-// it at this moment: it then keeps its name.
+// A file with a wrong checksum normally gets the suffix ".broken", so that it isn't loaded again. Set `keep` in test
+// play, where an editor may be in the middle of writing the file, to disable the renaming.
 void SetKeepDamagedFiles(bool keep);
 
-// Records that can break a rule have a Valid of their own beside them.
+// Validates a struct after reading. Structs that have constraints declare their own overload next to their definition.
 template <class T>
 bool Valid(const T&) {
     return true;
@@ -67,7 +67,7 @@ platform::Result<T> LoadRecord(std::string_view path, char kind, int characterSe
     return platform::Fault{Say<std::string_view>(texts.record, path)};
 }
 
-// For a look before anybody needs the file, on any thread: a damaged one is none, and stays as it is.
+// Reads a file before it is needed. Thread-safe. Returns nothing if the file is missing or corrupt; never renames it.
 template <class T>
 std::optional<T> PeekRecord(std::string_view path, char kind, int characterSet) {
     const auto body = PeekFileBody(path, kind);

@@ -49,7 +49,7 @@ static platform::Result<T> Load(const GameData& data, std::string_view path, cha
     return LoadRecord<T>(path, kind, data.basic.settings[BasicInfo::CharacterSet], texts);
 }
 
-// One of those that every game has.
+// Loads one of the files in "BasicData" that every game has.
 template <class T>
 static platform::Result<T> LoadBasic(const GameData& data, std::string_view name, char kind, const FileTexts& texts) {
     const std::string path = data.folder + "BasicData/" + std::string(name);
@@ -61,7 +61,7 @@ platform::Result<> LoadBasicInfo(GameData& data, std::string_view path) {
     constexpr FileTexts texts = {.damaged = "Basic info data Game.dat is corrupted."};
     auto read = Load<BasicInfo>(data, path, 'G', texts);
     if (!read) return read.Why();
-    const int before = data.basic.dataVersion;  // each title reads the file again: a newer one is told once
+    const int before = data.basic.dataVersion;  // the file is re-read for each title screen; warn only once
     data.basic = *std::move(read);
     data.rules = DataRules(data.basic);
     ChooseLanguage(data.basic.FirstLanguage());
@@ -76,7 +76,7 @@ platform::Result<> LoadBasicInfo(GameData& data, std::string_view path) {
 }
 
 platform::Result<MapData> LoadMap(const GameData& data, std::string_view path) {
-    if (path.empty() || path.ends_with('/'))  // the folder without a name
+    if (path.empty() || path.ends_with('/'))  // no file name, only the folder
         return platform::Fault{Say("Attempted to move to a map that has no map file name.")};
     return Load<MapData>(
         data, path, 'M',
@@ -154,7 +154,7 @@ platform::Result<int> LoadCommonEventFile(GameData& data, std::string_view path)
         return platform::Fault{Say("A new event could not be created. You can not create any more events.")};
     auto event = Load<CommonEvent>(data, path, 'E', CommonEventTexts);
     if (!event) return event.Why();
-    event->start = {};  // of the game that it was written in: here it runs when it is called
+    event->start = {};  // the trigger belongs to the game it was written for; here it runs only when called
     data.commonEvents.push_back(*std::move(event));
     return data.commonEventFiles[key] = int(data.commonEvents.size()) - 1;
 }

@@ -1,5 +1,5 @@
-// All that the files of a game hold, and the functions that read it. Playing changes none of it, but that scripts may
-// read more common events.
+// The contents of a game's data files, and the functions that load them. Playing never changes this data, except that
+// scripts can load additional common events.
 #pragma once
 #include <array>
 #include <map>
@@ -18,32 +18,34 @@
 namespace varn {
 
 struct GameData {
-    std::string folder;  // the data folder, with "/" at its end
+    std::string folder;  // the data folder; ends with "/"
     BasicInfo basic;
     DataRules rules = DataRules(basic);
-    std::array<std::shared_ptr<const Database>, 3> databases;  // by Database::Kind
+    std::array<std::shared_ptr<const Database>, 3> databases;  // indexed by Database::Kind
     CommonEventList commonEvents;
     NameIndex commonEventNames;
-    std::map<std::string, int> commonEventFiles;  // ids of the last ones, read while the game runs; by library::FileKey
+    std::map<std::string, int> commonEventFiles;  // ids of events appended at run time, by library::FileKey
     TileSetList tileSets;
 };
 
-// Each of these reads its files whole and checks them before anything changes: after a failure the old contents stand.
-platform::Result<> LoadBasicInfo(GameData& data, std::string_view path);        // system texts take its language
-platform::Result<> LoadDatabases(GameData& data, bool keepChangeable = false);  // the changeable one as it was
-bool SaveDatabase(std::string_view path, const Database& database);             // for what makes games; no ending
+// Each load function reads and validates its files completely before changing `data`, so a failure keeps the old
+// contents.
+platform::Result<> LoadBasicInfo(GameData& data, std::string_view path);        // also selects the message language
+platform::Result<> LoadDatabases(GameData& data, bool keepChangeable = false);  // can skip the changeable database
+bool SaveDatabase(std::string_view path, const Database& database);  // for game generators; `path` has no extension
 platform::Result<> LoadCommonEvents(GameData& data);
-platform::Result<> LoadTileSets(GameData& data);  // there is always one, if only an empty one
+platform::Result<> LoadTileSets(GameData& data);  // adds an empty tileset if there is none, even on failure
 
-// The id of the event in a ".common" file, which joins the common events at the first call and only runs when called; a
-// fault also when there is no id left.
+// Returns the id of the event in a ".common" file. The first call loads it and appends it to the common events, where
+// it runs only when called. Also fails if no ids are left.
 platform::Result<int> LoadCommonEventFile(GameData& data, std::string_view path);
 
-std::shared_ptr<const TileSet> GetTileSet(const GameData& data, int number);  // an empty one when missing: reported
+// Returns a tileset. If it doesn't exist, reports an error and returns an empty one.
+std::shared_ptr<const TileSet> GetTileSet(const GameData& data, int number);
 
 platform::Result<MapData> LoadMap(const GameData& data, std::string_view path);
-platform::Result<std::vector<MapPlace>> LoadMapTree(const GameData& data);  // for editors; the game itself needs none
+platform::Result<std::vector<MapPlace>> LoadMapTree(const GameData& data);  // for editors; the game doesn't use it
 
-int FindCommonEvent(const GameData& data, std::string_view name);  // the last one of that name, -1 when there is none
+int FindCommonEvent(const GameData& data, std::string_view name);  // returns the last one with this name, or -1
 
 }  // namespace varn

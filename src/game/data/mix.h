@@ -1,4 +1,4 @@
-// One mixing function: it scrambles the bodies of data files and saves, and it makes the game's random numbers.
+// A bit-mixing function, used both to scramble data files and saves and to generate the game's random numbers.
 #pragma once
 #include <array>
 #include <cstddef>
@@ -9,7 +9,7 @@ namespace varn {
 
 constexpr uint32_t Golden = 0x9E3779B9;
 
-constexpr uint32_t Mix(uint32_t x) {  // every bit of x reaches every bit of the result
+constexpr uint32_t Mix(uint32_t x) {  // every input bit affects every output bit
     x ^= x >> 16;
     x *= 0x85EBCA6B;
     x ^= x >> 13;
@@ -17,14 +17,14 @@ constexpr uint32_t Mix(uint32_t x) {  // every bit of x reaches every bit of the
     return x ^ x >> 16;
 }
 
-// Scrambles in place; the same call unscrambles. Seeds that are all 0 change nothing.
+// Scrambles `bytes` in place; calling it again unscrambles them. Does nothing if all seeds are 0.
 void ScrambleFileBuffer(std::span<std::byte> bytes, std::array<uint8_t, 3> seeds);
 
-// The random numbers of the running game. The state is saved and replayed: equal states give equal games.
+// The game's random number generator. Its state is stored in saves and replays, so that games are reproducible.
 struct GameRandom {
     int state = 0;
 
-    int Next() {  // 0 to 2147483647; every bit is as good as the others
+    int Next() {  // returns 0 to 2147483647; all bits are equally random
         state = int(uint32_t(state) + Golden);
         return int(Mix(uint32_t(state)) & 0x7FFFFFFF);
     }

@@ -1,4 +1,4 @@
-// Finds entries by their names. Whoever asks again and again gets a table; for a few questions it would not pay.
+// Looks up entries by name. The index is built only after repeated lookups, since it doesn't pay off for a few.
 #pragma once
 #include <algorithm>
 #include <bit>
@@ -12,8 +12,8 @@ namespace varn {
 
 class NameIndex {
 public:
-    // The last of the first `end` entries that has this name, -1 when none has. `nameOf(i)` gives the name of entry i,
-    // for all `count` entries that there are.
+    // Returns the last of the first `end` entries that has this name, or -1 if there is none. `nameOf(i)` must return
+    // the name of entry i, for all `count` entries.
     int Find(std::string_view name, int count, int end, auto nameOf) const {
         constexpr int fewEntries = 16, fewQuestions = 4;
         if (table && std::ssize(table->before) != count) Forget();
@@ -27,13 +27,13 @@ public:
         while (at >= 0 && (at >= end || nameOf(at) != name)) at = table->before[size_t(at)];
         return at;
     }
-    void Forget() const {  // names have changed
+    void Forget() const {  // call when the names have changed
         table.reset();
         questions = 0;
     }
 
 private:
-    // Names with the same place in `last` form a chain, from the last one to the first.
+    // A hash table. Entries that share a bucket in `last` are chained through `before`, from last to first.
     struct Table {
         std::vector<int> last, before;
 
@@ -43,7 +43,7 @@ private:
         size_t Place(std::string_view name) const { return std::hash<std::string_view>()(name) & (last.size() - 1); }
         int Last(std::string_view name) const { return last[Place(name)]; }
     };
-    mutable std::shared_ptr<const Table> table;  // shared by copies
+    mutable std::shared_ptr<const Table> table;  // shared between copies
     mutable int questions = 0;
 };
 

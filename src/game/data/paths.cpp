@@ -29,12 +29,12 @@ static std::string Lower(std::string_view text) {
     return result;
 }
 
-static std::string_view Extension(std::string_view name) {  // without its dot
+static std::string_view Extension(std::string_view name) {  // without the dot
     const size_t dot = name.rfind('.');
     return dot == name.npos ? std::string_view() : name.substr(dot + 1);
 }
 
-// The names between "/" and "\\"; empty ones are left out.
+// Splits a path at slashes and backslashes, omitting empty components.
 static std::vector<std::string_view> Components(std::string_view path) {
     std::vector<std::string_view> parts;
     while (!path.empty()) {
@@ -56,9 +56,9 @@ static fs::path StoredPath(std::string_view path) {
     return platform::ResolvePath(path.substr(0, path.find_last_not_of('/') + 1));
 }
 
-// The path by which the disk knows a file, links followed. Where it gives no answer, the names count: whoever opens the
-// file finds out what is wrong. None where the links can be gone through but not spelled out, as when they make a path
-// too long: those may lead anywhere.
+// Returns a file's canonical path, following symbolic links. If the file system can't resolve the path at all, returns
+// it lexically normalised; opening the file will then report the error. Returns nothing if the links can be followed
+// but not expanded, e.g. because the result is too long, since they could point anywhere.
 static std::optional<fs::path> FollowLinks(std::string_view path) {
     const fs::path stored = StoredPath(path);
     std::error_code error;
@@ -72,7 +72,7 @@ static bool IsInside(const std::optional<fs::path>& folder, std::string_view pat
         const auto whole = FollowLinks(path);
         return folder && whole && std::ranges::mismatch(*folder, *whole).in1 == folder->end();
     };
-    const std::string_view cut = platform::CutPathEnd(path);  // this may be what is found
+    const std::string_view cut = platform::CutPathEnd(path);  // a lookup may find this name instead
     return lies(path) && (cut.size() == path.size() || lies(cut));
 }
 
@@ -88,7 +88,7 @@ static bool IsLink(std::string_view path) {
     return fs::is_symlink(StoredPath(path), error);
 }
 
-// Where the data folder's link led when it was admitted. Scripts can change that, by what they delete and make.
+// The target of the data folder's link when it was accepted. Scripts can redirect it by deleting and creating files.
 static std::optional<fs::path> linkedData;
 
 bool AdmitDataFolder(const std::string& dataFolder, bool isPacked) {
@@ -122,7 +122,7 @@ std::string DataPath(const std::string& dataFolder, std::string_view name) {
     return IsInsideGameFolder(dataFolder, path) ? path : std::string();
 }
 
-// Maps may have any name: they are known by their content. Names are compared as the disk finds them.
+// Maps can have any name, so they are recognised by their contents. Names are compared as in a file lookup.
 static bool IsDataFile(std::string_view path, std::span<const std::string_view> parts) {
     const std::u32string name = platform::FoldName(parts.back());
     if (name.ends_with(U".VARN") || (parts.size() == 1 && (name == U"GAME.DAT" || name == U"GAME.INI"))) return true;
@@ -130,7 +130,7 @@ static bool IsDataFile(std::string_view path, std::span<const std::string_view> 
     if ((name.ends_with(U".DAT") || name.ends_with(U".PROJECT")) &&
         std::ranges::any_of(parts.first(parts.size() - 1), isBasicData))
         return true;
-    // One that can't be read at this moment may be a data file, too. In this order: a new save may arrive meanwhile.
+    // An unreadable file may be a data file too. Check existence before opening, as a new save may appear in between.
     const bool exists = platform::FileExists(GamePath() + std::string(path));
     const auto old = GameFolder().OpenFile(path);
     if (!old) return exists;
@@ -140,7 +140,7 @@ static bool IsDataFile(std::string_view path, std::span<const std::string_view> 
     return BeginsLikeDataFile(known) || known.size() < std::min(size_t(old->Size()), head.size());
 }
 
-// A file that is there already and that the system runs, whatever its name.
+// Returns whether the file exists and is a script or ELF executable, regardless of its name.
 static bool IsProgram(std::string_view path) {
     const auto file = GameFolder().OpenFile(path);
     std::array<char, 4> head = {};
@@ -164,7 +164,7 @@ WriteFault FindWriteFault(std::string_view path) {
     if (!IsSafeRelativePath(path)) return WriteFault::Outside;
     const auto parts = Components(path);
     if (IsDataFile(path, parts)) return WriteFault::DataFile;
-    const auto isHidden = [](std::string_view part) { return part.starts_with('.'); };  // they tell programs what to do
+    const auto isHidden = [](std::string_view part) { return part.starts_with('.'); };  // they configure other programs
     const bool isDangerous = IsProgramName(parts.back()) || std::ranges::any_of(parts, isHidden) || IsProgram(path);
     return isDangerous ? WriteFault::Dangerous : WriteFault::None;
 }

@@ -1,4 +1,4 @@
-// Files that scripts and the program itself read and write beside the data.
+// Resolves and checks a game's file paths, and reads and writes files in the game folder for scripts and the runtime.
 #pragma once
 #include <functional>
 #include <string>
@@ -12,51 +12,54 @@ namespace varn {
 
 std::string GamePath();  // ends with "/"
 
-// The game's own folder, which is the program's. All that scripts, downloads and the player's settings write goes
-// through it, so that no link leads them out:
+// Returns the game folder, which is also the program's folder. Scripts, downloads and the player's settings write only
+// through this object, so that a symbolic link can't redirect a write outside the folder:
 //     if (const auto written = GameFolder().Write("Save/notes.txt", bytes); !written) Report(written.Why().text);
 platform::Folder GameFolder();
 
-// Whether the file lies in the game's own folder or in its data folder, links followed. All others count as missing.
+// Returns whether the file is inside the game folder or the data folder, after following symbolic links. Any other
+// file must be treated as missing.
 bool IsInsideGameFolder(const std::string& dataFolder, std::string_view path);
 
-// The data folder may be a link to where the game's data are. All that lies there can be read from then on, wherever
-// the link leads later. So one that leads out is refused when it isn't what holds the game: beside an archive that
-// does, or above the game's own folder. To be called before any other thread asks for files.
+// Checks the data folder, which may be a symbolic link. Once it is accepted, everything under its current target can be
+// read, even if the link changes later. A link that leaves the game folder is therefore rejected if it can't be the
+// game's data: when the game is packed, or when the target contains the game folder. Must be called before any other
+// thread accesses files.
 bool AdmitDataFolder(const std::string& dataFolder, bool isPacked);
 
-// The path of a file that the game's data or scripts name, from the data folder on. "../" leads to the game's own
-// folder and no further: what lies outside of both, by links too, has none ("").
+// Resolves a file name from the game's data or scripts, relative to the data folder. "../" reaches the game folder but
+// no further. Returns "" if the file is outside both folders, including by way of a symbolic link.
 std::string DataPath(const std::string& dataFolder, std::string_view name);
 
-// Whether the file of this name, seen from the data folder, has changed. Whoever remembers something of files gets such
-// a question, and forgets what it is true for.
+// Returns whether the named file, relative to the data folder, has changed. File caches take this predicate and evict
+// the entries for which it is true.
 using IsChanged = std::function<bool(std::string_view name)>;
 
 bool IsMovieFileName(std::string_view name);
 
-// Stays within the game's folder, which is the program's: relative, no "." or "..", links followed.
+// Returns whether the path is relative, has no "." or ".." components, and stays inside the game folder after following
+// symbolic links.
 bool IsSafeRelativePath(std::string_view path);
 
-// What event commands may write.
+// Reasons why event commands may not write to a path.
 enum class WriteFault {
     None,
     Outside,    // not a safe relative path
-    DataFile,   // a data file of the game, or an archive that would hide some
-    Dangerous,  // a program, or a hidden file: those are run, or tell programs what to do
+    DataFile,   // one of the game's data files, or an archive that could override them
+    Dangerous,  // a program or a hidden file, which could be executed or configure other programs
 };
 WriteFault FindWriteFault(std::string_view path);
 inline bool MayScriptsWrite(std::string_view path) { return FindWriteFault(path) == WriteFault::None; }
 
-void ClearNetDownloadFolder();  // "_NetDownloadData" beside the program
+void ClearNetDownloadFolder();  // empties "_NetDownloadData" in the game folder
 
-platform::Result<std::vector<std::byte>> ReadFileBytes(std::string_view name);  // of the game's folder
+platform::Result<std::vector<std::byte>> ReadFileBytes(std::string_view name);  // relative to the game folder
 
-// Text files of the game's folder: UTF-8, with CR LF on disk and "\n" in memory.
+// Write and read text files in the game folder. They are UTF-8, with CR LF line endings on disk and "\n" in memory.
 platform::Result<> WriteTextFile(std::string_view name, std::string_view text);
 platform::Result<std::string> ReadTextFile(std::string_view name);
 
-// What to tell the player when a file of so many bytes could not be written there and the disk is full; else empty.
+// Returns an error message for the player if the game folder's disk has fewer than `bytes` free, or "" otherwise.
 std::string DescribeFullDisk(size_t bytes);
 
 }  // namespace varn

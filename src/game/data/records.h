@@ -1,5 +1,5 @@
-// What the game's files hold: event commands, maps, tilesets, common events. Each record lists its fields once, in
-// file order. Loaded records never change: a running script keeps the list it started with.
+// The structs stored in a game's files: event commands, maps, tilesets and common events. Each lists its fields once,
+// in file order. Loaded data is immutable, so a running script keeps the command list it started with.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -17,7 +17,7 @@ namespace varn {
 
 struct MoveCommand {
     RouteCode code{};
-    std::vector<int> args;  // as many as the code takes
+    std::vector<int> args;  // the count depends on the code
     std::string text;
 };
 template <class Archive>
@@ -25,25 +25,25 @@ void Fields(Archive& a, MoveCommand& command) {
     a(command.code, command.args, command.text);
 }
 
-// One way of moving: what the character does, how, and how fast.
+// Describes how a character moves: its route, options and speed.
 struct MoveRoute {
     enum Kind : uint8_t { Stands, Own, Random, TowardHero };
     enum Option : uint8_t {
-        Steps = 1,  // on the spot
-        Walks = 2,  // moves its legs while it goes
+        Steps = 1,  // animates while standing still
+        Walks = 2,  // animates while moving
         DirectionFixed = 4,
         Through = 8,
         TopPriority = 0x10,
         Tall = 0x20,
-        HalfTileUp = 0x40,    // where it starts
-        HalfTileLeft = 0x80,  // the same
+        HalfTileUp = 0x40,    // offsets the starting position
+        HalfTileLeft = 0x80,  // likewise
     };
-    enum Flag : uint8_t { Repeat = 1, SkipBlocked = 2, Wait = 4 };  // the move-route command reads the last one
+    enum Flag : uint8_t { Repeat = 1, SkipBlocked = 2, Wait = 4 };  // Wait applies only to the Route command
 
     uint8_t kind = Stands;
     uint8_t animationSpeed = 3;  // 0 to 6
-    uint8_t speed = 3;           // 0 to 6; pixels a frame come from the game's step table
-    uint8_t frequency = 3;       // an own move comes after 20 x frequency² frames of rest; 0: as often as possible
+    uint8_t speed = 3;           // 0 to 6; the game's step table converts it to pixels per frame
+    uint8_t frequency = 3;       // idles for 20 x frequency² frames between autonomous moves; 0 means no pause
     uint8_t options = Steps | Walks;
     uint8_t flags = SkipBlocked;
     std::vector<MoveCommand> commands;
@@ -55,7 +55,7 @@ void Fields(Archive& a, MoveRoute& route) {
 
 // One line of a script.
 struct EventCommand {
-    std::vector<int> args;  // the command's code comes first; an empty list is code 0
+    std::vector<int> args;  // starts with the command code; an empty list means code 0
     uint8_t indent = 0;     // 0 to MaxIndent
     std::vector<std::string> texts;
     std::optional<MoveRoute> route;
@@ -71,7 +71,7 @@ void Fields(Archive& a, EventCommand& command) {
     a(command.args, command.indent, command.texts, command.route);
 }
 
-using CommandList = std::shared_ptr<const std::vector<EventCommand>>;  // null is an empty one
+using CommandList = std::shared_ptr<const std::vector<EventCommand>>;  // null means an empty list
 
 enum class Compare : uint8_t { Equal, NotEqual, Less, LessOrEqual, Greater, GreaterOrEqual, AllBits, NoBits };
 constexpr bool Holds(int left, Compare compare, int right) {
@@ -98,23 +98,23 @@ void Fields(Archive& a, Condition& condition) {
     a(condition.variable, condition.compare, condition.value);
 }
 
-// When a page or a common event may start.
+// The trigger and conditions of a page or a common event.
 struct StartCondition {
     enum PageKind : uint8_t { DecideKey, Auto, Parallel, HeroTouch, EventTouch };
     enum CommonKind : uint8_t { OnlyCalled, Automatic, ParallelWhile, ParallelAlways };
 
-    uint8_t kind = 0;            // one of the above
-    std::vector<Condition> all;  // every one must hold
+    uint8_t kind = 0;            // a PageKind or a CommonKind
+    std::vector<Condition> all;  // all of these must hold
 
-    int OfCommonEvent() const { return kind & 15; }  // its higher bits don't tell when it starts
+    int OfCommonEvent() const { return kind & 15; }  // the higher bits aren't part of the trigger
 };
 template <class Archive>
 void Fields(Archive& a, StartCondition& start) {
     a(start.kind, start.all);
 }
 
-// Whether all conditions hold. `getInt` reads a VariableId. A self variable is one of the event; without an event (-1)
-// such a condition fails.
+// Returns whether all conditions hold. `getInt` reads a VariableId. Self variables are those of map event `event`; if
+// that is -1, any condition on a self variable fails.
 template <class GetInt>
 bool ConditionsHold(const StartCondition& start, int event, GetInt getInt) {
     const auto isOwn = [](VariableId id) { return FindPlace(id).kind == Place::OwnEventSelf; };
@@ -125,19 +125,19 @@ bool ConditionsHold(const StartCondition& start, int event, GetInt getInt) {
     });
 }
 
-// What a map event is while the page's conditions hold. The last page that may start is the one.
+// A map event's appearance and behaviour under given conditions. The last page whose conditions hold is active.
 struct EventPage {
-    int tile = -1;          // a base tile drawn as the character, -1 none
-    std::string graphic;    // image below the data folder; "T.png", "TX.png", "$.png" in the name choose its layout
-    uint8_t direction = 2;  // 1 to 9 by keypad
-    uint8_t pattern = 1;    // the resting column: 1 is the middle of 3, 2 that of 5
+    int tile = -1;          // base tile to draw as the character, or -1 for none
+    std::string graphic;    // image in the data folder; "T.png", "TX.png" or "$.png" selects its layout
+    uint8_t direction = 2;  // numeric keypad direction, 1 to 9
+    uint8_t pattern = 1;    // sprite sheet column when idle; the middle is 1 of 3 columns or 2 of 5
     uint8_t opacity = 255;
-    uint8_t blend = 0;  // 0 normal, 1 add, 2 subtract, 3 the library's mode 11
+    uint8_t blend = 0;  // 0 normal, 1 add, 2 subtract, 3 `library::Blend::Fade`
     StartCondition start;
     MoveRoute route;
     CommandList commands;
-    uint8_t shadow = 0xFF;       // entry of system database type 9; 0xFF none
-    uint8_t hitX = 0, hitY = 0;  // half tiles that the hit area is wider and higher
+    uint8_t shadow = 0xFF;       // entry in system database table 9, or 0xFF for none
+    uint8_t hitX = 0, hitY = 0;  // extends the hit area on each side, in half tiles
 };
 template <class Archive>
 void Fields(Archive& a, EventPage& page) {
@@ -166,13 +166,14 @@ struct MapData {
     std::string name;
     int tileset = 0;              // index into the tileset list
     int width = 20, height = 15;  // cells
-    // Cell (x, y) is at x * height + y. Below 100000: base tile v. Else autotile v / 100000 - 1 with one pattern digit
-    // for each quarter: thousands top left, hundreds top right, tens bottom left, units bottom right.
+    // Cell (x, y) is at index x * height + y. A value v below 100000 is base tile v. Otherwise it is autotile
+    // v / 100000 - 1, and its last four digits are the patterns of its quarters: top left, top right, bottom left and
+    // bottom right.
     std::array<std::vector<int>, 3> layers = {std::vector(300, EmptyCell), std::vector(300, EmptyCell),
                                               std::vector(300, EmptyCell)};
-    std::vector<std::shared_ptr<const MapEvent>> events;  // ids ascend
+    std::vector<std::shared_ptr<const MapEvent>> events;  // in ascending order of id
 
-    int FindEventIndex(int event) const;  // place in `events`, -1 when absent
+    int FindEventIndex(int event) const;  // returns the index into `events`, or -1 if absent
 };
 template <class Archive>
 void Fields(Archive& a, MapData& map) {
@@ -182,23 +183,23 @@ bool Valid(const MapData& map);
 
 struct TileSet {
     enum Flag : int {
-        BottomClosed = 1,  // sides; all four make the tile impassable
+        BottomClosed = 1,  // blocked sides; all four make the tile impassable
         LeftClosed = 2,
         RightClosed = 4,
         TopClosed = 8,
         AllClosed = 0xF,
-        AlwaysAbove = 0x10,  // above characters
-        Quarters = 0x20,     // the first four bits are blocked quarters: bottom right, bottom left, top right, top left
+        AlwaysAbove = 0x10,  // drawn above characters
+        Quarters = 0x20,     // bits 0 to 3 block quarters instead: bottom right, bottom left, top right, top left
         Bush = 0x40,
         Counter = 0x80,
-        AboveRowsAbove = 0x100,  // above characters of the rows above
-        AsBelow = 0x200,         // passable like the layer below
+        AboveRowsAbove = 0x100,  // drawn in front of characters in the rows above
+        AsBelow = 0x200,         // uses the passability of the layer below
     };
     static constexpr int BaseTiles = 32;  // tile index of base tile 0; the autotiles come before it
 
     std::string name;
     std::array<std::string, 32> images;                    // [0] base tiles, [1] to [31] autotiles
-    std::vector<uint8_t> tags = std::vector<uint8_t>(32);  // terrain by tile index; 0 none
+    std::vector<uint8_t> tags = std::vector<uint8_t>(32);  // terrain tag by tile index; 0 means none
     std::vector<int> flags = std::vector<int>(32);         // by tile index
 };
 template <class Archive>
@@ -213,7 +214,7 @@ struct CommonEvent {
     StartCondition start;
     CommandList commands;
 
-    static constexpr int MaxId = 9999;  // as far as variable ids reach
+    static constexpr int MaxId = 9999;  // limited by the range of variable ids
 };
 template <class Archive>
 void Fields(Archive& a, CommonEvent& event) {
@@ -223,10 +224,10 @@ using CommonEventList = std::vector<CommonEvent>;  // index = id
 bool Valid(const CommonEvent& event);
 bool Valid(const CommonEventList& events);
 
-// Where a map stands in the editor's tree.
+// A map's position in the editor's map tree.
 struct MapPlace {
     int map = 0;
-    int parent = -1;  // -1 at the top
+    int parent = -1;  // -1 for a top-level map
 };
 template <class Archive>
 void Fields(Archive& a, MapPlace& place) {

@@ -1,5 +1,5 @@
-// Writes event scripts by the names of their commands, for programs that make games. docs/event-commands.md says what
-// the commands do and what their numbers mean.
+// Builds event scripts from named commands, for programs that generate games. The commands and their arguments are
+// documented in docs/event-commands.md.
 #pragma once
 #include <memory>
 #include <string>
@@ -18,7 +18,8 @@ inline CommandList List(std::vector<EventCommand> lines) {
     return std::make_shared<const std::vector<EventCommand>>(std::move(lines));
 }
 
-// A script, one call for each line. What follows the opening of a block is its first case, until Case, Else or End.
+// Builds a script with one call per line. The lines after the start of a block form its first case, up to the next
+// Case, Else or End.
 class ScriptWriter {
 public:
     ScriptWriter& Do(Code code, std::vector<int> numbers = {}, std::vector<std::string> texts = {}) {
@@ -33,7 +34,7 @@ public:
     }
 
     ScriptWriter& When(const std::vector<Condition>& all) {
-        std::vector<int> numbers = {1};  // one case, if all hold
+        std::vector<int> numbers = {1};  // a single case, taken if all conditions hold
         for (const Condition& condition : all)
             numbers.insert(numbers.end(), {condition.variable, int(condition.compare), condition.value});
         return Do(Code::If, std::move(numbers)).In();

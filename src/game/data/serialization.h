@@ -1,6 +1,6 @@
-// Records as bytes. A record names its fields once, in a function Fields(archive, record); the SaveWriter turns them
-// into bytes, the SaveReader back. All numbers are little-endian, a text or list is its count and its content.
-// The first short read makes every later read fail, so callers look at `Ok` once, at the end.
+// Binary serialisation. A struct lists its fields once, in a function Fields(archive, value), which SaveWriter uses to
+// write them and SaveReader to read them. Numbers are little-endian. A string or list is stored as its length followed
+// by its contents. After a read fails, all later reads fail too, so you only need to check `Ok` once, at the end.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -19,12 +19,12 @@
 
 namespace varn {
 
-constexpr int FormatVersion = 138;  // of everything the program writes: saves and data files
+constexpr int FormatVersion = 138;  // applies to all saves and data files that the program writes
 
 template <class T>
 concept Plain = std::is_arithmetic_v<T> || std::is_enum_v<T>;
 
-// The numbers of a part that knows its length (`Sized`). Each takes 32 bits, whatever its type.
+// The numbers in a length-prefixed section (see `Sized`). Each is stored in 32 bits, regardless of its type.
 template <bool Reads>
 class PartNumbers {
 public:
@@ -32,7 +32,7 @@ public:
 
     template <class... T>
     void operator()(T&... values) {
-        (Pass(const_cast<std::remove_const_t<T>&>(values)), ...);  // writing changes nothing
+        (Pass(const_cast<std::remove_const_t<T>&>(values)), ...);  // writing doesn't modify the values
     }
     static constexpr bool Reading = Reads;
 
@@ -61,13 +61,13 @@ public:
     void operator()(const T&... values) {
         (Put(values), ...);
     }
-    // Fields that files older than `version` lack.
+    // Writes fields that are absent from files older than `version`.
     template <class... T>
     void Since(int /*version*/, const T&... values) {
         (Put(values), ...);
     }
-    // The numbers that `part` names, with their count in front. One may be added without a new version: files from
-    // before lack this part then.
+    // Writes the numbers that `part` lists, preceded by their count. You can add a number without changing the format
+    // version, but the whole section is then skipped when an older file is read.
     bool Sized(const auto& part) {
         PartNumbers<false> numbers;
         part(numbers);
@@ -77,10 +77,10 @@ public:
     static constexpr bool Reading = false;
     static constexpr int version = FormatVersion;
 
-    // The text of saves: i16 or i32 length with the closing 0, the bytes, the 0.
+    // Write a string in the format of saves: a 16-bit or 32-bit length that counts the terminating 0, the bytes, and 0.
     void Text16(const std::string& text) { PutText<int16_t>(text); }
     void Text32(const std::string& text) { PutText<int32_t>(text); }
-    // A list without its count, which stands elsewhere in the record.
+    // Writes a list without its count, which is stored elsewhere in the struct.
     template <class T>
     void Run(const std::vector<T>& list, size_t /*count*/) {
         Raw(list.data(), list.size() * sizeof(T));
@@ -95,7 +95,7 @@ private:
     template <class Length>
     void PutText(const std::string& text) {
         size_t size = std::min<size_t>(text.size(), std::numeric_limits<Length>::max() - 1);
-        while (size && size < text.size() && (text[size] & 0xC0) == 0x80) --size;  // cut between characters only
+        while (size && size < text.size() && (text[size] & 0xC0) == 0x80) --size;  // never split a character
         Put(Length(size + 1));
         Raw(text.data(), size);
         Put(uint8_t(0));
@@ -105,7 +105,7 @@ private:
         if constexpr (Plain<T>)
             Raw(&value, sizeof value);
         else
-            Fields(*this, const_cast<T&>(value));  // one Fields serves both directions; writing changes nothing
+            Fields(*this, const_cast<T&>(value));  // the same Fields also reads; writing doesn't modify the value
     }
     void Put(const std::string& text) {
         Put(uint32_t(text.size()));
@@ -139,9 +139,9 @@ public:
     explicit SaveReader(std::span<const uint8_t> bytes, int version = FormatVersion)
         : ByteReader(bytes), version(version) {}
 
-    int version;                                                     // of the file
-    std::string (*decode)(std::string, int characterSet) = nullptr;  // for files whose texts are not in today's form
-    int characterSet = 1;                                            // of texts that are not UTF-8: see BasicInfo
+    int version;                                                     // the file's format version
+    std::string (*decode)(std::string, int characterSet) = nullptr;  // converts strings in older formats
+    int characterSet = 1;                                            // for strings that aren't UTF-8; see BasicInfo
 
     template <class... T>
     void operator()(T&... values) {
@@ -151,7 +151,7 @@ public:
     void Since(int first, T&... values) {
         if (version >= first) (Get(values), ...);
     }
-    // False, and the part is passed over: it has not as many numbers as `part` names now.
+    // Returns false and skips the section if its count differs from the number of values that `part` now lists.
     bool Sized(const auto& part) {
         PartNumbers<false> now;
         part(now);
@@ -215,7 +215,7 @@ private:
     }
     template <class T>
     void GetItems(std::vector<T>& list, size_t count) {
-        list.reserve(std::min(count, Left() / 4));  // a false count can't ask for much memory
+        list.reserve(std::min(count, Left() / 4));  // a corrupt count must not cause a huge allocation
         for (; count > 0 && Ok(); --count) Get(list.emplace_back());
     }
     template <class T, size_t N>
@@ -237,7 +237,7 @@ private:
     }
 };
 
-// Fields that files hold as another type than memory does: As<int16_t>(archive, x, y).
+// Serialises fields that are stored as a different type than they have in memory: As<int16_t>(archive, x, y).
 template <class Stored, class Archive, class... T>
 void As(Archive& a, T&... values) {
     const auto one = [&a]<class Value>(Value& value) {
@@ -253,7 +253,8 @@ void As(Archive& a, T&... values) {
     (one(values), ...);
 }
 
-// Numbers that are summed up later, and that a damaged file may have made any: they are cut to -most to most.
+// Serialises numbers and clamps them to the range -most to most on reading, so that a corrupt file can't cause an
+// overflow when they are added up later.
 template <class Archive, class... T>
 void Cut(Archive& a, int most, T&... numbers) {
     a(numbers...);

@@ -1,4 +1,4 @@
-// A value that copies share until one of them is edited: copies cost a pointer. For one thread at a time.
+// A copy-on-write value: copies share it until one of them is edited, so copying costs one pointer. Not thread-safe.
 #pragma once
 #include <memory>
 #include <utility>

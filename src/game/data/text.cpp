@@ -11,7 +11,7 @@
 namespace varn {
 
 static int CodePageOf(int characterSet) {
-    // Japanese twice, Korean, traditional and simplified Chinese, English, Western, the system's own.
+    // Japanese (twice), Korean, traditional and simplified Chinese, English, Western, then the system's code page.
     static constexpr int pages[] = {932, 932, 949, 950, 936, 1252, 1252, 0, 0, 0};
     return characterSet >= 0 && characterSet < int(std::size(pages)) ? pages[characterSet] : pages[1];
 }

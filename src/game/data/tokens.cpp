@@ -9,7 +9,7 @@ namespace {
 
 constexpr char DigitBase = 14;
 
-// Calls `onText` for what stands between tokens and `onToken` for each token that is whole.
+// Calls `onText` for each run of text between tokens, and `onToken` for each complete token.
 void ForEachPiece(std::string_view text, auto onText, auto onToken) {
     for (size_t at = 0; at < text.size();) {
         const size_t mark = std::min(text.find(TokenMark, at), text.size());
@@ -50,7 +50,7 @@ TokenUse ReadToken(std::string_view text, size_t& position) {
     return {form->token, value - form->offset};
 }
 
-// Of "base,ruby]" behind the token for ruby the base stays, of "file]" behind one for an image nothing.
+// Keeps only the base of the "base,ruby]" after a ruby token, and drops the "file]" after an image token.
 std::string StripTextTokens(std::string_view text) {
     std::string result;
     enum { Seen, Base, Hidden } now = Seen;
@@ -77,7 +77,7 @@ std::string StripTextTokens(std::string_view text) {
 }
 
 std::string RestoreEscapeCodes(std::string_view text) {
-    constexpr int forgotten = 5;  // tokens of this length are left out; longer and shorter ones stay
+    constexpr int forgotten = 5;  // tokens of this length are dropped; longer and shorter ones are kept
     std::string result;
     ForEachPiece(
         text, [&](std::string_view piece) { result += piece; },
@@ -125,7 +125,7 @@ std::string UpgradeOldTextTokens(std::string_view text) {
         result += text.substr(at, mark - at);
         if (mark == text.size()) break;
         const TokenForm* form = mark + 1 < text.size() ? FindTokenForm(uint8_t(text[mark + 1])) : nullptr;
-        const bool known = form && form->token <= Token::InstantOn;  // the later ones have always had a length
+        const bool known = form && form->token <= Token::InstantOn;  // later tokens have always had a length
         if (known) result += {TokenMark, char(form->Length())};
         const size_t argument = known ? size_t(form->Length() - 1) : 0;
         result += text.substr(mark + known, argument + !known);

@@ -1,6 +1,6 @@
-// Text tokens: what codes of drawing such as "\c[2]" become in a text that is ready to be shown. They also lie in saved
-// texts: 0x01, a length byte L, the token's number, its argument, L + 1 bytes in all. Each digit of an argument is a
-// byte, its value + 14, to the base of 64.
+// Text tokens: the binary form of formatting codes such as "\c[2]" in text that is ready for display. They also occur
+// in saved strings. A token is L + 1 bytes long: 0x01, the length byte L, the token number and the argument. The
+// argument is written in base 64, one byte per digit, with 14 added to each digit.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -17,7 +17,7 @@ enum class Token : uint8_t {
     EdgeOn = 5,
     EdgeOff = 6,
     LetterSpacing = 7,
-    Ruby = 9,  // the text behind it, up to "]", belongs to it; so with images
+    Ruby = 9,  // the text after it, up to "]", is its argument; likewise for images
     InstantOff = 11,
     Speed = 12,
     ShortWait = 14,
@@ -51,14 +51,14 @@ enum class Token : uint8_t {
 
 struct TokenForm {
     Token token = {};
-    std::string_view code;  // that authors write; its number follows a "["
-    uint8_t digits = 0;     // of the argument
-    bool closed = false;    // the token ends with another mark
-    int offset = 0;         // added to the argument, so that a digit is never negative
+    std::string_view code;  // as written by authors; any number follows the "["
+    uint8_t digits = 0;     // number of digits in the argument
+    bool closed = false;    // the token ends with a second TokenMark
+    int offset = 0;         // added to the argument so that no digit is negative
     constexpr int Length() const { return 2 + digits + closed; }
 };
 
-constexpr int FarthestPlace = 5000;  // positions reach so far to both sides
+constexpr int FarthestPlace = 5000;  // the largest position in either direction
 
 inline constexpr TokenForm TokenForms[] = {
     {Token::Backslash, "\\\\"},
@@ -108,22 +108,24 @@ constexpr const TokenForm* FindTokenForm(uint8_t token) {
 constexpr const TokenForm& FormOf(Token token) { return *FindTokenForm(uint8_t(token)); }
 
 constexpr char TokenMark = 1;
-constexpr int DefaultSpeed = 65535;  // as the number of Token::Speed: the message speed that the game has set
-size_t TokenSize(std::string_view text, size_t position);  // of the token at a mark; no more than the text holds
+constexpr int DefaultSpeed = 65535;  // argument of Token::Speed that selects the game's message speed
+// Returns the size of the token whose mark is at `position`, limited to the rest of the text.
+size_t TokenSize(std::string_view text, size_t position);
 
 std::string MakeToken(const TokenForm& form, int value);
 struct TokenUse {
     Token token;
-    int value;  // its number; 0 without one
+    int value;  // the argument, or 0 if there is none
 };
-TokenUse ReadToken(std::string_view text, size_t& position);  // at a mark; moves past the token
+TokenUse ReadToken(std::string_view text, size_t& position);  // advances `position` from the mark past the token
 
-std::string StripTextTokens(std::string_view text);  // what a reader sees
-// The codes again, where a text is used as a name. Most codes with numbers are left out.
+std::string StripTextTokens(std::string_view text);  // returns only the visible text
+// Converts tokens back to codes, for text that is used as a name. Most codes with a numeric argument are dropped.
 std::string RestoreEscapeCodes(std::string_view text);
-std::string SpellOutTokens(std::string_view text);  // every code with its number, for a text that leaves the game
+// Converts every token back to its code, including the argument, for text that leaves the game.
+std::string SpellOutTokens(std::string_view text);
 
-std::string LocaleTokenTextToUtf8(std::string_view text, int characterSet);  // tokens stay as they are
-std::string UpgradeOldTextTokens(std::string_view text);  // of saves below version 125, whose tokens have no length
+std::string LocaleTokenTextToUtf8(std::string_view text, int characterSet);  // leaves tokens unchanged
+std::string UpgradeOldTextTokens(std::string_view text);  // adds the length bytes that saves before version 125 lack
 
 }  // namespace varn

@@ -1,4 +1,4 @@
-// What a VariableId names, by its range. docs/variables.md is the same table for people.
+// Variable ids: the range an id is in determines what it refers to. docs/variables.md has the same table for authors.
 #pragma once
 #include <algorithm>
 #include <cstdint>
@@ -6,52 +6,52 @@
 
 namespace varn {
 
-// Names every operand of a command: below 1000000 the number itself, else where a value lies.
+// A command operand. Values below 1000000 are literal numbers; all others identify where a value is stored.
 using VariableId = int;
 
-// The variables of their own that events have.
-constexpr int EventSelfNumbers = 10;                 // of a map event
-constexpr int CommonSelfNumbers = 100;               // of a common event ...
-constexpr int FirstCommonText = 5, CommonTexts = 5;  // ... of which these hold texts
+// Self variables, which each event has for its own use.
+constexpr int EventSelfNumbers = 10;                 // number per map event
+constexpr int CommonSelfNumbers = 100;               // number per common event
+constexpr int FirstCommonText = 5, CommonTexts = 5;  // the common event self variables that hold strings
 
 struct Place {
     enum Kind : uint8_t {
-        Nothing,        // ids that name no place
+        Nothing,        // the id refers to nothing
         Literal,        // the id itself is the number
-        Old,            // an older form of common events' self variables, refused
-        Random,         // 0 to `index`, another number at every read
-        Variable,       // of set `owner`
+        Old,            // an obsolete form of common event self variable, which is rejected
+        Random,         // a new random number from 0 to `index` on every read
+        Variable,       // variable in set `owner`
         Text,           // string variable
-        EventSelf,      // self variable of event `owner` of `map`
-        OwnEventSelf,   // of the map event that runs
-        CommonSelf,     // of common event `owner`: a number
-        CommonText,     // the same: a text
-        OwnCommonSelf,  // of the common event that runs
+        EventSelf,      // self variable of event `owner` on `map`
+        OwnEventSelf,   // self variable of the running map event
+        CommonSelf,     // numeric self variable of common event `owner`
+        CommonText,     // string self variable of common event `owner`
+        OwnCommonSelf,  // self variable of the running common event
         OwnCommonText,
         SystemVariable,
         SystemText,
-        Field,  // of character `owner`: -1 this event, -2 the hero, -3 to -7 his followers
-        Image,  // the one field of his that is a text
-        Cell,   // of database `owner`: 0 user, 1 changeable, 2 system
-        Kinds   // so many
+        Field,  // field of character `owner`: -1 this event, -2 the hero, -3 to -7 the followers
+        Image,  // a character's only string field
+        Cell,   // cell in database `owner`: 0 user, 1 changeable, 2 system
+        Kinds   // number of kinds
     };
     Kind kind = Nothing;
     int owner = 0;
-    int index = 0;           // variable, field of a character or cell
-    int type = 0, data = 0;  // of a cell
-    int map = -1;            // -1: the one that the game is on
+    int index = 0;           // variable number, or field number of a character or cell
+    int type = 0, data = 0;  // a cell's table and entry
+    int map = -1;            // -1 means the current map
 
     bool operator==(const Place&) const = default;
 };
 
-constexpr int FirstId = 1000000;  // below: numbers
+constexpr int FirstId = 1000000;  // smaller values are literal numbers
 
-// Of the ranges that other code builds ids for.
+// The first id of each range for which other code builds ids.
 constexpr int EventSelfIds = 1000000, OwnEventSelfIds = 1100000, OwnCommonSelfIds = 1600000, VariableIds = 2000000,
               TextIds = 3000000, RandomIds = 4000000, SystemVariableIds = 9000000, FieldIds = 9100000,
               OwnFieldIds = 9190000, SystemTextIds = 9900000, CommonSelfIds = 15000000;
 
-// What docs/variables.md lists under system variables and system strings.
+// The system variables and system strings listed in docs/variables.md.
 namespace system_id {
 enum Number : VariableId {
     FaceNumber = SystemVariableIds,
@@ -217,10 +217,10 @@ enum Text : VariableId {
 };
 }  // namespace system_id
 
-constexpr bool IsCommonText(int index) {  // among the self variables of a common event
+constexpr bool IsCommonText(int index) {  // `index` is a self variable of a common event
     return index >= FirstCommonText && index < FirstCommonText + CommonTexts;
 }
-constexpr int CharacterImageField = 7;  // a text, the other nine are numbers
+constexpr int CharacterImageField = 7;  // a string; the other nine fields are numbers
 
 constexpr Place FindPlace(VariableId id) {
     const Place::Kind field = id % 10 == CharacterImageField ? Place::Image : Place::Field;
@@ -246,19 +246,19 @@ constexpr Place FindPlace(VariableId id) {
     return {};
 }
 
-// Of the running script: a saved game has none.
+// Returns whether the id is a self variable of the running script. A saved game has no such variables.
 constexpr bool NamesOwnVariable(VariableId id) {
     const auto kind = FindPlace(id).kind;
     return kind == Place::OwnEventSelf || kind == Place::OwnCommonSelf || kind == Place::OwnCommonText;
 }
 
-// Self variable n of a map event; below 0: of the one that runs.
+// Returns the id of a map event's self variable n. If `event` is negative, returns variable 0 of the running event.
 constexpr VariableId EventSelfId(int event, int n) {
     if (event < 0) return OwnEventSelfIds;
     return int(std::min<int64_t>(EventSelfIds + int64_t{event} * EventSelfNumbers + n, INT32_MAX));
 }
 
-// The same of a common event.
+// Returns the id of a common event's self variable n.
 constexpr VariableId CommonSelfId(int event, int n) {
     return int(std::clamp<int64_t>(CommonSelfIds + int64_t{event} * CommonSelfNumbers + n, INT32_MIN, INT32_MAX));
 }
