@@ -1,5 +1,5 @@
-// The message and the choices that scripts show, and what the player answered. Scripts and windows leave each other
-// word here.
+// The message and choices that scripts display, and the player's answer. Scripts and windows communicate through this
+// struct.
 #pragma once
 #include <string>
 #include <vector>
@@ -14,20 +14,20 @@ struct MessageWindow;
 
 struct Dialogue {
     struct Message {
-        std::string text;  // prepared; none: closed
+        std::string text;  // ready for display; empty if the window is closed
         WindowRequest request;
         bool held = false;    // stays open for the choices that follow
-        bool closes = false;  // a script asks it to go
+        bool closes = false;  // a script has asked to close it
     } message;
     struct Choices {
-        std::vector<std::string> lines;  // 1 to 10, prepared; none: closed
+        std::vector<std::string> lines;  // 1 to 10, ready for display; empty if the window is closed
         WindowRequest request;
-        int cancel = -1;      // the case of the cancel key, -1 not allowed
-        int options = 0;      // 1 left key, 2 right key, 4 forced end
-        int line = -1;        // under the cursor, -1 none open
-        bool closes = false;  // a script asks them to go
+        int cancel = -1;      // the case that the cancel key selects; -1 disables cancelling
+        int options = 0;      // bit mask: 1 = left key, 2 = right key, 4 = forced end
+        int line = -1;        // the line under the cursor; -1 if the window is closed
+        bool closes = false;  // a script has asked to close it
     } choices;
-    bool hasKeys = false;  // in this frame: they are not for the text pictures below
+    bool hasKeys = false;  // a window takes this frame's key presses, so text pictures must ignore them
     Part<MessageWindow> messageWindow;
     Part<ChoiceWindow> choiceWindow;
 

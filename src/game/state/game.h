@@ -1,9 +1,9 @@
-// All that plays, in one value, sorted by how long it lives: whoever adds a field decides that by its place. Headers of
-// the game only declare `struct Game;`, their .cpp files include this.
+// The entire game state in one value, grouped by lifetime: the struct you add a field to determines how long it lives.
+// Most game headers only forward-declare `struct Game;` and leave including this file to their .cpp files.
 //
-// A function that needs only its record is a member and stands beside it. One that needs the game stands on the floor
-// where it acts: what shows or sounds in presentation/, what happens in play/. Those floors declare the types of
-// `Part`.
+// A function that needs only one struct is a member of that struct and is defined with it. A function that needs the
+// whole Game belongs to the layer it affects: presentation/ for graphics and sound, play/ for game logic. The types
+// held in a `Part` are defined in those layers, except for DebugWindow, which is in app/.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -39,57 +39,57 @@ struct Pictures;
 struct Scripts;
 struct WindowImages;
 
-// What is settled at the start and stays so while the program runs.
+// Values that are set at start-up and, except for `smooth`, stay constant while the program runs.
 struct StartValues {
     bool testPlay = false;
-    std::string dataFolder = "Data/";           // with "/" at its end
-    int screenScale = 1;                        // window pixels for one pixel of the base size
+    std::string dataFolder = "Data/";           // ends with "/"
+    int screenScale = 1;                        // window pixels per pixel of the base size
     int screenWidth = 640, screenHeight = 480;  // base size x scale
     int tileSize = 32;                          // 16, 32, 40 or 48
     int frameStep = 1;                          // 60 / frames per second
-    bool softMode = false;                      // drawn in software
-    int soundMask = 3;                          // 1 sound effects, 2 music
+    bool softMode = false;                      // uses the software renderer
+    int soundMask = 3;                          // bit mask: 1 = sound effects, 2 = music
     bool midiEnabled = false;
-    std::vector<std::string> soundFonts;  // the instruments of MIDI music, the best first; none: the system's
-    bool smooth = false;                  // else enlarged pictures have hard pixels; taken again for each title
+    std::vector<std::string> soundFonts;  // for MIDI music, best first; if empty, the system's are used
+    bool smooth = false;                  // smooth or nearest-neighbour scaling; re-read for each title screen
     bool posErrorSuppressed = false;
 
-    int ViewWidth() const { return screenWidth / screenScale; }  // of the base size
+    int ViewWidth() const { return screenWidth / screenScale; }  // returns the base (unscaled) width
     int ViewHeight() const { return screenHeight / screenScale; }
 };
 
-// The player may keep the mouse inside the window.
+// Lets the player confine the mouse to the window.
 struct MouseLock {
-    bool allowed = false;  // (143) by the game
-    bool locked = true;    // he has it so; acts where the game covers the display
+    bool allowed = false;  // set by the game through system variable 143
+    bool locked = true;    // the player's choice; applies only when the game covers the display
 };
 
-// What the window's title tells: the game's name, or how fast it runs.
+// The window title shows either the game's name or its frame rates.
 struct TitleBar {
     bool showsRates = false;
-    bool written = false;  // else its text is out of date
+    bool written = false;  // false if the title text is out of date
 };
 
-// Where the hero goes after the scripts of this frame.
+// The hero's destination in a transfer, which happens after this frame's scripts have run.
 struct GoToMap {
     int map = 0;
-    int x = 0, y = 0;         // half tiles
-    int direction = 0;        // keypad, 0 keeps
-    bool transition = false;  // the screen changes from the old map to the new one
-    bool nextFrame = false;   // not yet: this frame becomes the old picture
+    int x = 0, y = 0;         // in half tiles
+    int direction = 0;        // numeric keypad direction; 0 keeps the current direction
+    bool transition = false;  // plays a screen transition from the old map to the new one
+    bool nextFrame = false;   // waits one frame, so that this frame can be captured as the transition's old image
 };
 
-// A saved game that a script wants to go on with: loaded after the scripts of this frame.
+// A script's request to load a saved game, carried out after this frame's scripts have run.
 struct LoadGame {
     int slot = 0;
     std::string name;
     bool replay = false;
 };
 
-// What the running game wants of the program.
+// The running game's request to the main loop: continue, return to the title screen or quit.
 enum class Outcome : uint8_t { GoesOn, ToTitle, Ends };
 
-// All that a save holds. Pictures share their images, no handle is owned here.
+// Everything stored in a saved game. Owns no handles: pictures only hold shared references to their images.
 struct SavedGame {
     Map map;
     SystemState system;
@@ -100,65 +100,66 @@ struct SavedGame {
     Replay replay;
 };
 
-// What no save holds: gone with a title and with a load.
+// Transient state that is never saved. It is reset on returning to the title screen and on loading a game.
 struct Moment {
     Moment() = default;
     explicit Moment(const GameData& data);
 
-    Database user, system;  // as scripts have changed them
+    Database user, system;  // including changes made by scripts
     Dialogue dialogue;
     Screen screen;
     Part<Scripts> scripts;
-    Part<LookAhead> lookAhead;  // for the images that come next
+    Part<LookAhead> lookAhead;  // preloads the images, movies and sounds that will be needed soon
     std::optional<GoToMap> transfer;
     int transfersDone = 0;
     std::vector<LoadGame> loads;  // tried in this order until one succeeds
     Outcome outcome = Outcome::GoesOn;
-    bool mustDraw = false;    // this frame, however late it is: a script waits for its picture
-    bool justLoaded = false;  // this frame is not drawn: the scripts of the loaded game have not run yet
-    int pauseMs = 0;          // the whole game stands still so long
-    // Those that scripts look into, by library::FileKey.
-    std::map<std::string, std::shared_ptr<SavedGame>> saves;  // null: none
-    std::map<std::string, std::string> changedSaves;          // the files' names; written behind the frame's scripts
+    bool mustDraw = false;    // draw this frame even if it is late, because a script is waiting for it
+    bool justLoaded = false;  // don't draw this frame, because the loaded game's scripts have not run yet
+    int pauseMs = 0;          // how long to pause the whole game
+    // Cache of the saved games that scripts access. Both maps are keyed by library::FileKey.
+    std::map<std::string, std::shared_ptr<SavedGame>> saves;  // null if the save is missing or unreadable
+    std::map<std::string, std::string> changedSaves;          // names of files to write after this frame's scripts
 
     struct Reports {
-        int count = 0;                               // in all
-        std::unordered_map<std::string, int> times;  // how often each one was made
+        int count = 0;                               // total number of error reports
+        std::unordered_map<std::string, int> times;  // number of occurrences of each report
     } reports;
 
     int64_t playSecondStartMs = 0;          // 0 until the first frame has ended
-    int64_t reloadToldUntilMs = 0;          // an author reads meanwhile what was loaded again
+    int64_t reloadToldUntilMs = 0;          // the reload notice is shown to the author until this time
     int commandsRun = 0;                    // in this frame
-    std::array<int64_t, 5> frameTimesUs{};  // that the last frames took, without their drawing
-    int64_t drawTimeUs = 0;                 // of the last drawn frame
+    std::array<int64_t, 5> frameTimesUs{};  // durations of the most recent frames, excluding drawing
+    int64_t drawTimeUs = 0;                 // time spent drawing the last drawn frame
 };
 
-// As long as the program runs.
+// State that lasts until the program exits, except that a new game resets `mouse` and `titleBar`.
 struct Run {
     StartValues start;
-    Settings settings;          // the player's
-    SettingsFile settingsFile;  // follows them
-    // Asked once a frame.
+    Settings settings;          // the player's settings
+    SettingsFile settingsFile;  // kept in sync with `settings`
+    // Polls the input devices. Called once per frame.
     std::function<InputDevices(Game&)> devices = [](Game&) { return InputDevices(); };
-    // Asks the player, over the frozen game: true for yes. Where nobody can answer: no.
+    // Pauses the game and asks the player a question. Returns true for yes, and false for no or if there is no player.
     std::function<bool(Game&, std::string_view question)> ask = [](Game&, std::string_view) { return false; };
     MouseLock mouse;
     TitleBar titleBar;
-    bool showsLog = false;                                      // over the picture, in test play
-    std::string debugText;                                      // told to the author while the game runs
-    Part<DebugWindow> debugWindow;                              // shows its end
-    std::optional<bool> clipboardConsent;                       // the player's answer, once it was asked
-    std::unordered_map<std::string, std::string> toldMistakes;  // of scripts in test play, until their lists change
+    bool showsLog = false;                 // overlays the log on the game in test play
+    std::string debugText;                 // run-time debug output for the author
+    Part<DebugWindow> debugWindow;         // shows the end of `debugText`
+    std::optional<bool> clipboardConsent;  // the player's answer; empty until asked
+    // Script errors already reported in test play. They are not reported again until the command list's errors change.
+    std::unordered_map<std::string, std::string> toldMistakes;
 };
 
 struct Game {
-    GameData data;  // what the files hold: read again for each title
+    GameData data;  // contents of the data files; reloaded on each return to the title screen
     SavedGame state;
     Moment now;
     Run run;
 
-    // These last over titles and loads, too.
-    Input input;  // keys stay held
+    // These also persist when returning to the title screen or loading a game.
+    Input input;  // held keys remain held
     Part<Images> images;
     Part<WindowImages> windowImages;
     Part<Fonts> fonts;
@@ -166,9 +167,9 @@ struct Game {
     Part<Downloads> downloads;
 };
 
-// The database of a kind, as scripts have changed it; the changeable one is that of the running game. Null: there is no
-// such kind.
+// Returns the database of the given kind, including changes made by scripts, or null if `kind` is invalid. The
+// changeable database is that of the running game.
 Database* FindDatabase(Game& game, int kind);
-AllDatabases NameDatabases(const Game& game);  // that names of entries come from
+AllDatabases NameDatabases(const Game& game);  // returns the databases that supply entry names
 
 }  // namespace varn

@@ -1,7 +1,7 @@
-// Places and directions on the map, and the two axes it has.
+// Positions and directions on the map, and the state of its two axes.
 //
-// Characters stand on half tiles: one at (x, y) covers the columns x and x + 1, its feet are on row y + 1. Drawn places
-// are quarter pixels. A map may go on at its other side, on each axis for itself.
+// Characters are positioned in half tiles: a character at (x, y) covers columns x and x + 1, and its feet are on row
+// y + 1. Drawing positions are in quarter pixels. A map can loop (wrap around) on each axis independently.
 #pragma once
 #include <initializer_list>
 
@@ -9,31 +9,31 @@ namespace varn {
 
 struct Direction {
     int dx, dy;
-    int clockwise;  // the next one of eight
+    int clockwise;  // the next of the eight directions, clockwise
 
     bool IsDiagonal() const { return dx && dy; }
 };
 constexpr Direction Directions[10] = {
-    // by keypad digit; 0 and 5 are none
+    // indexed by numeric keypad digit; 0 and 5 mean no direction
     {}, {-1, 1, 4}, {0, 1, 1}, {1, 1, 2}, {-1, 0, 7}, {}, {1, 0, 3}, {-1, -1, 8}, {0, -1, 9}, {1, -1, 6},
 };
-constexpr int BeyondAnyMap = 100000;  // half tiles or pixels: farther than anybody can go
+constexpr int BeyondAnyMap = 100000;  // in half tiles or pixels; further than any character can go
 
 constexpr int Down = 2, Left = 4, Right = 6, Up = 8;
 constexpr int Opposite(int direction) { return direction ? 10 - direction : 0; }
 
-// The direction of a vector, by its signs alone: 1 to 9, 5 for none.
+// Returns the direction of a vector, using only its signs: 1 to 9, where 5 means the zero vector.
 constexpr int DirectionOf(int dx, int dy) { return 5 + (dx > 0) - (dx < 0) - 3 * ((dy > 0) - (dy < 0)); }
 
 constexpr int Magnitude(int value) { return value < 0 ? -value : value; }
 
-constexpr int Wrap(int value, int size) {  // into 0 to size - 1
+constexpr int Wrap(int value, int size) {  // wraps into the range 0 to size - 1
     if (unsigned(value) < unsigned(size)) return value;
     const int rest = value % size;
     return rest < 0 ? rest + size : rest;
 }
 
-// The shortest way between two places on an axis that goes round after `size`.
+// Returns the shortest equivalent of a difference between two positions on an axis that loops after `size`.
 constexpr int WrapDifference(int difference, int size) {
     int shortest = difference;
     for (const int other : {difference - size, difference + size})
@@ -41,25 +41,25 @@ constexpr int WrapDifference(int difference, int size) {
     return shortest;
 }
 
-// What the map has twice: sideways and up and down. Places are quarter pixels where nothing else is said.
+// The map's state along one axis, horizontal or vertical. Positions are in quarter pixels unless stated otherwise.
 struct MapAxis {
     int cells = 0;
     bool loops = false;
-    int display = 0;     // what the screen's first pixel shows
-    int scrollLeft = 0;  // still to scroll, its sign is the direction
-    int scrollStep = 4;  // a frame
+    int display = 0;     // the view position: the map coordinate of the screen's first pixel
+    int scrollLeft = 0;  // remaining distance to scroll; the sign gives the direction
+    int scrollStep = 4;  // distance per frame
 
     int shakePower = 0, shakeSpeed = 0;  // powers of two
-    int shakeLeft = 0;                   // frames; from 100000 on without end
-    int shakeOffset = 0;                 // 1/2048 tile
-    int shakeDirection = 1;              // or -1
-    int shakePixels = 0;                 // by which everything is drawn off its place
+    int shakeLeft = 0;                   // remaining frames; 100000 or more means forever
+    int shakeOffset = 0;                 // in units of 1/2048 tile
+    int shakeDirection = 1;              // 1 or -1
+    int shakePixels = 0;                 // the resulting drawing offset, in pixels
 
-    // Places in any unit of which a cell has so many; half tiles, if nothing is said.
-    constexpr int Way(int from, int to, int perCell = 2) const {  // the shortest, also over the edge
+    // These accept positions in any unit, given the number of units per cell. The default is half tiles.
+    constexpr int Way(int from, int to, int perCell = 2) const {  // returns the shortest signed distance
         return loops ? WrapDifference(to - from, cells * perCell) : to - from;
     }
-    constexpr int Inside(int place, int perCell = 2) const {  // the same place, counted within such a map
+    constexpr int Inside(int place, int perCell = 2) const {  // wraps a position onto a looping map
         return loops ? Wrap(place, cells * perCell) : place;
     }
 };

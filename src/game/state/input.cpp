@@ -9,15 +9,15 @@
 namespace varn {
 namespace {
 
-enum Slot { Decide, Cancel, Sub };  // of the key configuration, and the first simulated and allowed buttons
+enum Slot { Decide, Cancel, Sub };  // index into the key configuration, and into simulated and allowed buttons
 
 constexpr int StickThreshold = 50, TriggerThreshold = 10;
 constexpr uint32_t Button11 = 0x4000, Button12 = 0x8000;
 
 struct SideRule {
-    int forced;               // place among simulated and allowed buttons
-    std::array<Key, 2> keys;  // arrow and number pad
-    int hatFrom, hatTo;       // 1/100 degree
+    int forced;               // index into the simulated and allowed buttons
+    std::array<Key, 2> keys;  // arrow key and numeric keypad key
+    int hatFrom, hatTo;       // in hundredths of a degree
     int digit;
 };
 constexpr SideRule SideRules[4] = {
@@ -33,7 +33,7 @@ bool HatPoints(const SideRule& rule, int hat) {
                                      : hat >= rule.hatFrom || hat <= rule.hatTo;
 }
 
-// A held button repeats after `delay` polls, then every `interval`.
+// A held button repeats after `delay` polls, then every `interval` polls.
 bool RepeatsAt(int polls, int delay, int interval) {
     return polls == delay || (polls > delay && (polls - delay) % interval == 0);
 }
@@ -66,7 +66,7 @@ void Input::Poll(Game& game, const InputDevices& devices) {
 }
 
 void Input::PollLive(const Game& game, const InputDevices& devices) {
-    heldBits = 0;  // a page sees all that is held
+    heldBits = 0;  // a page sees all held buttons
     liveBits = ReadLive(game, devices, false);
     Play(game, liveBits);
 }
@@ -75,7 +75,7 @@ void Input::ResumeAfterPage(const Game& game, const InputDevices& devices) {
     Input live = *this;
     live.simulated = {};
     live.PollLive(game, devices);
-    heldBits |= live.liveBits & ~liveBits;  // a recording doesn't know of the page
+    heldBits |= live.liveBits & ~liveBits;  // the page isn't part of the replay
     if (game.state.replay.playing) return;
     keys = previousKeys = live.keys;
     for (const Key key : {Key::F3, Key::F4, Key::F5, Key::F6, Key::F7, Key::F8, Key::F9, Key::F11, Key::F12})
@@ -134,7 +134,7 @@ uint8_t Input::ReadLive(const Game& game, const InputDevices& devices, bool repl
         }
         ReadMouse(game, devices);
     }
-    // A replay is steered by the same keys, but for those that a player may rest a hand on.
+    // The same keys control replay playback, except for those that the player might rest a hand on.
     if (live(Decide, configured(Decide) || anyKey({Key::Enter, Key::Space}) || (!replaying && KeyDown(Key::NumEnter))))
         bits |= DecideBit;
     if (live(Cancel, configured(Cancel) || anyKey({Key::Num0, Key::Insert, Key::Escape, Key::Backspace})))
@@ -147,7 +147,7 @@ uint8_t Input::ReadLive(const Game& game, const InputDevices& devices, bool repl
     return bits & ~heldBits;
 }
 
-// Of a diagonal that side counts which was not pressed before. A hat that is let go keeps its last direction.
+// A diagonal resolves to the direction that wasn't pressed before. A released hat keeps its last direction.
 void Input::ResolveHat(bool pad) {
     constexpr int quarter = 9000, turn = 4 * quarter;
     if (!pad) {
@@ -175,7 +175,7 @@ void Input::ReadMouse(const Game& game, const InputDevices& devices) {
     }
     if (simulated.wheel)
         mouseWheel = *simulated.wheel;
-    else if (mouse)  // what was turned over another window is not meant for the game
+    else if (mouse)  // ignore wheel rotation that happened while another window was active
         mouseWheel = wasActive[0] && wasActive[1] ? devices.wheel : 0;
     else
         mouseWheel = 0;
@@ -198,7 +198,7 @@ void Input::Play(const Game& game, uint8_t bits) {
     sub.Update(bits & SubBit);
     pad11.Update(bits & Pad11Bit);
 
-    // Of two opposite sides the one that was pressed last counts; when it is let go, the other one, if it is held.
+    // Of two opposite sides, the one pressed last wins. When it is released, the other takes over if it is still held.
     for (int side = Up; side <= Right; ++side) {
         const int opposite = side ^ 1;
         if (sides[size_t(side)].pressed) {
@@ -214,7 +214,8 @@ void Input::Play(const Game& game, uint8_t bits) {
     previousDir8 = dir8;
     dir8 = !dirVertical ? dirHorizontal : !dirHorizontal ? dirVertical : dirVertical + (dirHorizontal == 4 ? -1 : 1);
 
-    // Of all four the one that was pressed last; when it is let go, the first that is held, its opposite before others.
+    // Of all four sides, the one pressed last wins. When it is released, the first held side in `Heirs` takes over,
+    // starting with the opposite one.
     constexpr Side Heirs[4][3] = {{Down, Left, Right}, {Up, Left, Right}, {Right, Up, Down}, {Left, Up, Down}};
     dir4Pressed = 0;
     for (int side = Up; side <= Right; ++side) {

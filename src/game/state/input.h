@@ -1,6 +1,6 @@
-// The player's input as the game sees it: keyboard, a pad and mouse become eight virtual buttons and directions, with
-// what went down in this frame, what repeats, and which of two directions counts. Scripts simulate and forbid input
-// here. One poll a frame; everything else reads this record and never the devices.
+// The player's input as the game sees it. Maps the keyboard, one gamepad and the mouse to eight virtual buttons and to
+// directions, and tracks new presses, key repeat and which of two directions takes precedence. Scripts can simulate and
+// disable input here. Input is polled once per frame; all other code reads this struct rather than the devices.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -15,7 +15,7 @@ namespace varn {
 struct Game;
 struct SystemState;
 
-// The virtual buttons as one byte: the unit of recordings.
+// The virtual buttons as one byte, which is how replays store them.
 enum ButtonBit : uint8_t {
     UpBit = 1,
     DownBit = 2,
@@ -29,22 +29,22 @@ enum ButtonBit : uint8_t {
 
 using platform::Key, platform::KeyTable;
 
-// What the devices say at one moment.
+// A snapshot of the input devices.
 struct InputDevices {
     bool active = false;  // the window has the focus
     KeyTable keys{};
     uint32_t padButtons = 0;  // 1 down, 2 left, 4 right, 8 up, buttons from 0x10
-    int hat = -1;             // in 1/100 degree, -1 centred
+    int hat = -1;             // in hundredths of a degree; -1 means centred
     int stickX = 0, stickY = 0, stickZ = 0, stickRx = 0, stickRy = 0;  // -1000 to 1000
-    int leftTrigger = -1, rightTrigger = -1;                           // 0 to 255, -1: the pad has none
-    library::Point mouse;                                              // in pixels of the window's picture
+    int leftTrigger = -1, rightTrigger = -1;                           // 0 to 255, or -1 if there is none
+    library::Point mouse;                                              // in screen pixels (base size x scale)
     int mouseButtons = 0;                                              // 1 left, 2 right, 4 middle
     int wheel = 0;                                                     // notches
 };
 
 struct InputButton {
-    bool held = false, pressed = false, repeats = false;  // pressed: went down in this frame
-    int frames = 0;                                       // polls for which it has been held
+    bool held = false, pressed = false, repeats = false;  // `pressed` means it went down in this frame
+    int frames = 0;                                       // number of polls for which it has been held
 
     void Update(bool down) {
         pressed = down && !held;
@@ -56,17 +56,18 @@ struct InputButton {
 struct Input {
     enum Side { Up, Down, Left, Right };
 
-    // Directions are keypad digits, 0 none. A repeating one is 0 but in the frames that start or repeat it.
-    std::array<InputButton, 4> sides;  // by Side
+    // Directions are numeric keypad digits, or 0 for none. The `Repeat` fields are non-zero only in frames in which the
+    // direction is first pressed or repeats.
+    std::array<InputButton, 4> sides;  // indexed by Side
     int dir8 = 0, dir8Repeat = 0;
-    int dir4 = 0, dir4Pressed = 0, dir4Repeat = 0;  // of several sides the one that was pressed last
+    int dir4 = 0, dir4Pressed = 0, dir4Repeat = 0;  // if several are held, the one pressed last
     int dirVertical = 0, dirVerticalRepeat = 0;
     int dirHorizontal = 0, dirHorizontalRepeat = 0;
 
-    InputButton decide, cancel, sub, pad11;  // as played: live, or from a recording
-    uint8_t liveBits = 0;                    // as the devices have them, whatever is played
+    InputButton decide, cancel, sub, pad11;  // from the devices, or from the replay if one is playing
+    uint8_t liveBits = 0;                    // always from the devices, even during a replay
 
-    KeyTable keys{}, previousKeys{};  // after what scripts forbid and simulate; none while the window is inactive
+    KeyTable keys{}, previousKeys{};  // includes script overrides; real keys are up while the window is inactive
     bool KeyDown(Key key) const { return keys[key]; }
     bool KeyPressed(Key key) const { return keys[key] && !previousKeys[key]; }
 
@@ -74,16 +75,16 @@ struct Input {
     int mouseX = 0, mouseY = 0;               // in pixels of the game's base size
     int mouseMoveX = 0, mouseMoveY = 0;       // since the last poll
     int mouseWheel = 0;                       // notches
-    bool pointerOutside = false;              // above the game's picture, or in another window
+    bool pointerOutside = false;              // the pointer is above the game screen, or another window is active
 
-    uint32_t padButtons = 0, previousPadButtons = 0;  // triggers count as buttons 11 and 12
+    uint32_t padButtons = 0, previousPadButtons = 0;  // the triggers act as buttons 11 and 12
     int hat = -1;
-    int hatDirection = -1;  // the same as one of four angles; the last one when it is let go
+    int hatDirection = -1;  // `hat` snapped to one of four angles; keeps its value when the hat is released
     int stickX = 0, stickY = 0, stickZ = 0, stickRx = 0, stickRy = 0;
     int leftTrigger = -1, rightTrigger = -1;
-    bool hatTrusted = true;  // a hat that is stuck off its centre never steers
+    bool hatTrusted = true;  // false until a hat that starts off-centre has been centred, as it may be stuck
 
-    // What scripts simulate: acts on the next poll only.
+    // Input simulated by scripts. Applies to the next poll only.
     struct Simulated {
         std::array<bool, 7> buttons{};  // decide, cancel, sub, up, down, left, right
         KeyTable keys{};
@@ -92,7 +93,7 @@ struct Input {
     } simulated;
     bool simulatedEnter = false;  // the last poll had a simulated Enter
 
-    // What scripts allow: stays until it is changed.
+    // Input that scripts allow. Persists until it is changed.
     struct Allowed {
         std::array<bool, 7> buttons = {true, true, true, true, true, true, true};  // in the order above
         std::array<bool, 7> hero = {true, true, true, true, true, true, true};     // for the hero's steps and actions
@@ -101,24 +102,24 @@ struct Input {
         Allowed() { keys.fill(true); }
     } allowed;
 
-    // For a new game: scripts forbid nothing any more, and what is held counts only once it is pressed again.
+    // Resets for a new game: enables all input, and ignores held buttons until they are pressed again.
     void Restart();
 
-    // One frame of input, recorded, or taken from the recording that plays.
+    // Reads and records one frame of input, or takes it from the replay if one is playing.
     void Poll(Game& game);
     void Poll(Game& game, const InputDevices& devices);
 
-    // The same for a page that stands still over the game, such as an error report: nothing is recorded or played.
+    // Reads input for a page shown over the paused game, such as an error report. Nothing is recorded or played back.
     void PollLive(const Game& game, const InputDevices& devices);
-    // Behind such a page: what is held closed it and means nothing to the game. Only function keys still act.
+    // Call after such a page closes, so that the game ignores the input that closed it. Only function keys still act.
     void ResumeAfterPage(const Game& game, const InputDevices& devices);
 
 private:
-    uint8_t heldBits = 0;  // live buttons that are held since before this game
+    uint8_t heldBits = 0;  // buttons held since before this game or during a page; ignored until released
     int previousDir8 = 0, dir8Frames = 0;
-    int hatCardinal = -1;              // the last angle that was no diagonal
-    std::array<bool, 2> wasActive{};   // in the last two polls
-    std::array<bool, 4> lastOfAxis{};  // by Side: of two opposite sides the one that was pressed last
+    int hatCardinal = -1;              // the last non-diagonal angle
+    std::array<bool, 2> wasActive{};   // whether the window had the focus in the last two polls
+    std::array<bool, 4> lastOfAxis{};  // indexed by Side: which of two opposite sides was pressed last
     std::array<bool, 4> lastOfAll{};
 
     void ResolveHat(bool pad);
@@ -127,16 +128,17 @@ private:
     void Play(const Game& game, uint8_t bits);
 };
 
-// Key configuration: slot 0 decide, 1 cancel, 2 sub. Keyboard codes are key codes + 100; pad codes are 301 up. A code
-// that another slot has changes places with it.
+// Key configuration. Slot 0 is decide, 1 is cancel and 2 is sub. Keyboard codes are key codes + 100, and gamepad codes
+// start at 301. If another slot already has the code, the two slots are swapped.
 void SetKeyConfig(SystemState& system, int code, int slot, bool keyboard);
-void ReportWrongKeyCode(Game& game, int code, bool keyboard);  // one that SetKeyConfig doesn't take; in test play
-int GetKeyConfig(const SystemState& system, int slot, bool keyboard);  // 0: no such code
+void ReportWrongKeyCode(Game& game, int code, bool keyboard);          // in test play, reports an invalid code
+int GetKeyConfig(const SystemState& system, int slot, bool keyboard);  // returns 0 if there is no code
 std::string GetKeyConfigName(const SystemState& system, int slot, bool keyboard);
 std::string GetKeyName(Key key);
 
-// For scripts that ask for any key or button: 0 when none is down. A new one was not down in the last poll.
+// Return the code of any key or button that is down, or 0 if none is. `newOnly` excludes those that were already down
+// in the previous poll. A gamepad code as `padCode` checks only that button; a value such as 0 checks all.
 int FindPressedKeyCode(const Input& input, bool newOnly);
-int FindPressedPadCode(const Input& input, bool newOnly, int padCode);  // only that one; no code, such as 0: any
+int FindPressedPadCode(const Input& input, bool newOnly, int padCode);
 
 }  // namespace varn

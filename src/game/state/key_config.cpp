@@ -1,4 +1,4 @@
-// The keys that a player chooses for decide, cancel and sub, and the names of keys.
+// The player's key bindings for decide, cancel and sub, and the names of keys.
 #include <algorithm>
 
 #include "game/messages/messages.h"
@@ -10,9 +10,9 @@ namespace varn {
 namespace {
 
 constexpr int FirstKey = 100, LastKey = 355, FirstPad = 301, LastPad = 320;
-constexpr int Buttons = 15;  // of a pad that have a code of their own
+constexpr int Buttons = 15;  // number of gamepad buttons that have their own code
 
-// Codes beyond the buttons that pads have stand for others.
+// Returns the button mask for a gamepad code. The highest codes are aliases for other buttons.
 int PadMask(int code) {
     switch (code) {
         case 318: return PadMask(307);
@@ -29,7 +29,7 @@ bool IsCode(int code, bool keyboard) {
 struct KeyName {
     Key key;
     std::string_view name;
-    Text text = {};  // in place of a name that depends on the language
+    Text text = {};  // used instead of `name` if the name depends on the language
 };
 constexpr KeyName KeyNames[] = {
     {Key::Escape, "ESC"},

@@ -16,7 +16,7 @@ void UpdateScroll(MapAxis& axis, int tileSize, int viewPixels) {
     axis.scrollLeft -= step;
 }
 
-// Swings between both sides; when its time is over it goes on until it comes through the middle.
+// Oscillates from side to side. When the time is up, the shake continues until it passes through the centre.
 void UpdateShake(MapAxis& axis, int frameStep, int tileSize) {
     if (axis.shakeLeft > 0 || axis.shakeOffset) {
         const int change = axis.shakeSpeed * axis.shakePower * axis.shakeDirection * 64 / frameStep / 10;
@@ -30,7 +30,7 @@ void UpdateShake(MapAxis& axis, int frameStep, int tileSize) {
     axis.shakePixels = axis.shakeOffset * tileSize / 2048;
 }
 
-// How far the hero stands off the screen's middle.
+// Returns the hero's offset from the centre of the screen.
 library::Point CameraOffset(const Game& game) {
     const auto [x, y] = game.state.system.cameraOffset;
     return {std::clamp(x, -BeyondAnyMap, BeyondAnyMap), std::clamp(y, -BeyondAnyMap, BeyondAnyMap)};
@@ -72,7 +72,7 @@ void Map::MoveView(const StartValues& start) {
 void Map::Zoom::GoTo(library::Point centre, int percent, int frames) {
     const std::array target = {centre.x, centre.y, percent};
     for (size_t i = 0; i < way.size(); ++i) way[i] = {target[i], current[i]};
-    // A view that is not zoomed has no centre. It takes the other's, so that this point keeps still on the way.
+    // An unzoomed view has no centre. Use the other end's centre, so that this point stays fixed during the zoom.
     auto& [x, y, zoom] = way;
     for (Tween<int>* part : {&x, &y})
         if (zoom.start == 100)
@@ -94,7 +94,7 @@ void Map::StartScroll(int dx, int dy, int speed) {
     const double length = std::max(1.0, std::hypot(dx, dy));
     const int step = 1 << std::clamp(speed + (speed < 8), 1, 20);
     for (const auto& [axis, way] : {std::pair{&x, dx}, {&y, dy}}) {
-        const int distance = std::clamp(way, -(1 << 30), 1 << 30);  // can be added to any display
+        const int distance = std::clamp(way, -(1 << 30), 1 << 30);  // adding this to `display` can't overflow
         axis->scrollLeft = distance;
         axis->scrollStep = std::max(1, speed == 8 ? std::abs(distance) : int(step * std::abs(distance / length)));
     }

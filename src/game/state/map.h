@@ -1,5 +1,5 @@
-// The map that the hero is on: its tiles, what they say about a place, and the part of it that the screen shows. Who
-// stands on it is told by `People`.
+// The current map: its tiles, queries about them such as passability, and the part of it that is visible on the screen.
+// The characters on the map are in `People`.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -19,7 +19,7 @@ struct Database;
 struct GameData;
 struct StartValues;
 
-// Place of a tile in the lists of its tileset.
+// Returns a tile's index into the flags and tags of its tileset.
 constexpr int TileIndex(int tile) {
     return tile < MapData::EmptyCell ? tile + TileSet::BaseTiles : tile / MapData::EmptyCell - 1;
 }
@@ -27,55 +27,55 @@ constexpr int TileIndex(int tile) {
 struct Map {
     using Layers = std::array<std::vector<int>, 3>;
 
-    int id = -1;  // entry of system database type 0, -1 no map
+    int id = -1;  // entry in system database table 0, or -1 for no map
     std::string name;
     MapAxis x = {.cells = 20}, y = {.cells = 15};
-    Shared<Layers> layers;                   // as MapData has them
+    Shared<Layers> layers;                   // same format as in MapData
     std::array<std::string, 32> tileImages;  // [0] base tiles, [1] to [31] autotiles
     std::vector<int> tileFlags;              // TileSet::Flag by tile index
     std::vector<uint8_t> terrainTags;        // by tile index
     int tileset = 0;
-    int frames = 0;          // modulo 2400000; the tiles' animation follows it
-    bool tilesSaved = true;  // false: a save leaves them out and takes them from the map file
+    int frames = 0;          // frame counter modulo 2400000; drives tile animation
+    bool tilesSaved = true;  // if false, saves omit the tiles and loading takes them from the map file
 
-    struct Zoom {  // its centre's x and y in pixels, and percent
+    struct Zoom {  // each array holds the centre's x and y in pixels, and the zoom in percent
         std::array<int, 3> current = {0, 0, 100};
         std::array<Tween<int>, 3> way = {{{}, {}, {100, 100}}};
         Progress time;
 
         void GoTo(library::Point centre, int percent, int frames);
-        void Update();  // one frame
+        void Update();  // advances by one frame
     } zoom;
 
-    void TakeFile(const Database& system, MapData& file);  // all but its events and tileset
+    void TakeFile(const Database& system, MapData& file);  // takes everything except the events and the tileset
     void UseTileSet(const GameData& data, int number);
 
-    // Half tiles; `step` is 1 or 2, or 0 for one who stands.
+    // These take coordinates in half tiles. `step` is the step length, 1 or 2, or 0 for a character standing still.
     bool CanMove(int x, int y, int direction, int step) const;
-    bool IsGroundAt(int x, int y) const;                     // that half tile by itself could be stood on
-    bool IsCounterAt(const Game& game, int x, int y) const;  // there; where people walk half tiles, also beside it
+    bool IsGroundAt(int x, int y) const;                     // checks whether this half tile alone is walkable
+    bool IsCounterAt(const Game& game, int x, int y) const;  // with half-tile steps, also checks adjacent half tiles
     int GetTerrainTag(int x, int y) const;
-    int GetTileIndex(int x, int y, int layer) const;  // into flags and tags; the map goes round
+    int GetTileIndex(int x, int y, int layer) const;  // returns an index into flags and tags; coordinates wrap around
     int GetTileFlags(int x, int y, int layer) const;
-    bool IsBushAt(int x, int y) const;  // both feet
+    bool IsBushAt(int x, int y) const;  // both feet must be in a bush
 
-    // Cells.
+    // These take coordinates in cells.
     int GetTile(int layer, int cellX, int cellY) const {
         return (*layers)[size_t(layer)][size_t(Wrap(cellX, x.cells) * y.cells + Wrap(cellY, y.cells))];
     }
-    void SetTiles(int layer, library::Rect cells, int tile, bool join);  // join: edges of autotiles are made anew
+    void SetTiles(int layer, library::Rect cells, int tile, bool join);  // `join` recomputes autotile edges
 
     // The view, in quarter pixels.
-    void MoveView(const StartValues& start);                                // one frame: scrolls, shakes, zooms
-    void StartScroll(int dx, int dy, int speed);                            // speed 8 is at once
-    void Follow(const Game& game, library::Point from, library::Point to);  // the hero, who is drawn there now
+    void MoveView(const StartValues& start);                                // updates scrolling, shake and zoom
+    void StartScroll(int dx, int dy, int speed);                            // speed 8 is instant
+    void Follow(const Game& game, library::Point from, library::Point to);  // scrolls to follow the hero's move
     bool IsScrolling() const { return x.scrollLeft || y.scrollLeft; }
 };
 
-// A display position that shows nothing beyond the map, or lies on it when that goes round.
+// Clamps a view position so that nothing outside the map is visible, or wraps it if the axis loops.
 int KeepOnMap(const MapAxis& axis, int display, int tileSize, int viewPixels);
 
-// The display, in quarter pixels, that has this half tile in its middle, as far as the map reaches.
+// Returns the view position, in quarter pixels, that centres this half tile as far as the map's edges allow.
 library::Point DisplayAround(const Game& game, library::Point halfTile);
 
 }  // namespace varn

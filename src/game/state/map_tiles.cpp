@@ -1,4 +1,4 @@
-// What the tiles say about a place: who may pass, what lies there. The layers are asked from the top down.
+// Tile queries, such as passability and terrain, and tile editing. Queries check the layers from the top down.
 #include <optional>
 
 #include "game/state/game.h"
@@ -8,11 +8,11 @@ namespace {
 
 constexpr int EmptyCell = MapData::EmptyCell;
 
-// Whether this tile lets a character at column x pass, whose column x + side and row y + 1 lie on it.
+// Returns whether a tile lets a character at (x, y) pass. The tile is the one at column x + side, row y + 1.
 bool LetsPass(int flags, int x, int y, int side, int direction, int step) {
     constexpr int sides[10] = {
         0, 0, TileSet::BottomClosed, 0, TileSet::LeftClosed, 0, TileSet::RightClosed, 0, TileSet::TopClosed};
-    const bool odd = x & 1, lowerHalf = !(y & 1);  // his feet are one row below y
+    const bool odd = x & 1, lowerHalf = !(y & 1);  // the character's feet are one row below y
     if (flags & TileSet::Quarters) {
         if (step == 2) return !(flags & TileSet::AllClosed);
         const bool right = (x + side) & 1;
@@ -43,7 +43,7 @@ bool Map::CanMove(int fromX, int fromY, int direction, int step) const {
     if (!x.loops && (fromX < 0 || fromX >= 2 * x.cells - 1)) return false;
     if (!y.loops && (feet < 0 || feet >= 2 * y.cells)) return false;
     for (const int side : {0, 1}) {
-        bool found = false;  // a cell that is empty on all layers counts as tile 0
+        bool found = false;  // a cell that is empty on all layers is treated as tile 0
         for (int layer = 2; layer >= 0; --layer) {
             const size_t index = size_t(GetTileIndex(fromX + side, feet, layer));
             if (index == 0 && (layer > 0 || found)) continue;
@@ -56,7 +56,7 @@ bool Map::CanMove(int fromX, int fromY, int direction, int step) const {
     return true;
 }
 
-// What hangs above all, as the crown of a tree does, is no ground: the tile below it decides.
+// A tile that is always drawn above characters, such as a treetop, is not ground, so the tile below it decides.
 bool Map::IsGroundAt(int atX, int atY) const {
     if (!x.loops && (atX < 0 || atX >= 2 * x.cells)) return false;
     if (!y.loops && (atY < 0 || atY >= 2 * y.cells)) return false;
@@ -111,7 +111,7 @@ void Map::SetTiles(int layer, library::Rect cells, int tile, bool join) {
         for (int row = cells.top; row < cells.bottom; ++row) cell(column, row) = tile;
     if (!join) return;
 
-    // Each quarter of an autotile shows which of its neighbours on that side are of the same kind.
+    // Each quarter of an autotile gets a pattern according to which of its neighbours are the same autotile.
     library::Rect around = {cells.left - 1, cells.top - 1, cells.right + 1, cells.bottom + 1};
     library::ClipRectToRect(around, whole);
     for (int column = around.left; column < around.right; ++column)

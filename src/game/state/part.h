@@ -1,4 +1,5 @@
-// A part of the game whose type only a higher floor knows: made when it is first asked for, gone with what holds it.
+// Holds a part of the game whose type is defined in a higher layer. The value is created on first access and destroyed
+// with its owner.
 #pragma once
 #include <memory>
 
@@ -8,7 +9,7 @@ template <class T>
 class Part {
 public:
     Part() = default;
-    Part(Part&&) = default;  // there is one of each: nothing is copied
+    Part(Part&&) = default;  // move-only, since each part exists only once
     Part& operator=(Part&&) = default;
 
     T& operator*() { return Made(); }
@@ -17,7 +18,7 @@ public:
     const T* operator->() const { return &Made(); }
 
 private:
-    mutable std::shared_ptr<T> value;  // which knows how to end what is unknown here
+    mutable std::shared_ptr<T> value;  // unlike unique_ptr, can destroy an incomplete type
 
     T& Made() const {
         if (!value) Make();

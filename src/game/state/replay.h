@@ -1,5 +1,5 @@
-// Recordings of the eight virtual buttons, from which a game plays again by itself: the same random seed and the same
-// buttons give the same frames. The running game always records.
+// Replays: recordings of the eight virtual buttons, from which a game can be played back. The same random seed and the
+// same buttons produce the same frames. A running game is always being recorded.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -11,34 +11,34 @@ namespace varn {
 
 struct Replay {
     struct Entry {
-        uint8_t code = 0;  // 1 to 249: frames for which the buttons hold; 250 the first seed; 251 a seed to compare
+        uint8_t code = 0;  // 1 to 249: frames the buttons are held for; 250: the initial seed; 251: a seed to verify
         int value = 0;     // buttons or seed
     };
     std::vector<Entry> entries;
-    uint8_t pendingBits = 0;  // buttons that are being counted
-    int pendingRun = 0;       // frames so far
+    uint8_t pendingBits = 0;  // buttons of the run being recorded
+    int pendingRun = 0;       // length of that run so far, in frames
     int playIndex = 0;
-    int playFrame = 0;           // frames that were played
-    bool playing = false;        // this recording replaces the devices
-    bool stopRequested = false;  // it has ended, or the player ended it: the game goes back to the title
+    int playFrame = 0;           // number of frames played back
+    bool playing = false;        // the replay is used instead of the input devices
+    bool stopRequested = false;  // the replay has ended or was cancelled; return to the title screen
 
     Replay() = default;
     explicit Replay(int seed) : entries{{FirstSeed, seed}} {}
 
-    void Record(uint8_t bits);  // one frame
+    void Record(uint8_t bits);  // records one frame
 
     struct Played {
         uint8_t bits = 0;
-        std::string report;  // what the player must be told
+        std::string report;  // message to show to the player, if any
     };
-    Played Step(int randomState);  // one frame
+    Played Step(int randomState);  // plays back one frame
 
     int Seed() const { return entries.empty() ? 0 : entries[0].value; }
 
     static constexpr uint8_t LongestRun = 240, FirstRunless = 250, FirstSeed = 250, CheckedSeed = 251;
 };
 
-// The section in a save: a flag byte, and behind a 1 the entries.
+// Reads the replay section of a save: a flag byte, followed by the entries if it is 1.
 void Fields(SaveReader& a, Replay& replay);
 
 }  // namespace varn

@@ -18,17 +18,17 @@ void ReportLines(Game& game, std::string_view line1, std::string_view line2) {
     ++game.now.reports.count;
     const std::string lines = std::string(line1) + '\n' + std::string(line2) + '\n', location = GetErrorLocationText();
     const std::string report = lines + location;
-    std::string kind = lines;  // without its numbers, which may be others each time
+    std::string kind = lines;  // with digits removed, since numbers may differ each time
     std::erase_if(kind, [](char letter) { return letter >= '0' && letter <= '9'; });
     const int times = ++game.now.reports.times[kind + location];
-    const bool doubled = (times & (times - 1)) == 0;  // a loop could fill the disk
+    const bool doubled = (times & (times - 1)) == 0;  // log only at powers of two, or a loop could fill the disk
     if (times > shown && doubled) library::LogFormat("%s\n(%d times)", report, times);
     if (times > shown) return;
     if (line2.empty())
         ShowErrorBox(line1, location);
     else
         ShowErrorBox(line1, line2, location);
-    if (times == shown) library::LogFormat("(again and again: from now on only in this log)");
+    if (times == shown) library::LogFormat("(This error keeps occurring; from now on it is only logged)");
 }
 
 void ReportMissingCell(Game& game, const Database& database, Cell cell) {

@@ -1,4 +1,4 @@
-// How scripts tell the player, or the author in test play, that something is wrong.
+// Reports script errors to the player, or to the author in test play.
 #pragma once
 #include <string>
 #include <string_view>
@@ -16,24 +16,24 @@ struct ScriptLocation;
 
 std::string DescribeLocation(const ScriptLocation& location);
 
-// Shows the text and where the script stands. What one command says again and again is only counted in the log from
-// the fourth time on, so that an event that runs all the time does not bury the game in boxes.
+// Shows the text and the location of the running script. An error that the same command keeps raising is shown three
+// times and then only counted in the log, so that an event that runs continuously can't flood the game with notices.
 void ReportLines(Game& game, std::string_view line1, std::string_view line2 = {});
 template <class... Values>
 void Report(Game& game, std::type_identity_t<TextWith<Values...>> text, const Values&... values) {
     ReportLines(game, Say<Values...>(text, values...));
 }
 
-// Whether a file that a script names could be read; else the player is told why.
+// Returns whether a script's file was read successfully. If not, reports the reason to the player.
 template <class T>
 bool ReadOrReport(Game& game, const platform::Result<T>& result, Text caption = "Read Error") {
     if (!result) ReportLines(game, Say(caption), result.Why().text);
     return bool(result);
 }
 
-// A database cell that a script asks for and that does not exist.
+// Reports that a script accessed a database cell that doesn't exist.
 void ReportMissingCell(Game& game, const Database& database, Cell cell);
 
-void WriteDebugLine(Game& game, std::string_view text);  // in test play, for the author's window
+void WriteDebugLine(Game& game, std::string_view text);  // appends to the debug window's text in test play
 
 }  // namespace varn

@@ -1,5 +1,5 @@
-// What lies between the running game and its picture, and is made anew with every title and every load: the change from
-// an old picture to a new one, captures, the mask, and the images that the map and the pictures are drawn from.
+// The game's rendering state: the screen transition, captures, the mask, and the images used to draw the map and the
+// pictures. It is reset on returning to the title screen and on loading a game.
 #pragma once
 #include <string>
 
@@ -14,30 +14,30 @@ class PictureImages;
 struct Game;
 struct ScreenMaskLayer;
 
-// The old picture gives way to what is drawn now.
+// A transition from a captured old image to the current frame.
 struct Transition {
-    bool wanted = false;        // a script holds the screen: this frame becomes the old picture
-    bool held = false;          // the old picture stands until the script shows the new one
+    bool wanted = false;        // a script has asked to hold the screen: capture this frame as the old image
+    bool held = false;          // the old image is displayed until the script shows the screen again
     int request = 0;            // incremented by every request to hold the screen
-    Progress time = {-1, 0};    // -1: over
-    library::OwnedHandle old;   // the old picture
-    library::OwnedHandle wipe;  // image that tells which parts change first; none: all fade alike
-    std::string wipeName;       // its file
+    Progress time = {-1, 0};    // -1 means finished
+    library::OwnedHandle old;   // the old image
+    library::OwnedHandle wipe;  // determines which areas change first; without it, the screen fades evenly
+    std::string wipeName;       // the wipe image's file name
 
     bool Running() const { return time.left >= 0; }
 };
 
 struct Screen {
     Transition transition;
-    library::OwnedHandle stillMap;             // what shows instead of the map, none while it lives
+    library::OwnedHandle stillMap;             // drawn instead of the map while it is frozen; otherwise empty
     library::OwnedHandle mapCapture, capture;  // "<MAP_SCREENSHOT>" and "<SCREENSHOT>"
-    bool captured = false;                     // in this frame
-    bool filters = false;                      // this frame goes through the screen's filters
+    bool captured = false;                     // a capture was made in this frame
+    bool filters = false;                      // the screen filters apply to this frame
     Part<PictureImages> images;
     Part<ScreenMaskLayer> mask;
-    bool masksObjects = false;  // each character, picture and the map say whether the mask cuts them
-    Part<MapView> map;          // what the map is drawn from; another map has another one
-    // Draws the last frame, which was left out since nobody sees it: see NeedScreen. Null: it was drawn.
+    bool masksObjects = false;  // the mask applies individually to each character, each picture and the map
+    Part<MapView> map;          // resources for drawing the map; replaced when the map changes
+    // Draws the last frame if it was skipped because the window wasn't visible (see NeedScreen). Null if it was drawn.
     void (*drawLeftOut)(Game& game) = nullptr;
 };
 

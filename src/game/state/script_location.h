@@ -1,23 +1,23 @@
-// What scripts and windows know of each other: the place of a command, and what it asks of a window.
+// Types shared between scripts and windows: the location of a command, and its request to a window.
 #pragma once
 
 namespace varn {
 
-// Where a command stands.
+// The location of a command.
 struct ScriptLocation {
     int map = -1;
-    int event = -1;        // -1: not the script of a map event
-    int commonEvent = -1;  // -1: none
-    int line = -1;         // counts from 0
+    int event = -1;        // -1 if this isn't a map event's script
+    int commonEvent = -1;  // -1 if there is none
+    int line = -1;         // zero-based
 };
 
-// What a script asks of the message or the choice window, and the answer. The window does not know the script: a script
-// keeps the number of its request, and one that has ended leaves nothing behind.
+// A script's request to the message or choice window, and the answer. The window has no reference to the script.
+// Instead the script keeps its request number, so nothing needs cleaning up when a script ends.
 struct WindowRequest {
-    int number = 0;     // grows with every request
-    bool open = false;  // asked and not answered
+    int number = 0;     // incremented by every request
+    bool open = false;  // the request has not been answered yet
     int result = 0;     // the case that the player chose
-    int before = 0;     // the result of the request before: its script may have its turn later in the frame
+    int before = 0;     // the previous request's result, since its script may not run until later in the frame
 
     int ResultOf(int request) const { return request == number ? result : request == number - 1 ? before : -1; }
     int Ask() {

@@ -18,11 +18,11 @@ namespace {
 
 constexpr const char* FileName = "Game.ini";
 
-// The lines of the file, in their order.
+// The lines of the file, in order.
 struct Row {
     std::string_view key;
     std::variant<bool Settings::*, int Settings::*, std::string Settings::*, WindowMode Settings::*> setting;
-    Text note = {};  // behind the value
+    Text note = {};  // written after the value
 };
 constexpr Row Rows[] = {
     {"Start", &Settings::starting},
@@ -40,7 +40,7 @@ constexpr Row Rows[] = {
     {"MainText_to_ClipBoard", &Settings::messagesToClipboard},
 };
 
-// A value as the file has it.
+// Convert values from and to their form in the file.
 void Read(std::string_view value, bool& to) { to = ReadNumber(value) > 0; }
 void Read(std::string_view value, int& to) { to = ReadNumber(value.substr(0, 1)); }
 void Read(std::string_view value, std::string& to) { to = value; }
@@ -49,7 +49,7 @@ std::string Write(int value) { return std::to_string(value); }
 std::string Write(const std::string& value) { return value; }
 std::string Write(WindowMode mode) { return mode == Framed ? "1" : "0"; }
 
-// Where the key stands first, but not inside of a value: scripts may write those of the proxy.
+// Returns the first occurrence of the key that isn't inside a value, since scripts can set the proxy values.
 size_t FindKey(std::string_view text, std::string_view key) {
     for (size_t at = text.find(key); at != text.npos; at = text.find(key, at + 1))
         if (const size_t before = text.find_last_of("=\n", at); before == text.npos || text[before] == '\n') return at;
@@ -98,7 +98,7 @@ bool SettingsFile::Write(const Settings& ini, bool waits) {
     for (size_t at = text.find('\n'); at != text.npos; at = text.find('\n', at + 2)) text.insert(at, "\r");
     const platform::Folder folder = GameFolder();
     const auto bytes = std::as_bytes(std::span(text));
-    if (waits) library::AwaitWrites(folder.Path() + FileName);  // none that is older comes behind it
+    if (waits) library::AwaitWrites(folder.Path() + FileName);  // an older write must not finish after this one
     if (waits ? folder.Write(FileName, bytes) : library::WriteBehind(folder, FileName, bytes)) return true;
     if (std::exchange(told, true)) return false;
     std::string why = DescribeFullDisk(text.size());

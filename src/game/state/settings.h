@@ -1,4 +1,4 @@
-// "Game.ini" beside the program: the player's settings, one line each, which a player may edit.
+// The player's settings. They are stored one per line in "Game.ini" in the game folder, which the player may edit.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -6,20 +6,20 @@
 
 namespace varn {
 
-enum WindowMode : uint8_t { Framed, Frameless, FullScreen };  // frameless: as large as the display
+enum WindowMode : uint8_t { Framed, Frameless, FullScreen };  // a frameless window covers the display
 
 struct Settings {
-    bool starting = false;  // found at the next start, that one did not end
+    bool starting = false;  // true during start-up; if it is true in the file, the previous start-up failed
     bool softMode = false;
-    WindowMode windowMode = Framed;  // the file knows only whether it is framed
-    int soundMask = 3;               // 1 sound effects, 2 music
+    WindowMode windowMode = Framed;  // the file stores only whether the window is framed
+    int soundMask = 3;               // bit mask: 1 = sound effects, 2 = music
     int frameSkip = 0;               // 0 to 2
     std::string proxy, proxyPort;
-    bool screenshots = true;  // their key is allowed
+    bool screenshots = true;  // enables the screenshot key
     bool f12Resets = true;
-    int display = 0;  // 1 up: that one; 0: the one under the mouse
+    int display = 0;  // display number, from 1; 0 means the display under the mouse pointer
     bool oldCards = false;
-    bool clipboard = true;  // the game may use it
+    bool clipboard = true;  // lets the game use the clipboard
     bool messagesToClipboard = false;
 
     bool operator==(const Settings&) const = default;
@@ -28,19 +28,19 @@ struct Settings {
 Settings ParseSettings(std::string_view text);
 std::string FormatSettings(const Settings& settings);
 
-Settings ReadSettings();  // a missing file gives the defaults
+Settings ReadSettings();  // returns the defaults if the file is missing
 
-// The file follows the settings, so that they outlive any end of the program.
+// Keeps the file in sync with the settings, so that they survive however the program ends.
 class SettingsFile {
 public:
-    // False when it fails, which the player is told once in a run. Without `waits` the program goes on meanwhile
-    // (library/files/write_behind.h).
+    // Writes the file. Returns false on failure; only the first failure in a run is reported to the player. If `waits`
+    // is false, the file is written in the background (library/files/write_behind.h).
     bool Write(const Settings& ini, bool waits = true);
-    void Follow(const Settings& ini);  // writes what has changed, once a second at most: for every frame
+    void Follow(const Settings& ini);  // call every frame; writes any changes, at most once per second
 
 private:
     Settings written;
-    int64_t next = 0;  // nanoseconds
+    int64_t next = 0;  // earliest time of the next write by Follow, in nanoseconds
     bool told = false;
 };
 

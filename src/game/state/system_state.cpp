@@ -20,7 +20,7 @@ SystemState::SystemState(const StartValues& start, const BasicInfo& basic) {
     choiceMargin = {margin, margin};
 }
 
-// In a save the entry of a sound that was played by its file's name.
+// The entry number that a save stores for a sound that was played by file name.
 static constexpr int ByFile = -3;
 
 template <class Archive>
@@ -33,7 +33,7 @@ static void Entry(Archive& a, ListedSound& music) {
     }
 }
 
-// A list keeps its length when the save has fewer.
+// Serialises a list. If the save has fewer items, the list keeps its length.
 template <class Archive, class T>
 static void List(Archive& a, std::vector<T>& list) {
     int count = int(list.size());
@@ -63,7 +63,7 @@ static void TakeTileImages(SystemState& s, const std::vector<std::string>& image
     }
 }
 
-// All integers here have four bytes if nothing else is said; "spare" ones mean nothing to this program.
+// Integers are 32 bits unless their type or `As` specifies otherwise. This program ignores the "spare" fields.
 template <class Archive>
 static void SystemFields(Archive& a, SystemState& s) {
     uint8_t spareByte = 0;
@@ -75,7 +75,7 @@ static void SystemFields(Archive& a, SystemState& s) {
     a(spare);
     Entry(a, s.music);
     Entry(a, s.ambience);
-    float drawRate = s.DrawRate();  // these two belong to the player and stay when a game is loaded
+    float drawRate = s.DrawRate();  // these two are player settings, so loading a game doesn't change them
     int frameSkipLevel = s.frameSkipLevel;
     a(drawRate, frameSkipLevel);
     a(s.faceNumber, s.messageX, s.messageY, s.choiceX, s.choiceY, s.choiceSounds, s.choiceStart);

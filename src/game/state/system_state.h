@@ -1,5 +1,5 @@
-// The state of the running game behind the system variables: windows, keys, screen effects, music. It travels with
-// every save. The numbers in brackets are the system variables that read and write a field.
+// The game state that system variables expose: windows, keys, screen effects and music. It is part of every save. The
+// numbers in parentheses are the system variables that read and write each field.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -15,27 +15,27 @@ namespace varn {
 struct StartValues;
 struct BasicInfo;
 
-// A sound as the system database lists it. Of what plays, volume and tempo are as they were at its start.
+// A sound as listed in the system database. For a playing sound, `volume` and `tempo` are the values it started with.
 struct ListedSound {
-    int entry = -1;       // -1 none
-    bool byFile = false;  // a spare entry: the file counts
+    int entry = -1;       // -1 means none
+    bool byFile = false;  // a spare entry, identified by `file`
     std::string file;
     int volume = 0, tempo = 0;  // percent
-    int third = 0;              // where the loop begins, ms, or the key of a MIDI file
+    int third = 0;              // loop start in milliseconds, or the key shift of a MIDI file
 };
 
-// One image of a map that is drawn from images.
+// One tile image, for maps that are drawn from images (`mapFromImages`).
 struct TileImage {
     std::string file;
-    int frames = 1, period = 1;  // frames beside each other in the image; 60ths of a second that each shows
-    int x = 0, y = 0;            // pixels off its cell
+    int frames = 1, period = 1;  // frames side by side in the image; duration of each, in 60ths of a second
+    int x = 0, y = 0;            // offset from its cell, in pixels
 };
 
 struct BackdropSettings {
-    int number = -1;   // entry of system database type 13, -1 none, -2 the image named below
-    int x = 0, y = 0;  // drift in 1/8 pixel
+    int number = -1;   // entry in system database table 13; -1 means none, -2 uses `image`
+    int x = 0, y = 0;  // drift, in eighths of a pixel
     int follow = 0;
-    int blend = 0, opacity = 255;  // of a fog
+    int blend = 0, opacity = 255;  // fog only
     std::string image;             // up to four lines: file, drift x, drift y, follow rate
 };
 
@@ -43,17 +43,17 @@ using Rgb16 = std::array<int16_t, 3>;
 
 struct ScreenTone {
     Rgb16 current{}, target{}, start{};  // -255 to 255 each
-    Progress time = {-1, -1};            // -1: stands still
+    Progress time = {-1, -1};            // -1 means not changing
 };
 struct ScreenFlash {
-    Rgb16 color{};  // drawn clamped to 0 to 255
+    Rgb16 color{};  // clamped to 0 to 255 when drawn
     Progress time = {-1, -1};
 };
 
-// A filter over the screen: hue, saturation and brightness, and a blur.
+// A screen filter that adjusts hue, saturation and brightness, and applies a blur.
 struct ScreenFilter {
     static constexpr int StrongestBlur = 1000;
-    bool setsHue = false;  // else it turns it
+    bool setsHue = false;  // sets the hue instead of rotating it
     std::array<Tween<int>, 3> color;
     Tween<int> blur;
     Progress colorTime, blurTime;
@@ -61,45 +61,45 @@ struct ScreenFilter {
 
 struct SystemState {
     SystemState() = default;
-    SystemState(const StartValues& start, const BasicInfo& basic);  // with the defaults that hang on both
+    SystemState(const StartValues& start, const BasicInfo& basic);  // computes the defaults that depend on both
 
-    int frameSkipLevel = 0;  // (33) half of the frames are drawn, then a quarter
+    int frameSkipLevel = 0;  // (33) when running late, level 1 draws half of the frames and level 2 a quarter
     int playFrames = 0;      // (28) modulo 10000000
     int playSeconds = 0;     // (29)
-    int playSecondMs = 0;    // (30) 0 to 1999
+    int playSecondMs = 0;    // (30) 0 to 999
     int measuredFps = 0;     // (31)
     int drawnFps = 0;        // (32)
     bool holdsSave = false;  // (24) set in every snapshot that holds a save; not saved itself
-    int resetHistory = 0;    // (113) 0 none, 1 by F12, 2 by a command; survives the title
+    int resetHistory = 0;    // (113) 0 none, 1 by F12, 2 by a command; persists across the title screen
     int httpStatus = -1;     // (140)
 
     int faceNumber = 0;                                      // (0)
     int messageX = -1, messageY = -1;                        // (1, 2) -1 automatic
     int choiceX = -1, choiceY = -1;                          // (3, 4)
     int16_t waitCursorX = 320, waitCursorY = 137;            // (5, 6)
-    int choiceStart = 0;                                     // (7) first line of the next choices; they use it up
+    int choiceStart = 0;                                     // (7) initial line of the next choices only
     int messageFontSize = 22;                                // (8)
-    int messageSpeed = 120;                                  // (9) characters a second
+    int messageSpeed = 120;                                  // (9) characters per second
     int messageDelay = 1;                                    // (10) frames before a message opens
-    int pictureTextSpeed = 1000000;                          // (11) characters a second
+    int pictureTextSpeed = 1000000;                          // (11) characters per second
     bool choiceFrame = true;                                 // (14)
     int keyRepeatDelay = 16, keyRepeatInterval = 5;          // (15, 16) frames
     std::array<int, 3> choiceSounds = {-1, -1, -1};          // (17 to 19) decide, move, cancel
     int textShadow = 0;                                      // (21) pixels
-    int choiceCursorBlend = 0;                               // (22) 0 normal, 1 added
+    int choiceCursorBlend = 0;                               // (22) 0 normal, 1 additive
     int rubySize = 10;                                       // (23)
     int saveSlot = -1;                                       // (25)
     std::array<int, 2> choiceMargin = {14, 14};              // (26, 27)
     int16_t heroShadow = 0;                                  // (36)
     int16_t followerSpacing = 2;                             // (37)
-    std::vector<int> followerShadows = std::vector(5, -1);   // (83 to 87) -1 as the hero
+    std::vector<int> followerShadows = std::vector(5, -1);   // (83 to 87) -1 means the same as the hero
     int textInputState = 0;                                  // (38) 1 open, 0 entered, -1 cancelled
     int16_t textInputX = 150, textInputY = 400;              // (40, 41)
     int textInputSmoothing = 1;                              // (42)
     int characterShiftY = 0;                                 // (49) pixels
     bool immediateMoveRoute = false;                         // (50)
     std::array<int, 3> keyConfigKeyboard = {144, 145, 146};  // (52 to 54) decide, cancel, sub: key code + 100
-    std::array<int, 3> keyConfigPad = {16, 32, 64};          // (55 to 57) the same: button masks
+    std::array<int, 3> keyConfigPad = {16, 32, 64};          // (55 to 57) the same slots, as button masks
     bool decideRepeat = false, cancelRepeat = false;         // (59, 60)
     BackdropSettings fog;                                    // (61 to 65, 70)
     BackdropSettings panorama;                               // (66 to 68, 69)
@@ -108,7 +108,7 @@ struct SystemState {
     std::array<int, 3> masterVolume = {100, 100, 100};       // (100 to 102) percent: music, ambience, effects
     ListedSound music, ambience;                             // (95 to 98)
     bool mapFromImages = false;                              // (121)
-    std::vector<TileImage> tileImages;                       // by number
+    std::vector<TileImage> tileImages;                       // indexed by number
     bool tileSmoothing = false;                              // (122)
     bool pictureSharp = false;                               // (123)
     int fontThickness = 5;                                   // (125) 1 to 10
@@ -116,8 +116,8 @@ struct SystemState {
     library::Point diagonalSpeed = {100, 100};               // (129, 130) percent
     library::Point cameraOffset;                             // (131, 132) pixels
     bool hatDirections = true, stickDirections = true;       // (134, 135)
-    bool drawTopLimit = true;                                // (139) drawn wider when zoomed out
-    int language = -1;                                       // (141) -1 as the game's data say
+    bool drawTopLimit = true;                                // (139) draws a wider area when zoomed out
+    int language = -1;                                       // (141) -1 uses the game's setting
 
     std::string messagePrefix, messageSuffix;                          // strings (26, 27) around every message
     std::string lastMessage;                                           // string (25)
@@ -127,19 +127,19 @@ struct SystemState {
     bool eventsMove = false;    // events and the hero's own route move while the main script runs
     bool scrollLocked = false;  // the view does not follow the hero
     bool followersFollow = true;
-    int transitionWipe = -1;  // entry of system database type 11, -1 a fade
+    int transitionWipe = -1;  // entry in system database table 11, or -1 for a fade
     int transitionFrames = 20;
     bool transitionWaits = false;
-    int mapMask = 0;  // the map itself is masked: -1 leave, 0 no, 1 yes
+    int mapMask = 0;  // whether the map itself is masked: -1 unchanged, 0 no, 1 yes
     enum Display { StillMap, LivingMap, LastFrame };
     int display = LivingMap;  // what is drawn; not saved
 
-    float DrawRate() const { return 1.0f / float(1 << frameSkipLevel); }  // of the frames, while the game is behind
-
+    // Returns the fraction of frames to draw while the game is running late.
+    float DrawRate() const { return 1.0f / float(1 << frameSkipLevel); }
     ScreenTone tone;
     ScreenFlash flash;
     bool filtersActive = false;
-    std::array<ScreenFilter, 2> filters;  // over the map, over the whole screen
+    std::array<ScreenFilter, 2> filters;  // [0] applies to the map, [1] to the whole screen
 };
 
 void Fields(SaveWriter& a, SystemState& system);

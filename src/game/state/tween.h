@@ -1,5 +1,5 @@
-// Values on their way from one to another, and what swings. The way is counted in frames; a value is worked out when it
-// is asked for.
+// Interpolation between two values, and shaking. Progress is counted in frames, and the current value is computed on
+// demand.
 #pragma once
 #include <algorithm>
 #include <cstdint>
@@ -10,7 +10,7 @@
 namespace varn {
 
 struct Progress {
-    int left = 0, total = 0;  // frames; over when none is left
+    int left = 0, total = 0;  // in frames; finished when `left` is 0 or less
 
     void Pass(int frames = 1) {
         if (left > 0) left = std::max(0, left - frames);
@@ -22,7 +22,7 @@ template <class T>
 struct Tween {
     T target{}, start{};
 
-    // Whole numbers are cut toward zero, on the difference.
+    // Returns the interpolated value. For integers, the distance from the target is truncated towards zero.
     T At(Progress time) const {
         if (time.left <= 0 || start == target) return target;
         if (time.left >= time.total) return start;
@@ -34,7 +34,7 @@ struct Tween {
     bool operator==(const Tween&) const = default;
 };
 
-// One that keeps its own time.
+// A tween with its own timer.
 template <class T>
 struct Timed {
     Tween<T> value;
@@ -48,20 +48,20 @@ struct Timed {
     bool operator==(const Timed&) const = default;
 };
 
-// Each swing goes out to one side and back; the next one goes to the other.
+// A shake. Each swing goes out to one side and back, and the next goes to the other side.
 struct Shake {
     static constexpr int Endless = 100000;
     library::Point reach;  // pixels
-    int swings = 0;        // left; from Endless on without end
-    int half = 0;          // frames of half a swing
-    int countdown = 0;     // of the one that runs; it stands still until less than twice `half` is left
+    int swings = 0;        // remaining swings; Endless or more means forever
+    int half = 0;          // duration of half a swing, in frames
+    int countdown = 0;     // frames left in the current swing; there is no movement until this is below 2 x `half`
 
-    void Update() {  // one frame
+    void Update() {  // advances by one frame
         if (swings < 1 || --countdown > 0) return;
         swings += swings >= Endless && swings % 2 == 0 ? 1 : -1;
         countdown = 2 * half;
     }
-    library::Point Now() const {  // on the way out, parts of pixels count as whole ones
+    library::Point Now() const {  // returns the offset; on the way out, fractions of a pixel are rounded up
         if (swings < 1 || half < 1) return {};
         const int64_t half = this->half, left = std::min<int64_t>(countdown, 2 * half);
         const auto place = [&](int64_t widest) {

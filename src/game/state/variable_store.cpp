@@ -33,7 +33,7 @@ void VariableStore::Fit(const GameData& data, const Database& system) {
         copy(size_t(setStart[size_t(set)]), size_t(fitted.setStart[size_t(set)]),
              size_t(std::min(SetSize(set), sizes[size_t(set)])));
     const size_t events = data.commonEvents.size(), own = events - data.commonEventFiles.size();
-    // When the author has added or taken away events, those from ".common" files behind them are gone.
+    // If the author has added or removed events, the variables of the ".common" events after them are discarded.
     const size_t ownBefore = size_t(savedCommonEvents);
     const size_t kept = ownBefore == own ? std::min(commonTexts.size(), events) : std::min(ownBefore, own);
     copy(CommonStart(0), fitted.CommonStart(0), kept * CommonSelfNumbers);
@@ -44,7 +44,7 @@ void VariableStore::Fit(const GameData& data, const Database& system) {
     savedCommonEvents = int(own);
 }
 
-// Of the common events and map events only those are saved that hold something.
+// Common events and map events are saved only if they have a non-zero or non-empty self variable.
 void Fields(SaveWriter& a, VariableStore& store) {
     using Store = VariableStore;
     a(store.random.state, Store::Sets);

@@ -1,4 +1,4 @@
-// All that the scripts of a game remember: numbers, texts, and the numbers of their own that events have.
+// Stores a game's script variables: numbers, strings and the self variables of events.
 #pragma once
 #include <array>
 #include <map>
@@ -25,20 +25,20 @@ struct VariableStore {
     size_t CommonStart(int event) const { return size_t(setStart[Sets]) + size_t(event) * CommonSelfNumbers; }
     int CommonEvents() const { return int(commonTexts.size()); }
     EventSelf& OfEvent(int map, int event) { return events[map][event]; }
-    int FindSelf(int map, int event, int n) const;  // 0 when the event has none
+    int FindSelf(int map, int event, int n) const;  // returns 0 if the event has no self variables yet
 
-    // Takes the sizes that the databases and common events ask for. What has a place in both keeps its value.
+    // Resizes the store to match the system database and common events. Variables that still exist keep their values.
     void Fit(const GameData& data, const Database& system);
 
-    // One block, so that a script reaches every number in the same way: the sets one behind another, then the self
+    // All numbers are in one array, so that scripts access them uniformly: first the sets in order, then the self
     // variables of the common events.
     std::vector<int> numbers;
-    std::array<int, Sets + 1> setStart{};  // of each set in `numbers`; the last one: of the common events
+    std::array<int, Sets + 1> setStart{};  // index of each set in `numbers`, then of the common events
     std::vector<std::string> texts;        // the string variables
     std::vector<std::array<std::string, CommonTexts>> commonTexts;
-    int savedCommonEvents = 0;  // the game's own; those from ".common" files stand behind them and begin anew
-    std::map<int, std::map<int, EventSelf>> events;  // by map and event
-    int layout = 0;                                  // changes whenever places move; scripts are compiled for one
+    int savedCommonEvents = 0;  // count of the game's own events; those from ".common" files follow and aren't saved
+    std::map<int, std::map<int, EventSelf>> events;  // keyed by map, then by event
+    int layout = 0;  // changes whenever variables move in memory; a script is compiled for one layout
 };
 void Fields(SaveWriter& a, VariableStore& store);
 void Fields(SaveReader& a, VariableStore& store);
