@@ -119,7 +119,7 @@ TEST(Program, PlaysTheGameOfItsFolderUntilItIsToldToEnd) {
         pid_t program = 0;
         ASSERT_EQ(posix_spawn(&program, file.c_str(), nullptr, nullptr, words, environ), 0);
         const bool plays = support::Eventually(
-            [&] { return support::ReadText(folder / "Log.txt").find("The title begins") != std::string::npos; });
+            [&] { return support::ReadText(folder / "Log.txt").find("Entering the title") != std::string::npos; });
         kill(program, plays ? end : SIGKILL);
         int status = -1;
         waitpid(program, &status, 0);

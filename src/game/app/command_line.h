@@ -1,4 +1,4 @@
-// What the program is asked for when it is started.
+// Parses the program's command line.
 #pragma once
 #include <span>
 #include <string>
@@ -10,10 +10,10 @@ inline constexpr std::string_view CommandLineWords[] = {"Test_Of_Main", "Use_Deb
 
 struct CommandLine {
     bool testPlay = false;
-    std::string dataFolder = "Data/";  // seen from the program's folder, with "/" at its end
+    std::string dataFolder = "Data/";  // relative to the game folder; ends with "/"
     bool debugWindow = false;
-    std::string keyFile;  // seen from the program's folder; empty: beside the data
+    std::string keyFile;  // relative to the game folder; if empty, the key is next to the data folder
 };
-CommandLine ReadCommandLine(std::span<const std::string> arguments);  // without the program's own name
+CommandLine ReadCommandLine(std::span<const std::string> arguments);  // `arguments` excludes the program name
 
 }  // namespace varn

@@ -20,7 +20,7 @@ constexpr Text MadeForNewer = "This file was made for a newer version of this pr
 
 struct Archive {
     enum State { Missing, NoArchive, TooOld, Unknown, Readable } state = Missing;
-    int kind = 0;  // of a readable one; those of one game must agree
+    int kind = 0;  // set if the archive is readable; must be the same for all of a game's archives
 };
 
 Archive Probe(const std::string& path) {
@@ -33,7 +33,7 @@ Archive Probe(const std::string& path) {
     return {std::ranges::count(knownKinds, head->kind) ? Archive::Readable : Archive::Unknown, head->kind};
 }
 
-// Of an archive whose head is sound.
+// Returns the error message for an archive whose header is valid, or "" if it can be used.
 std::string FindFaultIn(const std::string& path, const ArchiveKey& key) {
     switch (library::PackArchive::FindFault(path, key.text)) {
         case library::ArchiveFault::None: return {};
@@ -124,7 +124,7 @@ bool ReadBasicInfo(GameData& data) {
     for (const std::string& path : {inData, beside}) {
         if (IsInsideGameFolder(data.folder, path) && library::GetFileSizeByPath(path) >= 0)
             return ReadOrReport(LoadBasicInfo(data, path), "Error");
-        // A game that has had settings is another one without them, and would take its own saves for somebody else's.
+        // If the file was there, don't fall back to defaults: the game would reject its own saves as another game's.
         for (const std::string& damaged : {path, path + ".broken"})
             if (platform::FileExists(damaged)) {
                 ReportFile(Say("File Read Error"),

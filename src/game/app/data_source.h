@@ -1,5 +1,5 @@
-// Where a game's data lie: in a folder, in one archive that stands for it ("Data.varn" for "Data/"), or in a folder
-// with archives in it.
+// Locates and loads a game's data, which can be a folder, a single archive that replaces the folder ("Data.varn" for
+// "Data/"), or a folder that contains archives.
 #pragma once
 #include <string>
 #include <string_view>
@@ -10,22 +10,24 @@ struct GameData;
 
 inline constexpr std::string_view ArchiveExtension = ".varn";
 
-// Archives under a key (docs/packing.md) are opened with the text in this file. Scripts don't get at it.
+// The key for encrypted archives (docs/packing.md) and the file that holds it. Scripts can't access the file.
 struct ArchiveKey {
-    std::string file, text;  // no text: there is no such file
+    std::string file, text;  // `text` is empty if the file is missing or unreadable
 };
-ArchiveKey ReadArchiveKey(const std::string& folder, const std::string& keyFile);  // without a file: beside the data
+// Reads the key from `keyFile` or, if that is empty, from the ".key" file next to the data folder.
+ArchiveKey ReadArchiveKey(const std::string& folder, const std::string& keyFile);
 
-// Why the data of this folder can't be played, in the player's language; empty when they can.
+// Returns the reason why the data in this folder can't be used, in the player's language, or "" if it can be.
 std::string FindDataFault(const std::string& folder, const ArchiveKey& key = {});
 
-// From now on archives stand for their folders: that of the data folder, and those that lie in the game.
+// Makes archives act as folders from now on. Only the data folder's archive and archives inside the game are allowed.
 void UseArchives(const std::string& folder, const ArchiveKey& key);
 
-// These read what the whole game needs and tell the player what is missing or damaged. False: it can't be played.
-bool ReadBasicInfo(GameData& data);  // "Game.dat", also from beside the program; without one, defaults
-bool ReadDataFiles(GameData& data);  // databases, common events and tilesets; without the last, an empty one
+// Load the data that the whole game needs, and report missing or corrupt files to the player. Return false if the game
+// can't be played.
+bool ReadBasicInfo(GameData& data);  // "Game.dat", from "BasicData" or the game folder; uses defaults if it is missing
+bool ReadDataFiles(GameData& data);  // databases, common events and tilesets; only the tilesets are optional
 
-void LoadArchivesAhead(const std::string& folder);  // into memory, in the background, as far as there is plenty
+void LoadArchivesAhead(const std::string& folder);  // preloads in the background, if there is plenty of free memory
 
 }  // namespace varn

@@ -31,8 +31,8 @@ constexpr library::Color White = {255, 255, 255}, Red = {255, 120, 120}, Yellow 
                          Grey = {220, 220, 220}, Frame = {225, 225, 255}, Filled = {125, 125, 255},
                          Outline = {255, 105, 105};
 
-// Small text over the darkened game, on the whole screen. The default font comes back with its end, and so does the
-// picture that pages have covered: the game may draw no other for a while.
+// Draws small text over the darkened game, using the whole screen. The destructor restores the default font, and also
+// the frame that pages have covered, since the game may not draw another for a while.
 class Sheet {
 public:
     Sheet(const Game& game, int lineHeight)
@@ -45,9 +45,9 @@ public:
         if (begun) library::DrawTexture(under, {0, 0}, {.opaque = true});
     }
     const int width, height, lineHeight;
-    library::Point pen;  // where the next text begins
+    library::Point pen;  // where the next text starts
 
-    void Begin() {  // the next page: nothing of the last one shines through
+    void Begin() {  // starts a page, completely covering the previous one
         if (!begun) Capture(under);
         Darken(begun ? 255 : 190);
         begun = true;
@@ -61,13 +61,13 @@ public:
         Text(text, color);
         pen.y += lineHeight;
     }
-    void Cell(std::string_view text) {  // of a row that goes on in the next line
+    void Cell(std::string_view text) {  // draws one cell of a row that wraps to the next line
         constexpr int cellWidth = 60, leastRoom = 50;
         Text(text);
         pen.x += cellWidth;
         if (pen.x > width - leastRoom) pen = {0, pen.y + lineHeight};
     }
-    // Where the shown part lies in all there is.
+    // Draws a scroll bar for the items from `first` up to `end`, out of `all`.
     void Bar(library::Rect place, int first, int end, int all) {
         const bool upright = place.Height() > place.Width();
         library::Rect part = place;
@@ -87,7 +87,7 @@ private:
     const library::FontSettings font = library::GetDefaultFont();
 };
 
-// As much of a text's first line as these bytes hold, in whole characters.
+// Returns the text's first line, truncated to at most `bytes` bytes at a character boundary.
 std::string BeginningOf(std::string_view text, int bytes) {
     return library::FormatText("%.*s", bytes, text.substr(0, text.find_first_of("\r\n")));
 }
@@ -100,7 +100,7 @@ std::string Describe(const ScriptLocation& location, std::string_view eventWord)
     return text;
 }
 
-// The screen in small, with the picture's place on it.
+// A thumbnail of the screen that shows a picture's position.
 class SmallScreen {
 public:
     static constexpr int Height = 30;
@@ -151,7 +151,7 @@ Content ContentOf(Game& game, const PictureRecord& picture) {
     }
 }
 
-// Four lines high.
+// Each entry is four lines high.
 void DrawPictureEntry(Game& game, Sheet& sheet, const PictureRecord& picture) {
     constexpr varn::Text anchors[] = {"LU", "Center", "LD", "RU", "RD", "Center U", "Center D"};
     using enum PropertyCode;
@@ -290,7 +290,7 @@ struct PageLine {
     bool heading = false;
 };
 
-// Every variable and text that the system database names.
+// Describes every variable and string that is listed in the system database.
 std::vector<PageLine> DescribeVariables(Game& game) {
     constexpr int longestText = 32;
     const Database& database = game.now.system;
@@ -303,7 +303,7 @@ std::vector<PageLine> DescribeVariables(Game& game) {
         if (heading) lines.push_back({Say(heading), true});
         for (int i = 0; i < database[type].Count(); ++i) lines.push_back({describe(i)});
     };
-    // The page must not ask the player for the clipboard.
+    // The page must not prompt the player for clipboard access.
     const auto consent = std::exchange(game.run.clipboardConsent, false);
     for (int set = 0; set < VariableStore::Sets; ++set)
         section(set ? varn::Text() : "* Normal Value-----", sys::Variables + set, [&](int i) {

@@ -1,13 +1,14 @@
-// Pages for authors, in test play only. The game stands still while one is open.
+// Debug pages for authors, available only in test play. The game is paused while a page is open.
 #pragma once
 
 namespace varn {
 
 struct Game;
 
-void DrawDebugOverlay(Game& game);  // over one frame: what runs and what is loaded
+void DrawDebugOverlay(Game& game);  // draws what is running and loaded over the current frame
 
-void ShowPictureDebugPage(Game& game);    // every picture: place, look, motion, who showed and moved it last
-void ShowSystemVariablePage(Game& game);  // every variable and text with its name
+// Lists every picture with its position, appearance and movement, and the commands that last showed and moved it.
+void ShowPictureDebugPage(Game& game);
+void ShowSystemVariablePage(Game& game);  // lists every variable and string with its name
 
 }  // namespace varn

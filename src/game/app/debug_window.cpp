@@ -22,10 +22,10 @@
 namespace varn {
 namespace {
 
-constexpr int Width = 198, Height = 479, LeastRoom = 200;  // that the display has for it
+constexpr int Width = 198, Height = 479, LeastRoom = 200;  // LeastRoom is the display width reserved for the window
 constexpr int ButtonWidth = 56, FootHeight = 29, Margin = 3, LineHeight = 13;
 constexpr size_t ShownBytes = 2000;
-constexpr int WheelStep = 40;  // a third of a notch scrolls by a line
+constexpr int WheelStep = 40;  // a third of a notch scrolls by one line
 
 constexpr library::Color Paper = {250, 250, 250}, Edge = {130, 130, 130}, Foot = {225, 225, 225}, Black;
 
@@ -33,13 +33,13 @@ library::Rect ButtonIn(int width, int height) {
     return {width - ButtonWidth, height - FootHeight + 1, width - 1, height - 1};
 }
 
-// The sheet is measured in the desktop's own units, so that it is enlarged with all else.
+// The contents are laid out in the desktop's logical units, so that they scale on a HiDPI display.
 int ToUnits(const platform::WindowState& state, int pixels) { return int(std::lround(pixels / state.scale)); }
 
 std::string_view EndOf(std::string_view text) {
     if (text.ends_with('\n')) text.remove_suffix(1);
     if (text.size() > ShownBytes) text.remove_prefix(text.size() - ShownBytes);
-    while (!text.empty() && (text[0] & 0xC0) == 0x80) text.remove_prefix(1);  // a character that was cut
+    while (!text.empty() && (text[0] & 0xC0) == 0x80) text.remove_prefix(1);  // skip a partial character
     return text;
 }
 

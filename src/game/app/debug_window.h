@@ -1,5 +1,5 @@
-// The author's window beside the game: the end of all that is told while it runs (error reports, debug texts of
-// scripts, watched variables and pictures), and a button that writes the whole of it to "DebugLog.txt" and opens that.
+// The author's debug window, next to the game's. It shows the end of the debug output (error reports, debug text from
+// scripts, watched variables and pictures) and has a button that saves all of it as "DebugLog.txt" and opens the file.
 #pragma once
 #include <cstddef>
 #include <memory>
@@ -14,20 +14,20 @@ struct Game;
 
 class DebugWindow {
 public:
-    void Open(Game& game);  // empty, at the right side of the game's window
+    void Open(Game& game);  // clears the output and opens to the right of the game's window
     void Close() { window.reset(); }
     bool IsOpen() const { return window != nullptr; }
 
-    void Update(Game& game);         // once a frame: answers the mouse and shows what is new
-    void Refresh(const Game& game);  // the same without the button, also while a page stands over the game
+    void Update(Game& game);         // call once per frame: handles the mouse and shows new output
+    void Refresh(const Game& game);  // like Update, but ignores the button; usable while a page is open
 
 private:
-    std::shared_ptr<platform::Window> window;  // null: closed
+    std::shared_ptr<platform::Window> window;  // null if closed
     bool changed = false;
-    size_t bytes = 0;                  // of the text, as far as it was shown
-    unsigned exposed = 0, clicks = 0;  // of the window, as far as they were answered
-    int wheel = 0;                     // the same
-    int linesBack = 0;                 // scrolled from the end
+    size_t bytes = 0;                  // length of the text when it was last shown
+    unsigned exposed = 0, clicks = 0;  // the window's event counts when they were last handled
+    int wheel = 0;                     // likewise
+    int linesBack = 0;                 // lines scrolled back from the end
 
     void SaveLog(Game& game);
 };

@@ -5,7 +5,7 @@
 
 namespace varn {
 
-// Pads keep their numbers, so that the one in the player's hands may have any.
+// Controllers keep their numbers when others are disconnected, so the player's could have any number.
 static int ChoosePad() {
     int other = 0;
     for (int pad = 1; pad <= library::MaximumPads; ++pad) {

@@ -1,4 +1,5 @@
-// Keyboard, pad and mouse, as the player holds them now. The pad is the first gamepad, or else the first other one.
+// Reads the current state of the keyboard, gamepad and mouse. Uses the first standard gamepad, or the first controller
+// of any other kind if there is none.
 #pragma once
 #include "game/state/input.h"
 

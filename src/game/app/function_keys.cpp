@@ -57,7 +57,7 @@ void ToggleLog(Game& game) { game.run.showsLog = !game.run.showsLog; }
 struct FunctionKey {
     enum When { Always, Played, Tested, TestedWithShift, TestedWithoutShift };
     Key key;
-    int setting;  // of the game, that allows it; -1 none
+    int setting;  // the game setting that enables the key, or -1 for none
     When when;
     void (*act)(Game& game);
 };
@@ -84,7 +84,7 @@ constexpr FunctionKey FunctionKeys[] = {
 void HandleFunctionKeys(Game& game) {
     const Input& input = game.input;
     const bool test = game.run.start.testPlay, shift = input.KeyDown(Key::LeftShift) || input.KeyDown(Key::RightShift);
-    const bool applies[] = {true, !test, test, test && shift, test && !shift};  // by FunctionKey::When
+    const bool applies[] = {true, !test, test, test && shift, test && !shift};  // indexed by FunctionKey::When
     for (const FunctionKey& key : FunctionKeys)
         if (input.KeyPressed(key.key) && applies[key.when] &&
             (key.setting < 0 || game.data.basic.settings[size_t(key.setting)]))

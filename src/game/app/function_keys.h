@@ -1,11 +1,11 @@
-// The keys that work beside the game: window, frame skip, information, screenshots, back to the title, and an author's
-// tools in test play. Games can switch most of them off.
+// Function keys, which the runtime handles itself: window size, frame skip, frame rates, screenshots, returning to the
+// title screen, and the author's tools in test play. Games can disable most of them.
 #pragma once
 
 namespace varn {
 
 struct Game;
 
-void HandleFunctionKeys(Game& game);  // once a frame, behind everything else
+void HandleFunctionKeys(Game& game);  // call once per frame, after updating and drawing
 
 }  // namespace varn

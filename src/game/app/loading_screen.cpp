@@ -15,8 +15,8 @@
 namespace varn {
 namespace {
 
-constexpr std::string_view Light = "<LIGHT>";  // in a gauge's name: it is drawn additively
-constexpr int FrameMs = 16, MissingMs = 1500;  // a step of a fade; what is missing stands there so long
+constexpr std::string_view Light = "<LIGHT>";  // in the gauge's file name, selects additive blending
+constexpr int FrameMs = 16, MissingMs = 1500;  // duration of a fade step, and of the missing file message
 
 LoadingPictures::Picture Read(const GameData& data, std::string_view name) {
     if (name.empty()) return {};
@@ -84,11 +84,11 @@ void LoadingScreen::Show(int progress) {
 }
 
 void LoadingScreen::Fade(std::initializer_list<int> steps) {
-    // What nobody can see takes no time.
+    // Skip the fade if it would not be visible.
     const bool fadesIn = *steps.begin() < 0, hasPictures = background >= 0 || gauge >= 0;
     if (!hasPictures || !(data.basic.settings[BasicInfo::LoadingFades] & (fadesIn ? 1 : 2)))
         return Show(fadesIn ? 0 : 100);
-    // What was loaded since the last fade has taken some of this one's time; enough of it is left to be seen.
+    // Count the time spent loading since the last fade towards this one, but leave enough for the fade to be visible.
     constexpr int most = 2 * FrameMs;
     const int64_t now = library::GetMillisecondTime();
     if (now - next > most) next = now - most;
@@ -99,7 +99,7 @@ void LoadingScreen::Fade(std::initializer_list<int> steps) {
     for (const int step : steps) {
         Show(step);
         next += FrameMs;
-        // A step may come late for what the card prepares, but not the fade's end.
+        // Shader warm-up may delay a step, but not the end of the fade.
         while (timeUntil(next) && library::WarmUpDraw(timeUntil(end))) {
         }
         library::WaitMilliseconds(timeUntil(next));

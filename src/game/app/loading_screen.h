@@ -1,5 +1,5 @@
-// What the player sees while the game loads: a picture, a gauge that fills, fades from and to black, and a small gauge
-// in the window's title.
+// The loading screen: a background image, a progress gauge, fades from and to black, and a small gauge in the window
+// title.
 #pragma once
 #include <optional>
 #include <string>
@@ -12,11 +12,11 @@ namespace varn {
 struct BasicInfo;
 struct GameData;
 
-// The pictures of the loading screen, read on any thread.
+// The loading screen's images, which can be loaded on any thread.
 struct LoadingPictures {
     struct Picture {
         std::optional<library::Image> image;
-        std::string missing;  // the name of a file that could not be read
+        std::string missing;  // the file name, if the file could not be read
     };
     Picture background, gauge;
 
@@ -28,11 +28,11 @@ class LoadingScreen {
 public:
     LoadingScreen(const GameData& data, int scale) : data(data), scale(scale) {}
 
-    void Open(const LoadingPictures& pictures);  // tells the player for a moment what is missing
+    void Open(const LoadingPictures& pictures);  // briefly shows the names of any missing images
     void Close();
-    // One frame. -100 to -1 fades in, 0 to 100 fills the gauge, 101 to 199 fades out.
+    // Draws one frame. A `progress` of -100 to -1 fades in, 0 to 100 fills the gauge, and 101 to 199 fades out.
     void Show(int progress);
-    void Fade(std::initializer_list<int> steps);  // one after the other, 16 ms each that is seen
+    void Fade(std::initializer_list<int> steps);  // shows each step for 16 ms; skips a fade that isn't visible
 
 private:
     const GameData& data;
@@ -41,8 +41,8 @@ private:
     int64_t next = 0;  // when the next step of a fade is due, in milliseconds
 };
 
-// The title of the window when the game starts (step -1), and while it loads: four cells, `step` of them filled.
+// Sets the window title for start-up (`step` is -1) or for loading, with `step` of the gauge's four cells filled.
 void ShowStartTitle(const BasicInfo& basic, int step);
-std::string GameWindowTitle(const BasicInfo& basic);  // while the game runs
+std::string GameWindowTitle(const BasicInfo& basic);  // returns the title used while the game runs
 
 }  // namespace varn

@@ -20,9 +20,9 @@ namespace varn {
 
 constexpr int Margin = 10;
 
-// Stands until the player, who had let go of everything, does what is waited for, or until the program ends.
+// Shows the banner until the player has released all input and `isDone` then returns true, or the program exits.
 static void ShowBand(Game& game, std::string_view text, const std::function<bool(const PageInput&)>& isDone) {
-    // As the game's messages, but so small that a long text fits.
+    // Scale the font with the game's messages, but keep it small enough for a long text to fit.
     constexpr int smallest = 12;
     const int scale = game.run.start.screenScale, largest = std::max(game.run.start.ViewHeight() / 20, smallest);
     const int size = std::clamp(game.state.system.messageFontSize * 3 / 4, smallest, largest);
@@ -36,7 +36,7 @@ static void ShowBand(Game& game, std::string_view text, const std::function<bool
     const int band = std::max(height + 2 * Margin, screen.height / 5), top = (screen.height - band) / 2;
 
     const library::DrawOn whole(library::BackScreen);
-    library::OwnedHandle under;  // a second notice or a held screen may follow in the same frame
+    library::OwnedHandle under;  // restored afterwards, since another notice or a held screen may use this frame
     Capture(under);
     library::DrawBox({0, top, screen.width, top + band}, {0, 90, 0}, {.strength = 180});
     int y = (screen.height - height) / 2;
@@ -61,7 +61,7 @@ bool AskInNotice(Game& game, std::string_view question) {
     std::optional<bool> answer;
     ShowBand(game, std::string(question) + "\n\n" + keys, [&](const PageInput& input) {
         if (!answer && (input.Decides() || input.Cancels())) answer = !input.Cancels();
-        return answer && !input.AnyDown();  // what has answered is let go before the game goes on
+        return answer && !input.AnyDown();  // wait for the button to be released before resuming the game
     });
     return answer.value_or(false);
 }

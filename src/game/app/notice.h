@@ -1,4 +1,4 @@
-// What the program itself tells and asks the player while the game runs.
+// Notices and questions that the runtime itself shows to the player while the game is running.
 #pragma once
 #include <string_view>
 
@@ -6,12 +6,12 @@ namespace varn {
 
 struct Game;
 
-// A green band across the frozen game with some lines. It goes with the next key, button or click; function keys act in
-// the frame after it.
+// Pauses the game and shows the text on a green banner until the next key press, button press or click. If that is a
+// function key, it takes effect in the following frame.
 void ShowNotice(Game& game, std::string_view text);
 
-// The same band with a question. True for yes: decide or the left button. Cancel or the right button is no, as is the
-// program's end. The game and its recording notice nothing.
+// Shows a question on the same banner. Returns true for decide or the left mouse button, and false for cancel, the
+// right mouse button or the program exiting. Neither the game nor its replay sees this input.
 bool AskInNotice(Game& game, std::string_view question);
 
 }  // namespace varn

@@ -14,14 +14,14 @@
 namespace varn {
 
 static bool Acts(const InputButton& button) {
-    constexpr int repeats = 13;  // looks
+    constexpr int repeats = 13;  // in polls
     return button.frames % repeats == 1;
 }
 
 PageInput::PageInput(Game& game) : input(game.input), game(game) {
     input.allowed = {};
     input.simulated = {};
-    library::RecallPresses();  // the page answers none from before it came
+    library::RecallPresses();  // discard presses from before the page opened
     const int field = game.now.scripts->lastTextField;
     if (library::GetTextInputState(field) != library::TextInputState::Editing) return;
     textField = field;
@@ -48,7 +48,7 @@ bool PageInput::GoesDown() const { return Acts(input.sides[Input::Down]) || inpu
 bool PageInput::GoesUp() const { return Acts(input.sides[Input::Up]) || input.mouseWheel > 0; }
 
 bool PageInput::AnyDown() const {
-    constexpr uint32_t directions = 15;  // a pad may rest with one of them down
+    constexpr uint32_t directions = 15;  // an idle gamepad may report a direction as held
     return (input.padButtons & ~directions) || std::ranges::count(input.keys, true) ||
            std::ranges::any_of(input.mouseButtons, &InputButton::held);
 }

@@ -1,5 +1,5 @@
-// The player's keys while a page stands over the frozen game: also those that scripts forbid, and none that they
-// simulate. What is typed doesn't reach the game's text field.
+// Input for a page shown over the paused game. It includes input that scripts have disabled and excludes input that
+// they simulate. Typed text doesn't reach the game's text field.
 #pragma once
 #include "game/state/input.h"
 
@@ -8,22 +8,22 @@ namespace varn {
 class PageInput {
 public:
     explicit PageInput(Game& game);
-    ~PageInput();  // what is held means nothing to the game that goes on
+    ~PageInput();  // the game then ignores any input that is still held
 
-    bool Next();  // waits a moment and looks again; false when the program ends
-    // What turns pages: pressed, or held long enough to repeat.
-    bool Decides() const;   // decide, left button
-    bool GoesDown() const;  // down, wheel
+    bool Next();  // waits briefly and polls again; returns false if the program should exit
+    // The next three are for turning pages. They return true on a press, and repeatedly while the button is held.
+    bool Decides() const;   // decide or the left mouse button
+    bool GoesDown() const;  // down or the mouse wheel
     bool GoesUp() const;
     bool AnyDown() const;
-    bool Cancels() const;  // cancel, right button
-    bool Closes() const;   // the same, or Ctrl
+    bool Cancels() const;  // cancel or the right mouse button
+    bool Closes() const;   // as Cancels, or Ctrl
 
     Input input;
 
 private:
     Game& game;
-    int textField = -1;  // that the player goes on with afterwards
+    int textField = -1;  // the text field to reactivate afterwards, or -1
 };
 
 }  // namespace varn

@@ -45,7 +45,7 @@ void ReloadGameData(Game& game) {
     DrawReloadNotice(game);
     library::PresentFrame();
     GameData& data = game.data;
-    // What can't be read stays as it was; all else is taken.
+    // Data that can't be read keeps its old contents; everything else is replaced.
     if (ReadOrReport(LoadDatabases(data, true))) {
         game.now.user = *data.databases[Database::User];
         game.now.system = *data.databases[Database::System];
@@ -67,12 +67,12 @@ void ReloadGameData(Game& game) {
 
     Map& map = game.state.map;
     const int x = map.x.display, y = map.y.display;
-    OpenMap(game, map.id);  // should its file be damaged, the old one goes on
+    OpenMap(game, map.id);  // if the file is corrupt, the old map is kept
     PlayMapSound(game);
     map.x.display = x;
     map.y.display = y;
     game.now.screen.map = {};
-    ShowScreen(game);  // the script that held it has ended
+    ShowScreen(game);  // any script that was holding the screen has ended
     game.now.reloadToldUntilMs = library::GetMillisecondTime() + ToldMs;
 }
 

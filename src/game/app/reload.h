@@ -1,13 +1,13 @@
-// Loads a game's data again while it runs.
+// Reloads a game's data while it is running.
 #pragma once
 
 namespace varn {
 
 struct Game;
 
-// Test play: maps, tilesets, common events and databases as the author has just saved them. Variables, the hero and the
-// changeable database stay.
+// Reloads the current map, tilesets, common events and databases in test play, to pick up the author's latest changes.
+// Keeps the variables, the hero and the changeable database.
 void ReloadGameData(Game& game);
-void DrawReloadNotice(const Game& game);  // over one frame: what was read again; for two seconds
+void DrawReloadNotice(const Game& game);  // lists what was reloaded; drawn over each frame for two seconds
 
 }  // namespace varn

@@ -56,7 +56,7 @@ void LogGame(const BasicInfo& basic) {
                        basic.screenHeight);
 }
 
-// What the game's data ask for.
+// Applies the settings in the game's data.
 void ApplyBasicData(Game& game) {
     const BasicInfo& basic = game.data.basic;
     const auto& settings = basic.settings;
@@ -78,7 +78,7 @@ void ApplyBasicData(Game& game) {
     ApplySmoothing(game);
 }
 
-// The player's settings. After a start that did not end, the next one is as safe as it can be.
+// Applies the player's settings. If the previous start-up didn't finish, uses the safest options instead.
 void ApplySettings(Game& game) {
     game.run.settings = ReadSettings();
     const bool careful = game.run.settings.starting, windowed = careful || game.run.settings.windowMode != FullScreen;
@@ -87,30 +87,30 @@ void ApplySettings(Game& game) {
                        Say("The game did not finish starting last time, so it will now run\r\nin a window without "
                            "using the graphics card.\r\n\r\nIf this keeps happening, set \"SoftModeFlag=1\" in "
                            "\"Game.ini\"\r\nto always run without the graphics card."));
-    const bool wantsDevice = game.run.settings.oldCards;  // whatever there is
+    const bool wantsDevice = game.run.settings.oldCards;  // use OpenGL even if there is no GPU
     game.run.start.softMode = careful || game.run.settings.softMode || (!wantsDevice && !platform::HasGraphicsCard());
     game.run.start.soundMask = game.run.settings.soundMask;
     if (game.run.start.softMode)
-        library::LogFormat("The processor is to draw, since %s", careful ? "the last start did not end"
-                                                                 : game.run.settings.softMode
-                                                                     ? "Game.ini says so"
-                                                                     : "there is no graphics card");
+        library::LogFormat("Using the software renderer because %s", careful ? "the last start-up did not finish"
+                                                                     : game.run.settings.softMode
+                                                                         ? "Game.ini selects it"
+                                                                         : "there is no GPU");
     library::SelectDisplay(game.run.settings.display > 0 ? game.run.settings.display - 1 : -1);
     library::ChangeWindowMode(windowed);
     using enum library::Renderer;
     library::SelectRenderer(game.run.start.softMode ? Software : wantsDevice ? OpenGL2 : OpenGL3, !wantsDevice);
 }
 
-// Faces that the game brings along.
+// Registers the fonts that the game ships in this folder.
 void AddFonts(const std::string& folder) {
     const auto files = library::ListFolder(folder);
-    int64_t room = platform::File::LargestWhole;  // all stay in memory, and holes make many large files of nothing
+    int64_t room = platform::File::LargestWhole;  // fonts stay in memory, and sparse files can be huge at no cost
     for (const std::u32string_view ending : {U".TTF", U".TTC"})
         for (const auto& file : files) {
             if (file.isFolder || !platform::FoldName(file.name).ends_with(ending)) continue;
             const std::string path = folder + file.name;
             if (library::GetFileSizeByPath(path) > room) {
-                library::LogFormat("%s: The fonts of a folder may have 1 GiB in all", path);
+                library::LogFormat("%s: Skipped because the fonts in one folder are limited to 1 GiB in total", path);
             } else if (const auto bytes = library::LoadFileIfAny(path)) {
                 platform::AddFont(*bytes, path);
                 room -= std::ssize(*bytes);
@@ -120,9 +120,9 @@ void AddFonts(const std::string& folder) {
 
 void LogSoundFonts(const StartValues& start) {
     if (!start.midiEnabled)
-        library::LogFormat("MIDI stays silent: the game wants none");
+        library::LogFormat("MIDI is disabled in the game's settings");
     else if (start.soundFonts.empty())
-        library::LogFormat("MIDI stays silent: there is no sound font");
+        library::LogFormat("MIDI is disabled because no sound font was found");
     else
         library::LogFormat("MIDI: sound font %s", start.soundFonts[0]);
 }
@@ -132,7 +132,7 @@ void WriteStartMarker(Game& game, bool starting) {
     game.run.settingsFile.Write(game.run.settings);
 }
 
-// Reports reach the player of this run: in the game's own window once it is there.
+// Shows error reports to the player while it exists, in the game's window once that is open.
 class ReportsToPlayer {
 public:
     explicit ReportsToPlayer(Game& game) : game(game) {
@@ -148,12 +148,13 @@ public:
         SetErrorLocator({});
     }
 
-    // Those of the thread that reads the data, which has ended. A box of its own would lie behind the window.
+    // Shows the reports from the loading thread, which must have finished. They are deferred because a separate message
+    // box would be hidden behind the game's window.
     void ShowThoseWhileReading() {
         for (const ErrorReport& report : std::exchange(whileReading, {})) Show(report);
     }
 
-    bool programEnds = false;  // something that the game needs is broken
+    bool programEnds = false;  // a fatal error was reported
 
 private:
     Game& game;
@@ -179,7 +180,7 @@ bool ReadBasicData(GameData& data, const std::string& keyFile) {
     return ReadBasicInfo(data);
 }
 
-// False when there is none, which the player has been told.
+// Returns false, after telling the player why, if the window can't be opened.
 bool OpenWindow() {
     library::SetWindowFrame(library::WindowFrame::Framed);
     library::SetSingleCopy(true);
@@ -192,25 +193,25 @@ bool OpenWindow() {
     return false;
 }
 
-// From the library's start to its end. False when the game can't be played.
+// Starts the library, runs the game and shuts the library down. Returns false if the game can't be played.
 bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
     GameData& data = game.data;
-    // The graphics driver takes most of the start; the files are read meanwhile.
+    // Initialising the graphics driver takes most of the start-up time, so read the files in parallel.
     auto pictures = std::async(std::launch::async, [&] { return LoadingPictures(data); });
     auto read = std::async(std::launch::async, [&] { return ReadDataFiles(data); });
     ShowStartTitle(data.basic, -1);
     if (!OpenWindow()) return false;
-    game.run.start.softMode = !library::DrawsOnDevice();  // the device may have failed
+    game.run.start.softMode = !library::DrawsOnDevice();  // the GPU may have failed to initialise
     LoadingScreen loading(data, game.run.start.screenScale);
     ShowStartTitle(data.basic, 0);
     loading.Open(pictures.get());
-    library::UseKeyColor(false);  // the game's own pictures say themselves what is transparent
-    loading.Fade({-90, -80, -70, -60, -50, -40, -30, -20, -10, 0});  // from black, which is there
+    library::UseKeyColor(false);                                     // the game's images define their own transparency
+    loading.Fade({-90, -80, -70, -60, -50, -40, -30, -20, -10, 0});  // the screen is already black
     LoadArchivesAhead(data.folder);
     loading.Show(7);
     ShowStartTitle(data.basic, 1);
     if (withDebugWindow && GetWindowMode() != FullScreen) game.run.debugWindow->Open(game);
-    game.run.settings.starting = false;  // the file follows
+    game.run.settings.starting = false;  // the main loop writes this to the file
 
     constexpr int anyTimeMs = 1000;
     while (read.wait_for(std::chrono::seconds(0)) != std::future_status::ready && library::WarmUpDraw(anyTimeMs)) {
@@ -221,7 +222,7 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
     StatusDisplay status;
     for (bool first = true; playable && library::PumpMessages(); first = false) {
         playable = StartTitle(game, loading, first);
-        library::LogFormat(playable ? "The title begins" : "The title can't begin");
+        library::LogFormat(playable ? "Entering the title screen" : "Could not enter the title screen");
         if (!playable || RunFrames(game, status) != Outcome::ToTitle) break;
     }
     loading.Close();
@@ -239,7 +240,7 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     ChooseLanguage(platform::IsSystemJapanese() ? Language::Japanese : Language::English);
     const std::string home = GamePath();
     const platform::Folder folder = GameFolder();
-    if (!folder.Claim()) {  // two copies would write the same saves
+    if (!folder.Claim()) {  // two instances would write to the same saves
         TellItRuns();
         return 1;
     }
@@ -269,7 +270,7 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     AddFonts(data.folder);
     game->run.start.soundFonts = platform::FindSoundFonts(home);
     LogSoundFonts(game->run.start);
-    WriteStartMarker(*game, true);  // found at the next start, this one did not end
+    WriteStartMarker(*game, true);  // if the next run finds this marker, this start-up didn't finish
     const bool played = Play(*game, reports, line.debugWindow);
     FinishSaves(*game);
     WriteStartMarker(*game, false);

@@ -1,4 +1,4 @@
-// The program: finds the game, starts the library, and plays until the player leaves.
+// The application: finds the game, starts the library and runs the game until the player quits.
 #pragma once
 #include <functional>
 #include <string>
@@ -8,12 +8,12 @@
 
 namespace varn {
 
-// Plays in place of the devices: called once a frame with the game as it stands. May end it by its outcome.
+// Replaces the input devices. Called once per frame with the current game, which it can end by setting the outcome.
 using PlayerHook = std::function<InputDevices(Game&)>;
 
-// The arguments begin with the program's own name. "-f FOLDER" names the game's data folder, seen from the program's
-// folder; "Test_Of_Main" starts test play, "Use_Debug_Window" opens the debug window. The answer is the exit code: 1
-// when the game could not be played, which the player has been told.
+// Runs the game. The first argument is the program name. "-f FOLDER" selects the data folder, relative to the game
+// folder; "--key-file FILE" selects the archive key; "Test_Of_Main" starts test play; "Use_Debug_Window" opens the
+// debug window. Returns the exit code, which is 1 if the game could not be played. The player has then been told why.
 int RunGame(const std::vector<std::string>& arguments, PlayerHook player = {});
 
 }  // namespace varn

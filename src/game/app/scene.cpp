@@ -16,14 +16,14 @@ namespace varn {
 
 using library::FramePacer;
 
-// A recording plays faster while the player holds decide, and as fast as it can with sub.
+// A replay runs faster while the player holds decide, and faster still if they also hold sub.
 static int64_t ReplayPeriod(const Game& game) {
     const uint8_t live = game.input.liveBits;
     if (!game.state.replay.playing || !(live & DecideBit)) return 0;
     return (live & SubBit ? 1 : 5) * FramePacer::Millisecond;
 }
 
-// Stands still as long as a script asks for; the window answers meanwhile. False: the program ends.
+// Pauses for as long as a script requested, keeping the window responsive. Returns false if the program should exit.
 static bool Pause(Game& game, FramePacer& pacer) {
     const int pause = std::exchange(game.now.pauseMs, 0);
     if (!pause) return true;
@@ -32,7 +32,7 @@ static bool Pause(Game& game, FramePacer& pacer) {
     return !library::GetLibraryEndRequest();
 }
 
-// Whether the recording that plays is over, or the player has ended it.
+// Stops the replay and returns true if it has finished or the player has cancelled it.
 static bool EndReplay(Game& game) {
     Replay& replay = game.state.replay;
     const bool ends = replay.playing && (replay.stopRequested || (game.input.liveBits & CancelBit));
@@ -46,8 +46,8 @@ static void Draw(Game& game, StatusDisplay& status) {
     game.now.drawTimeUs = library::GetMicrosecondTime() - start;
 }
 
-// The graphics card prepares for draws that come later. It takes as long as nobody notices: what a frame has to spare,
-// longer while nothing moves, and any time while the player rests, too.
+// Warms up shaders for later draws, for only as long as the player won't notice: the spare time of a frame, longer
+// while the screen is static, and longer still if the player is also idle.
 class ShaderWarmUp {
 public:
     void EndFrame(const Game& game, bool isNew, bool inTime) {
@@ -58,7 +58,7 @@ public:
     }
 
 private:
-    int still = 0, idle = 0;  // drawn frames since the picture changed, and since a button was held
+    int still = 0, idle = 0;  // drawn frames since the screen last changed, and since a button was last held
 };
 
 Outcome RunFrames(Game& game, StatusDisplay& status) {

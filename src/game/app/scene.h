@@ -1,11 +1,11 @@
-// The loop of the running game's frames. Each of them: wait until its work has to begin, read the input, play, draw,
-// show the picture at its moment, function keys.
+// The main loop. In each frame it waits for the frame's start time, polls input, updates the game, draws, presents the
+// frame on schedule and handles the function keys.
 #pragma once
 #include "game/app/status_display.h"
 #include "game/state/game.h"
 
 namespace varn {
 
-Outcome RunFrames(Game& game, StatusDisplay& status);  // until the game does not go on
+Outcome RunFrames(Game& game, StatusDisplay& status);  // runs until the game quits or returns to the title screen
 
 }  // namespace varn

@@ -20,7 +20,7 @@ namespace {
 
 constexpr int64_t Ms = 1000;  // microseconds
 
-// One mark for each millisecond that a frame takes, fewer and larger ones as it gets too long.
+// Returns a bar with one mark per millisecond of frame time. Beyond 10 ms, each mark covers several milliseconds.
 std::string TimeBar(int64_t microseconds) {
     constexpr int most = 21;
     std::string bar = library::FormatText("%d.%dms", microseconds / Ms, microseconds % Ms / 100);

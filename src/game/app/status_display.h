@@ -1,5 +1,5 @@
-// What the program shows about the running game: play time and rates for scripts, the window's title, the clock of a
-// recording that plays, and in test play all that is loaded and runs, while F8 is held.
+// Status information about the running game: the play time and frame rates for scripts, the window title, the clock
+// shown during a replay and, while F8 is held in test play, an overlay of everything that is loaded or running.
 #pragma once
 #include <array>
 #include <cstddef>
@@ -11,23 +11,23 @@ struct Game;
 
 class StatusDisplay {
 public:
-    void CountUpdate(Game& game);  // once for every pass of the frame loop
-    void DrawFrame(Game& game);    // once for every drawn frame, behind everything else
-    void UpdateTitle(Game& game);  // the window's alone; DrawFrame does it, too
+    void CountUpdate(Game& game);  // call once per iteration of the main loop
+    void DrawFrame(Game& game);    // call once per drawn frame, after everything else is drawn
+    void UpdateTitle(Game& game);  // updates only the window title; DrawFrame also calls this
 
 private:
     int updates = 0;
     int64_t halfSecondStart = -1, secondStart = -1;  // milliseconds
-    std::array<int, 2> halfSeconds{};                // updates in the last two
+    std::array<int, 2> halfSeconds{};                // update counts of the last two half seconds
     size_t half = 0;
-    int drawn = 0;  // frames in this second
+    int drawn = 0;  // frames drawn in the current second
 
-    // That the title showed last: writing it costs a way to the desktop and back.
+    // The rates last shown in the title. Setting the title costs a round trip to the window system.
     struct Rates {
         int drawnFps = 60, updateFps = 60, skipLevel = -1;
         bool operator==(const Rates&) const = default;
     } shown;
-    std::array<int, 5> commandCounts{};  // of the last frames that the title told about
+    std::array<int, 5> commandCounts{};  // commands run in the last frames that updated the title
     size_t nextCount = 0;
 };
 

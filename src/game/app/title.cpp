@@ -21,14 +21,14 @@ void ApplySmoothing(Game& game) {
 bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
     GameData& data = game.data;
     if (!first) {
-        game.now.screen = {};  // no mask lies over the loading screen
+        game.now.screen = {};  // so that no mask covers the loading screen
         ReleaseImages(game);
         loading.Open(LoadingPictures(data));
         loading.Fade({-100, -67, -34, -1});
         loading.Show(20);
-        if (!ReadBasicInfo(data) || !ReadDataFiles(data)) return false;  // an author may have changed them
+        if (!ReadBasicInfo(data) || !ReadDataFiles(data)) return false;  // the author may have changed the files
     }
-    if (game.now.outcome == Outcome::Ends) return false;  // a report has ended the program
+    if (game.now.outcome == Outcome::Ends) return false;  // a fatal error was reported
     library::SetRunsInBackground(data.basic.settings[BasicInfo::RunInBackground] != 0);
     ApplySmoothing(game);
     if (first) ShowStartTitle(data.basic, 2);

@@ -1,4 +1,4 @@
-// The way to the title: what the game's files hold is read again, and a new game begins.
+// Starts the title screen: reloads the game's data files and begins a new game.
 #pragma once
 
 namespace varn {
@@ -9,8 +9,8 @@ class LoadingScreen;
 // Applies the game's smoothing setting to enlarged pictures and to the scaling of the window.
 void ApplySmoothing(Game& game);
 
-// False when the data can't be played any more, which the player has been told. The first title finds the data read and
-// the loading screen open.
+// Returns false, after telling the player why, if the data can no longer be used. If `first` is true, the data must
+// already be loaded and the loading screen open.
 bool StartTitle(Game& game, LoadingScreen& loading, bool first);
 
 }  // namespace varn
