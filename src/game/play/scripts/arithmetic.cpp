@@ -11,7 +11,7 @@ namespace {
 int64_t Power(int64_t base, int exponent, bool wrap) {
     if (exponent < 0) return base == 1 ? 1 : base == -1 ? (exponent % 2 ? -1 : 1) : 0;
     int64_t result = 1;
-    // Beyond 32 bits only the sign still changes, so few steps are enough unless the low bits count.
+    // Once the result exceeds 32 bits only its sign matters, so a few iterations are enough unless it wraps.
     while (exponent > 0) {
         if (wrap) {
             if (exponent & 1) result = int32_t(uint32_t(result) * uint32_t(base));

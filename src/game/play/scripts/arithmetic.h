@@ -1,5 +1,5 @@
-// The arithmetic of scripts: one table of operators for every command that calculates. Results are worked out wider
-// than 32 bits and stop at the largest and smallest number, so that a full purse never turns into a debt.
+// Script arithmetic: one set of operators shared by all commands that calculate. Results are computed in 64 bits and
+// saturate at the limits of a 32-bit integer, so that a large amount of gold never overflows into a debt.
 #pragma once
 #include <cstdint>
 
@@ -9,32 +9,32 @@
 namespace varn {
 
 enum class Operator : uint8_t {
-    Take,  // b alone; as the second operator of `Set`: a alone
+    Take,  // b; as the second operator of `Set`, a
     Add,
     Subtract,
     Multiply,
-    Divide,     // toward zero; by 0: 0
-    Remainder,  // with the sign of a; by 0: 0
+    Divide,     // rounds toward zero; 0 if b is 0
+    Remainder,  // has the sign of a; 0 if b is 0
     Larger,
     Smaller,
     And,
     Or,
     ExclusiveOr,
-    ShiftLeft,   // by 0 to 31
-    ShiftRight,  // keeps the sign
-    Random,      // from the smaller to the larger of both
+    ShiftLeft,   // by 0 to 31 bits
+    ShiftRight,  // preserves the sign
+    Random,      // between a and b inclusive, in either order
     Percent,     // a x b / 100
     Power,
     Distance,
-    Angle,  // of the vector (a, b): tenths of a degree, 0 to the right, clockwise on the screen
-    Sine,   // b x sine of a / 10 degrees; this and the next ones are rounded to the nearest number
+    Angle,  // of the vector (a, b), in tenths of a degree; 0 points right, increasing clockwise on the screen
+    Sine,   // b x sin(a / 10 degrees); this and the following operators round to the nearest integer
     Cosine,
     Length,      // of the vector (a, b)
-    SquareRoot,  // b x square root of a; b = 0 counts as 1, a below 0 gives 0
+    SquareRoot,  // b x square root of a; b = 0 is treated as 1, and a negative a gives 0
     Count
 };
 
-// Saturate of the sum and of the difference, as fast as the processor has them.
+// Saturating addition and subtraction, using the CPU's overflow check for speed.
 constexpr int Sum(int a, int b) {
     int sum = 0;
     if (__builtin_add_overflow(a, b, &sum)) [[unlikely]]
@@ -48,7 +48,7 @@ constexpr int Difference(int a, int b) {
     return difference;
 }
 
-// With `wrap` the low 32 bits are kept instead. An unknown operator gives b.
+// Applies an operator. With `wrap`, keeps the low 32 bits instead of saturating. Returns b for an unknown operator.
 int Calculate(Operator what, int a, int b, GameRandom& random, bool wrap = false);
 
 constexpr bool DividesByZero(Operator what, int b) {

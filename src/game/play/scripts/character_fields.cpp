@@ -21,7 +21,7 @@ library::Point PositionOnMap(const Map& map, const Character& character) {
     return {map.x.Inside(character.x), map.y.Inside(character.y)};
 }
 
-// Events have their shadow from their page; those of the party are settings that travel with it.
+// An event's shadow comes from its page. The party's shadows are system settings, which persist across maps.
 int ReadShadow(const SystemState& system, const Character& character) {
     if (character.id == Hero) return system.heroShadow;
     if (character.id < Hero) return system.followerShadows[size_t(FirstFollower - character.id)];
@@ -77,7 +77,7 @@ std::optional<int> ReadCharacterField(Game&, SavedGame& state, int id, int field
     }
 }
 
-// A saved game has no map to ask whether the way is free: there the character simply gets its new place.
+// A saved game has no map loaded for collision checks, so its characters are simply placed at the new position.
 bool WriteCharacterField(Game& game, SavedGame& state, int id, int field, int value) {
     Character* character = FindCharacter(state, id);
     if (!character) return false;

@@ -1,4 +1,4 @@
-// The characters of the map as scripts name them, and the ten fields that variable ids reach.
+// Script access to the characters on the map, and to their ten fields that have variable ids.
 #pragma once
 #include <optional>
 #include <string>
@@ -12,15 +12,15 @@ struct Game;
 struct SavedGame;
 using VariableId = int;
 
-// The map event whose script runs now; -1 when there is none, or when it stayed behind on another map.
+// Returns the map event whose script is running, or -1 if there is none or the script started on another map.
 int RunningEvent(const Game& game);
 
 void ReportMissingCharacter(Game& game, int character);
 
-// At once, and the view goes with the hero.
+// Moves a character instantly. If it is the hero, the view follows unless scrolling is locked.
 void PutCharacter(Game& game, Character& character, int x, int y, bool halfTiles);
 
-// Nothing or false when that character is not on the map.
+// These return an empty optional or false if the character is not on the map.
 std::optional<int> ReadCharacterField(Game& game, SavedGame& state, int character, int field);
 bool WriteCharacterField(Game& game, SavedGame& state, int character, int field, int value);
 std::optional<std::string> ReadCharacterImage(SavedGame& state, int character);

@@ -1,4 +1,4 @@
-// One command while it runs: who runs it, and its arguments, read when the handler asks for them.
+// The context that a command handler runs in: the interpreter, the command and its arguments, evaluated on demand.
 #pragma once
 #include <array>
 #include <string>
@@ -15,7 +15,7 @@ namespace varn {
 
 enum ScreenColorPart { ToneColor = 1, FlashColor = 2 };
 
-// Whether the wait of this interpreter is over. What comes with its end has then happened.
+// Returns whether the interpreter's wait has ended. If so, also completes it, e.g. by storing the player's choice.
 bool WaitIsOver(Game& game, Interpreter& interpreter);
 bool IsOver(Game& game, WaitFor thing, int a, int b);
 
@@ -31,7 +31,7 @@ public:
 
     Interpreter::Call& Call() const { return interpreter.calls.back(); }
 
-    // Each argument is read once and from left to right: random numbers and reports must repeat in a replay.
+    // Read each argument once, from left to right, so that a replay produces the same random numbers and reports.
     int Int(size_t i) const;
     template <size_t N>
     std::array<int, N> Ints(size_t first = 0) const {
@@ -43,15 +43,15 @@ public:
     std::string Text(size_t i) const;
     size_t TextCount() const { return command.texts.size(); }
 
-    void Store(VariableId to, int value) const {  // 0: no result wanted
+    void Store(VariableId to, int value) const {  // does nothing if `to` is 0
         if (to) Variables(game).Put(to, value);
     }
 
-    // What the script waits for before its next command. Without one of these that runs at once.
+    // These make the script wait before its next command, which otherwise runs immediately.
     void Wait(WaitFor what, int a = 0, int b = 0) const;
-    void WaitFrames(int frames) const;                          // below 1: no wait
-    void WaitUntil(WaitFor thing, int a = 0, int b = 0) const;  // no wait when it is over already
-    void TryAgain() const;                                      // this command runs once more, in the next frame
+    void WaitFrames(int frames) const;                          // doesn't wait if `frames` is less than 1
+    void WaitUntil(WaitFor thing, int a = 0, int b = 0) const;  // doesn't wait if `thing` has already finished
+    void TryAgain() const;                                      // runs this command again in the next frame
 };
 
 }  // namespace varn

@@ -3,7 +3,7 @@
 namespace varn {
 
 static const auto ByCode = [] {
-    constexpr size_t codes = 300;  // all are below
+    constexpr size_t codes = 300;  // greater than every command code
     std::array<const CommandInfo*, codes> table{};
     for (const auto& rows : {CompiledCommands, CharacterCommands, DatabaseCommands, FileCommands, FlowCommands,
                              GameCommands, InputCommands, MapCommands, MessageCommands, NetworkCommands, NumberCommands,

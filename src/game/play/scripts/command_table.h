@@ -1,5 +1,6 @@
-// Every event command: its code, its name, how its arguments are read, and who runs it. These rows drive the compiler,
-// the reading of arguments, the texts of the debug window and docs/event-commands.md. Each stands behind its handler.
+// The table of event commands: each command's code, name, arguments and handler. The rows are used by the compiler, for
+// reading arguments, by the debug window and to check docs/event-commands.md. Each row is defined at the end of the
+// file that contains its handler.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -13,12 +14,17 @@ namespace varn {
 
 class CommandRun;
 
-// How the arguments are read, written as "v x=1, n kind, d to": a letter, a name, and what a missing one counts as.
-//   ints:  v a value: a number or a VariableId; n a plain number; d the VariableId of a destination, 0 none
-//   texts: T text with its codes worked out; P a name, file or address; C as it is; O worked out, then written as plain
-//          text for others to read
-// What stands behind "then" may come again and again. "cell", "look" and "changed look" stand for the arguments that
-// name a database cell and those that say how a picture looks, when it is shown and when it changes.
+// A command's parameters, written as "v x=1, n kind, d to". Each has a letter for its kind, a name and, optionally, the
+// default for an omitted argument.
+//   ints:  v  a value: a number or a VariableId
+//          n  a plain number
+//          d  the VariableId of a destination; 0 means none
+//   texts: T  a string whose codes are expanded
+//          P  a name, file name or URL; only substitution codes are expanded
+//          C  a literal string
+//          O  a string for use outside the game: expanded, with its formatting codes then written as plain text
+// The parameters after "then" may be repeated. "cell", "look" and "changed look" are shorthand for the parameters that
+// identify a database cell, set a picture's appearance when it is shown, and change its appearance.
 struct Parameters {
     struct Parameter {
         char kind = 0;
@@ -28,7 +34,7 @@ struct Parameters {
 
     std::array<Parameter, Max> list{};
     uint8_t count = 0;
-    uint8_t repeated = 0;  // so many at the end belong to the group that may come again
+    uint8_t repeated = 0;  // number of trailing parameters that form the repeatable group
 
     constexpr Parameters(std::string_view text) { Add(text, false); }
     constexpr Parameter operator[](size_t i) const {
@@ -46,19 +52,21 @@ struct CommandInfo {
     Code code;
     std::string_view name;
     std::string_view ints, texts;
-    char waits;  // when the next command runs: '-' at once, 'F' next frame, 'U' when it is over, 'W' the same if asked
-    void (*run)(CommandRun&);  // null: the compiler makes steps of it
+    // When the next command runs: '-' immediately, 'F' in the next frame, 'U' when this command has finished, or 'W'
+    // like 'U' if an argument asks to wait.
+    char waits;
+    void (*run)(CommandRun&);  // null if the compiler always translates the command into steps
     Parameters intParameters = ints, textParameters = texts;
 };
 
-// The rows of each file of commands, and of the compiler for those that need no handler. A library leaves out what
-// nobody names, so that they can't announce themselves.
+// The rows of each command file, plus the compiler's rows for commands that need no handler. They are listed here
+// rather than registering themselves because the linker drops a static library's unreferenced objects.
 extern const std::span<const CommandInfo> CompiledCommands, CharacterCommands, DatabaseCommands, FileCommands,
     FlowCommands, GameCommands, InputCommands, MapCommands, MessageCommands, NetworkCommands, NumberCommands,
     PictureCommands, QueryCommands, SaveCommands, ScreenCommands, SoundCommands, TextCommands;
 
-const CommandInfo* FindCommand(Code code);             // null for an unknown one
-std::span<const CommandInfo* const> CommandsByCode();  // null where there is none
+const CommandInfo* FindCommand(Code code);             // returns null for an unknown code
+std::span<const CommandInfo* const> CommandsByCode();  // entries for unused codes are null
 
 constexpr std::string_view CellParameters = "n database, v type, v data, v field";
 constexpr std::string_view LookParameters =
@@ -90,7 +98,7 @@ constexpr void Parameters::Add(std::string_view text, bool repeats) {
     }
 }
 
-constexpr int Parameters::Default(std::string_view item) {  // behind "="
+constexpr int Parameters::Default(std::string_view item) {  // parses the value after "="
     const size_t equals = item.find('=');
     if (equals == item.npos) return 0;
     item.remove_prefix(equals + 1);

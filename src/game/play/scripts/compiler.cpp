@@ -1,5 +1,5 @@
-// Makes a Script of a command list, in two passes: the first finds the blocks, the second writes the steps. While steps
-// are written their jumps name commands; the last act turns these into steps.
+// Compiles a command list into a Script in two passes: the first finds the blocks and the second emits the steps. Jumps
+// are emitted with command indices as their targets, which are resolved to steps at the end.
 #include <optional>
 #include <span>
 
@@ -27,17 +27,18 @@ bool HasUnmarkedCase(std::span<const EventCommand> body) {
     return first != body.end() && !PartsBlock(first->Code());
 }
 
-// The step for a condition that must hold to go on, and the one for its opposite.
+// The opcodes for each comparison and for its negation.
 constexpr struct {
     Do holds, opposite;
 } Comparisons[] = {
-    // by Compare
+    // indexed by Compare
     {Do::IfEqual, Do::IfNotEqual},      {Do::IfNotEqual, Do::IfEqual},      {Do::IfLess, Do::IfGreaterOrEqual},
     {Do::IfLessOrEqual, Do::IfGreater}, {Do::IfGreater, Do::IfLessOrEqual}, {Do::IfGreaterOrEqual, Do::IfLess},
     {Do::IfAllBits, Do::IfNotAllBits},  {Do::IfNoBits, Do::IfAnyBit},
 };
 
-// What scripts do most has steps of its own: with the old value, and with two others. Do::Calculate does all the rest.
+// The most common operators have dedicated opcodes, both for updating a variable (`assigned`) and for combining two
+// operands (`calculated`). Do::Calculate handles all other cases.
 constexpr struct {
     Operator what;
     Do assigned, calculated;
@@ -53,10 +54,10 @@ constexpr struct {
 struct Block {
     int opener = 0;
     bool loop = false;
-    std::vector<std::pair<int, int>> cases;  // number, marker or opener; the first of a number applies
-    int otherwise = -1;                      // marker of the part for "none of them"
+    std::vector<std::pair<int, int>> cases;  // case number and line of its marker or the opener; the first match wins
+    int otherwise = -1;                      // line of the Else marker; -1 if there is none
     int end = 0;
-    int around = -1;  // the block that this one lies in
+    int around = -1;  // the enclosing block
 
     int CaseStart(int number) const {
         const auto found = std::ranges::find(cases, number, &std::pair<int, int>::first);
@@ -93,24 +94,24 @@ private:
     std::span<const EventCommand> commands;
     std::vector<Block> blocks;
     static constexpr int Ignored = -2;
-    std::vector<int> lineBlock;  // of each line: the block that it opens or parts, else the innermost one around it
-    int line = 0;                // that is being written
-    size_t scratch = 0;          // places that the line has taken
+    std::vector<int> lineBlock;  // for each line, the block that it opens, divides or ends, or else the enclosing block
+    int line = 0;                // the line being compiled
+    size_t scratch = 0;          // number of scratch slots used by this line
 
     struct LoopBody {
         int opener;
         size_t start;  // its first step
         Operand counter;
     };
-    std::vector<LoopBody> loops;  // written so far
+    std::vector<LoopBody> loops;  // the loops emitted so far
 
     void Mistake(std::string what) {
         if (mistakes) mistakes->push_back({line, std::move(what)});
     }
 
-    // Blocks that have no End close behind the last command, the innermost one first: `lineBlock` grows by a line each.
+    // A block without an End is closed after the last command, innermost first. Each adds a line to `lineBlock`.
     void FindBlocks() {
-        std::array<int, EventCommand::MaxIndent + 1> open;  // the block that markers of an indent belong to
+        std::array<int, EventCommand::MaxIndent + 1> open;  // the open block at each indent level
         open.fill(-1);
         int inner = -1;
         for (line = 0; line < int(commands.size()); ++line) {
@@ -170,7 +171,7 @@ private:
         return Operand(Space::Constant, index);
     }
 
-    // A watched self variable may belong to whoever runs.
+    // Self variables are compared without their owner, since a watched one may belong to any running event.
     bool IsWatched(const Place& place) const {
         const auto ofAnyone = [](Place self) {
             if (self.kind == Place::EventSelf) self = {Place::OwnEventSelf, 0, self.index};
@@ -181,7 +182,8 @@ private:
                                    [&](VariableId watched) { return ofAnyone(FindPlace(watched)) == ofAnyone(place); });
     }
 
-    // The place of a number that steps can reach by themselves. Watched ones cannot: each write of theirs is told.
+    // Returns an operand for an integer variable if steps can access it directly. Watched variables are excluded,
+    // because every write to them must be logged.
     std::optional<Operand> Reach(VariableId id) const {
         Place place = FindPlace(id);
         if (IsWatched(place)) return {};
@@ -196,7 +198,7 @@ private:
                 if (place.owner >= store.CommonEvents()) return {};
                 return Operand(Space::Store, store.CommonStart(place.owner) + index);
             case Place::OwnEventSelf:
-                if (script->commonEvent >= 0) return {};  // its caller may be no map event
+                if (script->commonEvent >= 0) return {};  // the caller might not be a map event
                 return Operand(Space::Event, index);
             default: return {};
         }
@@ -268,10 +270,10 @@ private:
         for (size_t i = 0; i < commands.size(); ++i)
             if (commands[i].Code() == Code::Label && commands[i].Text(0) == name)
                 return void(Add({.what = Do::Jump, .target = uint32_t(i + 1)}));
-        WriteCommand();  // says that there is none
+        WriteCommand();  // the handler reports the missing label
     }
 
-    // The counter of a loop may be any number: what cannot be reached is stored at the begin of each pass.
+    // The counter can be any integer variable. Without a direct operand, it is stored at the start of each iteration.
     void WriteLoop(const EventCommand& command, const Block& block) {
         const Operand count = Value(Int(command, 0));
         script->loops = std::max(script->loops, size_t(command.indent) + 1);
@@ -307,7 +309,7 @@ private:
         Add({.what = Do::Return, .a = *number});
     }
 
-    // Several conditions become a chain of steps. A step that must jump when its condition holds asks the opposite.
+    // Multiple conditions become a chain of steps. To jump when a condition holds, a step tests its negation.
     void WriteIf(const EventCommand& command, const Block& block) {
         const int mode = Int(command, 0);
         const int conditions = std::max(1, (int(command.args.size()) - 2 + 2) / 3);
@@ -344,7 +346,7 @@ private:
         });
     }
 
-    // `write` (condition, opposite, target) adds a step that jumps to the target unless it holds.
+    // `write(condition, opposite, target)` must add a step that jumps to `target` if its test fails.
     template <class WriteOne>
     void WriteConditions(int mode, int count, const Block& block, WriteOne write) {
         enum Mode { FirstThatHolds, All, Any };
@@ -363,8 +365,8 @@ private:
     uint32_t AddCases(std::vector<Cases<Key>>& tables, const Block& block, int count, GetKey key) {
         Cases<Key>& table = tables.emplace_back();
         for (int i = 0; i < count; ++i) table.targets.emplace_back(key(i), uint32_t(block.CaseStart(i)));
-        std::ranges::stable_sort(table.targets, {},
-                                 &std::pair<Key, uint32_t>::first);  // of equal ones the first counts
+        // The sort is stable so that the first of several equal keys wins.
+        std::ranges::stable_sort(table.targets, {}, &std::pair<Key, uint32_t>::first);
         table.otherwise = uint32_t(block.Otherwise());
         return uint32_t(tables.size()) - 1;
     }
@@ -407,7 +409,7 @@ private:
         Add({.what = Do::Call, .target = uint32_t(script->calls.size()) - 1});
     }
 
-    // An event that calls itself may hand over its own numbers in another order.
+    // A recursive event may pass its own self variables in a different order, overwriting one before it is read.
     bool ReadsWhatItWrites(const ScriptCall& call) const {
         for (size_t i = 0; i < call.numbers.size(); ++i) {
             const Operand number = call.numbers[i];
@@ -425,7 +427,7 @@ private:
         };
         const auto a = operand(1, PlainA), b = calculate ? operand(4, PlainB) : Constant(0);
         if (!to || indirect || !a || !b || !IsOperator(assign) || !IsOperator(calculate)) return void(WriteCommand());
-        if (DividesInTestPlay(assign, calculate)) return void(WriteCommand());  // tells of divisions by 0
+        if (DividesInTestPlay(assign, calculate)) return void(WriteCommand());  // the handler reports division by zero
         const bool wraps = flags & Wraps;
         Do step = Do::Calculate;
         if (!wraps)
@@ -483,7 +485,7 @@ std::shared_ptr<const Script> Compile(const Game& game, CommandList commands, in
     return Compiler(game, std::move(commands), commonEvent, mistakes).Run();
 }
 
-// Steps do all that these ask for.
+// These commands are compiled entirely into steps and need no handler.
 constinit const CommandInfo CompiledRows[] = {
     {Code::Blank, "Blank", "", "", '-', nullptr},
     {Code::Note, "Note", "", "then C note", '-', nullptr},

@@ -1,8 +1,8 @@
-// Runs scripts, the command lists of events. Three kinds of interpreters share this record: the main one, which stops
-// the hero while it runs, one in each parallel map event, and one in each parallel common event.
+// The interpreter runs scripts, the command lists of events. The same struct is used for the main interpreter, which
+// stops the hero while it runs, for each parallel map event and for each parallel common event.
 //
-// A script is compiled once and never changes; a running one keeps the list it began with, whatever is reloaded around
-// it. An interpreter holds plain values and may be copied; a copy that never runs costs nothing.
+// A compiled script is immutable, and a running script keeps the command list it started with even if the data is
+// reloaded. An interpreter holds plain values and can be copied; a copy that never runs costs nothing.
 #pragma once
 #include <cstdint>
 #include <limits>
@@ -21,90 +21,92 @@ namespace varn {
 struct Event;
 struct Game;
 
-// What a script waits for. `a` and `b` of its Wait belong to it. The things of `WaitUntil` come first, in its order.
+// What a script is waiting for. `a` and `b` below are the fields of Interpreter::Wait. The conditions of the
+// `WaitUntil` command come first, in the order of its numbering.
 enum class WaitFor : int {
     Nothing = -1,
-    Route,     // of character a, Keep: of all
-    Pictures,  // a to b, both Keep: all
+    Route,     // forced route of character a; Keep means all characters
+    Pictures,  // pictures a to b; all pictures if both are Keep
     Scroll,
-    ScreenColor,  // part a, Keep: tone and flash
+    ScreenColor,  // ScreenColorPart a; Keep means both tone and flash
     Transition,
-    SoundEffects,  // with tag a, Keep: all
+    SoundEffects,  // sound effects with tag a; Keep means all
     Windows,       // messages and choices
     Download,
-    Movie,  // of picture a
+    Movie,  // movie in picture a
     MusicFade,
     Zoom,
-    Things,  // so many
+    Things,  // number of `WaitUntil` conditions
 
     Frames,
     Message,     // request a
-    Choice,      // request a; variable b takes the case
-    Input,       // buttons a; variable b takes what was pressed
-    TextInput,   // variable a takes the text
-    Transfer,    // until more than b are done; a 1: until the transition is over, too
-    FailedLoad,  // of a saved game: a load that works ends all scripts; variable a becomes 0
+    Choice,      // request a; the chosen case is stored in variable b
+    Input,       // buttons a; the pressed button is stored in variable b
+    TextInput,   // the text is stored in variable a
+    Transfer,    // until more than b transfers are done and, if a is 1, the transition has finished
+    FailedLoad,  // sets variable a to 0; only completes if loading failed, since a successful load ends all scripts
 };
 
 struct Interpreter {
-    // A list that runs: the script itself, then each event that it has called.
+    // A call stack entry. The first is the script itself, followed by the events that it has called.
     struct Call {
         const Script* script = nullptr;
-        std::shared_ptr<const Script> own;  // the script, unless the interpreter's `common` keeps it
-        const Step* next = nullptr;         // step of the script
-        int mapId = -1;                     // where the script began
-        int eventId = -1;                   // "this event"; a called common event has that of its caller
-        VariableId result = 0;              // of the caller: takes what the list returns
-        int firstLoop = 0;                  // its part of `loops`
+        std::shared_ptr<const Script> own;  // owns `script`, unless the interpreter's `common` does
+        const Step* next = nullptr;         // next step to run
+        int mapId = -1;                     // map on which the script started
+        int eventId = -1;                   // "this event"; a called common event inherits its caller's
+        VariableId result = 0;              // the caller's variable that receives the return value
+        int firstLoop = 0;                  // index of this call's first entry in `loops`
 
-        ScriptLocation Location() const;  // of the command that runs or ran last
+        ScriptLocation Location() const;  // returns the location of the current or most recent command
     };
     struct Loop {
         static constexpr int64_t Endless = std::numeric_limits<int64_t>::max();
-        int64_t left = 0;  // passes after this one
-        int pass = 0;      // counts from 0
+        int64_t left = 0;  // iterations remaining after this one
+        int pass = 0;      // current iteration, starting at 0
     };
     struct Wait {
         WaitFor what = WaitFor::Nothing;
-        int frames = 0;  // left, in 60ths of a second
+        int frames = 0;  // time remaining, in 60ths of a second
         int a = 0, b = 0;
     };
 
     std::vector<Call> calls;                      // empty when idle
-    std::vector<Loop> loops;                      // of each call one for every indent that has loops
-    std::shared_ptr<const CommonScripts> common;  // keeps the lists that calls borrow from it
+    std::vector<Loop> loops;                      // for each call, one per indent level up to its deepest loop
+    std::shared_ptr<const CommonScripts> common;  // keeps alive the scripts that `calls` borrows from it
     Wait wait;
-    int heldMessage = 0;  // request of a message that stays open for this script's choices
-    int heldScreen = 0;   // request of this script's last HoldScreen; 0 means none
+    int heldMessage = 0;  // request number of a message held open for this script's choices
+    int heldScreen = 0;   // request number of this script's last HoldScreen; 0 means none
     int textInput = -1;   // the text field that the script has open
     bool main = false;
-    int startedEvent = -1;  // the map event whose script the main interpreter runs
-    int lastAsked = -1;     // of the events that may start: the search goes on behind it
+    int startedEvent = -1;  // the map event whose script the main interpreter is running
+    int lastAsked = -1;     // the candidate event checked last; the search resumes after it
 
     bool Running() const { return !calls.empty(); }
     ScriptLocation Location() const { return calls.empty() ? ScriptLocation() : calls.back().Location(); }
 
     // Ends the script and closes its windows and text field. If it had commands left, releases a screen that it holds.
     void Clear(Game& game);
-    // Begins a script. `event` is the map event that runs it, `commonEvent` the common event whose list it is, or -1.
+    // Starts a script. `event` is the map event that runs it; `commonEvent` is the common event it belongs to, or -1.
     void Start(Game& game, const CommandList& commands, int map, int event, int commonEvent = -1);
-    // Goes on until a command waits or the script ends. The main interpreter then looks for the next event to start.
+    // Runs until a command waits or the script ends. The main interpreter then looks for the next event to start.
     void RunFrame(Game& game);
-    void DrawTextField(Game& game) const;  // the one that is open
+    void DrawTextField(Game& game) const;  // draws the open text field, if any
 
-    // The main interpreter's search, at most once a frame for each event that may start.
+    // The main interpreter's search for its next script. Each candidate event is checked at most once per frame.
     int CountStarts(const Game& game) const;
-    bool StartNext(Game& game, int& left);      // a reserved common event, else the next one whose turn it is
-    bool StartEvent(Game& game, Event& event);  // when it was asked for
-    void EndEvent(Game& game);                  // the started map event goes back to how it stood
+    bool StartNext(Game& game, int& left);      // starts a reserved common event, or else the next triggered event
+    bool StartEvent(Game& game, Event& event);  // starts the event if it has been triggered
+    void EndEvent(Game& game);                  // restores the direction that the started map event was facing
 
-    // For commands. A call runs when the command is over; false, and reported, beyond 500 levels.
+    // For command handlers. The called script starts after the handler returns. If calls are already nested 500 levels
+    // deep, these report an error and return false.
     bool CallCommonEvent(Game& game, int commonEvent, VariableId result);
     bool CallPage(Game& game, const CommandList& commands, int event);
-    void EndCall(Game& game, int number, std::string_view text);  // the caller's result takes one of the two
+    void EndCall(Game& game, int number, std::string_view text);  // the result variable gets the value of its type
 
-    // The innermost call, without a look at the levels and the result. A script of `common` is borrowed: to count who
-    // has it would take longer than to call it.
+    // Pushes a call without checking the depth limit; `Pop` removes one without storing a result. Scripts in `common`
+    // are borrowed, because reference counting would take longer than the call itself.
     [[gnu::always_inline]] void Push(const Script& script, int map, int event, VariableId result = 0) {
         const int firstLoop = int(loops.size());
         if (script.loops) loops.resize(loops.size() + script.loops);
@@ -120,12 +122,13 @@ struct Interpreter {
     }
 };
 
-// The calls of a running script, the innermost one last: "<Ev3 Common7 line 12>". For error reports and debug pages.
+// Describes the call stack for error reports and debug pages, innermost call last, e.g. "<Ev3 Common7 line 12>".
 std::vector<std::string> DescribeCalls(const Interpreter& interpreter);
 
-std::string DescribeCommonEvent(const Game& game, int id);  // its number and its name
+std::string DescribeCommonEvent(const Game& game, int id);  // returns its number and name
 
-// Where the running script stands, and the calls that led there: the last line of a report. Empty when none runs.
+// Describes the running script's location and the calls that led to it, for the last line of a report. Returns an empty
+// string if no script is running.
 std::string DescribeRunningScript(const Game& game);
 
 }  // namespace varn

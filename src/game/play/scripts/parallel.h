@@ -1,5 +1,5 @@
-// A common event that runs beside the game, for as long as its condition holds. They go on when the hero changes the
-// map.
+// Parallel common events, which run alongside the game while their condition holds, and the evaluation of start
+// conditions. Parallel common events keep running when the hero moves to another map.
 #pragma once
 #include <optional>
 
@@ -11,21 +11,21 @@ struct Game;
 
 struct ParallelCommonEvent {
     int commonEvent = 0;
-    std::optional<Interpreter> interpreter;  // while the condition holds
+    std::optional<Interpreter> interpreter;  // exists while the condition holds
 
-    void RefreshStart(Game& game);  // starts or stops by the condition
+    void RefreshStart(Game& game);  // starts or stops the event according to its condition
     void Stop(Game& game);
-    void RunFrame(Game& game);  // one frame; a list that has ended begins again
+    void RunFrame(Game& game);  // runs one frame, restarting the script if it has ended
 };
 
-// Their records, made anew for the common events that the game has now.
+// Stops all parallel common events and rebuilds the list of them from the game's current common events.
 void CollectParallelEvents(Game& game);
 
-// Whether a page of this map event may start, or, with event -1, a common event.
+// Returns whether the conditions hold for a page of map event `event` or, if `event` is -1, for a common event.
 bool CheckEventPageConditions(Game& game, const StartCondition& start, int event);
 
-// Whether a value that it compares can change without a write: the time, the mouse, the place of a character. A map
-// with such a page looks at it in every frame.
+// Returns whether the conditions use a value that can change without a write, such as the time, the mouse or a
+// character's position. A map with such a page rechecks the conditions in every frame.
 bool ChangesByItself(const StartCondition& start);
 
 }  // namespace varn

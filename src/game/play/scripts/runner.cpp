@@ -1,5 +1,5 @@
-// The steps of running scripts: RunFrame, and what it is made of. A Cursor stands in the list that runs, a Runner sees
-// that no script keeps the others or the window waiting.
+// Executes the steps of compiled scripts. A Cursor tracks the position in the running script, and a Runner ensures that
+// no script starves the others or makes the window unresponsive.
 #include <utility>
 
 #include "game/data/error_report.h"
@@ -19,13 +19,13 @@
 namespace varn {
 namespace {
 
-constexpr int FrameCommands = 5000000;  // of all interpreters together; the rest waits for the next frame ...
-constexpr int OwnCommands = 100000;     // ... but each may still run so many: an endless loop does not stop the others
-constexpr int StepsPerLook = 65536;     // at the clock; commands with a handler may be slow, so each is followed by one
-constexpr int AnswerMs = 100;           // so long a frame may leave the window alone
-constexpr int MaxFrameMs = 500;         // a longer one is told to the author
+constexpr int FrameCommands = 5000000;  // per-frame limit for all interpreters; the rest runs in the next frame
+constexpr int OwnCommands = 100000;     // guaranteed to each interpreter, so an infinite loop can't starve the others
+constexpr int StepsPerLook = 65536;     // steps between clock checks; there is also a check after every command handler
+constexpr int AnswerMs = 100;           // interval at which window events are processed during a long frame
+constexpr int MaxFrameMs = 500;         // a longer frame is reported in test play
 
-// When common events were compiled anew, each call goes on at the same command of its new list.
+// After the common events are recompiled, resumes each call at the same command of its recompiled script.
 void TakeNewLists(Game& game, Interpreter& interpreter) {
     const auto& common = game.now.scripts->common;
     if (interpreter.common == common) return;
@@ -41,23 +41,23 @@ void TakeNewLists(Game& game, Interpreter& interpreter) {
 
 bool MapGoesOn(const Game& game) { return game.now.outcome == Outcome::GoesOn; }
 
-// Where the list that runs stands, and all that its steps touch. It stays in registers as long as nobody holds its
-// address: whatever is not worked out in place is handed what it needs.
+// The position in the running script, and all the data that its steps access. It stays in registers as long as its
+// address doesn't escape, so functions that aren't inlined must be passed the individual values they need.
 struct Cursor {
     VariableStore& store;
     Interpreter& interpreter;
     std::vector<int>& scratch;
-    int** const block;  // by Space
-    int left;           // steps until the next look at the clock and the limits
+    int** const block;  // indexed by Space
+    int left;           // steps until the clock and the limits are next checked
 
     Interpreter::Call* call = nullptr;
     const Script* script = nullptr;
-    const Step* at = nullptr;  // the next one
+    const Step* at = nullptr;  // the next step
     Interpreter::Loop* loops = nullptr;
-    int selfMap = -1, selfEvent = -1;  // whose self variables the event's block holds
-    bool wrote = false;                // a variable, without a command
+    int selfMap = -1, selfEvent = -1;  // the event whose self variables are in the Space::Event block
+    bool wrote = false;                // a step has written a variable directly
 
-    [[gnu::always_inline]] void ComeBack() {  // from a command, which may have moved everything
+    [[gnu::always_inline]] void ComeBack() {  // reloads all pointers, which a command may have invalidated
         block[int(Space::Store)] = store.numbers.data();
         block[int(Space::Scratch)] = scratch.data();
         Enter();
@@ -66,15 +66,15 @@ struct Cursor {
         selfEvent = call->eventId;
         block[int(Space::Event)] = store.OfEvent(selfMap, selfEvent).data();
     }
-    [[gnu::always_inline]] void Enter() {  // the innermost call
+    [[gnu::always_inline]] void Enter() {  // switches to the innermost call
         call = &interpreter.calls.back();
         script = call->script;
         at = call->next;
         loops = interpreter.loops.data() + call->firstLoop;
-        block[int(Space::Constant)] = const_cast<int*>(script->constants.data());  // only read
+        block[int(Space::Constant)] = const_cast<int*>(script->constants.data());  // never written
     }
-    void Leave() { call->next = at; }  // others ask for the line, or run another list
-    void Jump(const Step& step) {      // in bytes: all that follows waits for the place of the next step
+    void Leave() { call->next = at; }  // saves the position for code that reads it or runs another script
+    void Jump(const Step& step) {      // uses a byte offset, since all later work depends on this address
         at = reinterpret_cast<const Step*>(reinterpret_cast<const std::byte*>(&step) + int32_t(step.target));
     }
 
@@ -100,11 +100,11 @@ private:
     VariableStore& store = game.state.variables;
     Interpreter& interpreter;
 
-    int own = 0;      // steps that this interpreter has run in this frame
-    int given = 0;    // those that may run until the next look
-    size_t slow = 0;  // work of steps that may have taken long
+    int own = 0;      // number of steps that this interpreter has run in this frame
+    int given = 0;    // number of steps allowed until the next check
+    size_t slow = 0;  // estimated work of potentially slow steps since `Look` last checked the clock
     int64_t startMs = library::GetMillisecondTime();
-    int reports = CountReports();  // the time that one stands open does not count
+    int reports = CountReports();  // used to exclude the time for which an error report is open
 
     void Count(int left, bool wrote);
     int StepsToGo();
@@ -116,8 +116,8 @@ private:
     bool RunCommand(const Step& step);
 };
 
-// A long frame holds up the whole game: its window still answers, and the author is told once for each script. False:
-// the program ends.
+// A long frame stalls the whole game, so this keeps the window responsive and, in test play, warns the author once per
+// script. Returns false if the program is quitting.
 bool Runner::MayGoOn() {
     const int64_t now = library::GetMillisecondTime();
     if (std::exchange(reports, CountReports()) != CountReports()) startMs = now;
@@ -134,7 +134,7 @@ bool Runner::MayGoOn() {
     return !library::GetLibraryEndRequest();
 }
 
-// How many steps may run until the next look at the clock and the limits. 0: the script rests until the next frame.
+// Returns how many steps may run before the next check of the clock and the limits; 0 means yield until the next frame.
 int Runner::StepsToGo() {
     if (!MayGoOn()) return 0;
     const int rest = std::max(FrameCommands - game.now.commandsRun, OwnCommands - own);
@@ -144,15 +144,15 @@ int Runner::StepsToGo() {
     return given = std::clamp(rest, 0, StepsPerLook);
 }
 
-// All of the given steps have run but those that are left.
+// Adds the steps run so far to the totals. `left` is the number of allowed steps that remain.
 void Runner::Count(int left, bool wrote) {
     own += given - left;
     game.now.commandsRun += given - left;
     given = left;
-    if (wrote) game.state.people->refreshRequested = true;  // pages and parallel events look at their conditions again
+    if (wrote) game.state.people->refreshRequested = true;  // pages and parallel events recheck their conditions
 }
 
-// Every step that jumps back or calls asks this before it does.
+// Returns whether the script must yield. Called before every step that jumps backwards or makes a call.
 [[gnu::always_inline]] inline bool Runner::MustRest(Cursor& cursor) {
     if (cursor.left >= 0) [[likely]]
         return false;
@@ -164,14 +164,14 @@ void Runner::Count(int left, bool wrote) {
     return cursor.left == 0;
 }
 
-// Steps that work with texts, or on places that have to be looked up, may be slow, too: many of them are one look.
+// Steps that process strings or look up variables can also be slow, so this checks the clock after enough of them.
 [[gnu::always_inline]] inline void Runner::Look(Cursor& cursor, size_t bytes) {
     constexpr size_t together = 1024;
     slow += 1 + bytes / together;
     if (slow < together) [[likely]]
         return;
     slow = 0;
-    if (!MayGoOn()) cursor.left = -1;  // rests at the next jump
+    if (!MayGoOn()) cursor.left = -1;  // yield at the next jump
 }
 
 [[gnu::always_inline]] inline std::string_view Runner::Text(Cursor& cursor, Operand index, std::string& buffer) {
@@ -189,7 +189,7 @@ void Runner::Count(int left, bool wrote) {
     return varn::Calculate(Operator(step.how), to, a, store.random, wrap);
 }
 
-// False: the script waits or has ended, or the game wants something else first.
+// Returns false if the script is waiting or has ended, or if the game is quitting or returning to the title screen.
 [[gnu::noinline]] bool Runner::RunCommand(const Step& step) {
     const Interpreter::Call& call = interpreter.calls.back();
     const CommandInfo& info = *FindCommand(Code(step.extra));
@@ -318,7 +318,7 @@ void Runner::Run() {
             }
             case Do::Load:
                 cursor.Leave();
-                Count(cursor.left, cursor.wrote);  // a script may ask how many have run
+                Count(cursor.left, cursor.wrote);  // the script may be reading the number of commands run
                 block[int(step.to.space)][step.to.index] = Variables(game).Number(VariableId(step.target));
                 break;
             case Do::Store:
@@ -334,7 +334,7 @@ void Runner::Run() {
                 int* self = store.numbers.data() + next.self;
                 for (const Operand number : next.numbers) *self++ = cursor.Value(number), cursor.wrote = true;
                 if (cursor.interpreter.calls.size() >= limits::CallLevels) {
-                    interpreter.CallCommonEvent(game, next.commonEvent, next.result);  // tells so
+                    interpreter.CallCommonEvent(game, next.commonEvent, next.result);  // reports the error
                     break;
                 }
                 cursor.interpreter.Push(*(*cursor.interpreter.common)[size_t(next.commonEvent)], cursor.call->mapId,
@@ -354,14 +354,14 @@ void Runner::Run() {
                 if (common)
                     cursor.Enter();
                 else
-                    cursor.ComeBack();  // its caller may belong to another map event
+                    cursor.ComeBack();  // the caller may belong to another map event
                 break;
             }
             case Do::Command:
                 cursor.Leave();
                 Count(cursor.left, cursor.wrote);
                 if (!RunCommand(step)) return;
-                if (cursor.left < 0 && !(cursor.left = StepsToGo())) return;  // it may have jumped back
+                if (cursor.left < 0 && !(cursor.left = StepsToGo())) return;  // the command may have jumped backwards
                 cursor.ComeBack();
                 break;
         }

@@ -1,5 +1,5 @@
-// A command list made ready to run: small steps with their operands found and their jumps resolved. Compiled once, when
-// the list is loaded; it never changes afterwards, so any number of interpreters can run it.
+// A compiled command list: a sequence of small steps with resolved operands and jump targets. A Script is immutable, so
+// any number of interpreters can run it.
 #pragma once
 #include <algorithm>
 #include <cstdint>
@@ -16,12 +16,12 @@ namespace varn {
 
 struct Game;
 
-// Where a number lies. All blocks are reached in the same way, so that a step never asks what its operand is.
+// The block of memory that holds a number. All blocks are indexed alike, so steps never branch on an operand's kind.
 enum class Space : uint8_t {
-    Constant,  // of the script
+    Constant,  // Script::constants
     Store,     // VariableStore::numbers
-    Event,     // self variables of the map event that runs
-    Scratch,   // read beforehand by a Load step
+    Event,     // self variables of the running map event
+    Scratch,   // temporary values, e.g. the result of an earlier Load step
 };
 constexpr int Spaces = 4;
 struct Operand {
@@ -29,11 +29,11 @@ struct Operand {
     uint32_t index = 0;
 };
 
-// What a step does. `to`, `a` and `b` are numbers unless it says otherwise. An If goes on with the next step when its
-// comparison holds, else at `target`. Where a step jumps to is told in bytes from itself.
+// A step's opcode. `to`, `a` and `b` are integer operands unless noted otherwise. An If continues with the next step if
+// its comparison holds, and otherwise jumps to `target`. Jump targets are byte offsets from the step itself.
 enum class Do : uint8_t {
-    End,      // of the list
-    Command,  // the one that the step was made of, whose code is `extra`; `target`: table of its cases
+    End,      // ends the command list
+    Command,  // runs the handler of the source command, whose code is `extra`; `target` is its case table, if any
     Load,     // to := the variable with the id `target`
     Store,    // the variable with the id `target` := a
     Set,      // to := a
@@ -45,7 +45,7 @@ enum class Do : uint8_t {
     SetProduct,
     SetQuotient,
     SetRemainder,
-    Calculate,  // to := to `how` (a `extra` b), both operators; `target` 1: wrap around
+    Calculate,  // to := to `how` (a `extra` b), where both are Operators; wraps around if `target` is 1
     IfEqual,    // a = b ...
     IfNotEqual,
     IfLess,
@@ -56,16 +56,16 @@ enum class Do : uint8_t {
     IfNoBits,
     IfNotAllBits,
     IfAnyBit,
-    IfText,      // texts `a`, `b` and the comparison `how`
-    IfNotText,   // goes on when it does not hold
-    Switch,      // on a, table `target`
-    SwitchText,  // on text `a`, table `target`
-    Jump,        // to `target`
-    Loop,        // a passes at indent `extra`, the number of the pass into `to`; `target` lies behind it
-    NextPass,    // of the loop at indent `extra`: its body begins at `target`
-    SetText,     // string variable `target` := text `b`, put there as `how` says
-    Return,      // with the number a
-    Call,        // call `target` of the script
+    IfText,      // compares strings `a` and `b` using the TextCompare `how`
+    IfNotText,   // continues with the next step if the comparison fails
+    Switch,      // switches on a, using case table `target`
+    SwitchText,  // switches on string `a`, using case table `target`
+    Jump,        // jumps to `target`
+    Loop,        // starts a loop of a iterations at indent `extra`, with counter `to`; `target` is just past the loop
+    NextPass,    // starts the next iteration of the loop at indent `extra`, whose body is at `target`
+    SetText,     // stores string `b` in string variable `target`, using the TextPlacement `how`
+    Return,      // returns a
+    Call,        // makes the call Script::calls[target]
 };
 
 struct Step {
@@ -75,15 +75,15 @@ struct Step {
     uint32_t target = 0;
     Operand to, a, b;
 };
-static_assert(sizeof(Step) == 32);  // a step is found by a shift
+static_assert(sizeof(Step) == 32);  // indexing needs only a shift
 
-// A text of a command, cut up so that building it is one pass.
+// A command's string argument, split up in advance so that it can be built in one pass.
 struct ScriptText {
     enum Kind : uint8_t {
-        Constant,  // `rest` is all of it
-        Variable,  // a string variable alone, read in place
-        Pieces,    // constant text and values in turn, `rest` behind them
-        General,   // `rest` needs the whole expansion of its codes
+        Constant,  // `rest` is the whole string
+        Variable,  // a single string variable, read without copying
+        Pieces,    // alternating literal text and variables, followed by `rest`
+        General,   // `rest` needs full code expansion
     };
     struct Piece {
         std::string before;
@@ -91,12 +91,12 @@ struct ScriptText {
         int id = 0;
     };
     Kind kind = Constant;
-    size_t variable = 0;  // of the kind Variable
+    size_t variable = 0;  // index of the string variable, if `kind` is Variable
     std::vector<Piece> pieces;
     std::string rest;
 };
 
-// Where each value of a Switch goes on.
+// Maps the values of a Switch to the steps at which execution continues.
 template <class Key>
 struct Cases {
     std::vector<std::pair<Key, uint32_t>> targets;  // sorted
@@ -108,39 +108,39 @@ struct Cases {
     }
 };
 
-// A call of a common event whose number and arguments need no look-up. None of them is a self variable that an earlier
-// one is put into.
+// A common event call whose event number and arguments need no run-time lookup. No argument reads a self variable that
+// an earlier argument overwrites.
 struct ScriptCall {
     int commonEvent = 0;
-    size_t self = 0;  // its self variables in the store
-    int result = 0;   // VariableId, 0 none
+    size_t self = 0;  // index of the called event's self variables in the store
+    int result = 0;   // VariableId; 0 means none
     std::vector<Operand> numbers;
 };
 
 struct Script {
     CommandList commands;
-    int commonEvent = -1;  // whose list it is; -1: a page of a map event
-    int layout = 0;        // of the variable store that it was compiled for
+    int commonEvent = -1;  // the common event it belongs to; -1 for a page of a map event
+    int layout = 0;        // the variable store layout that it was compiled for
     std::vector<Step> steps;
-    std::vector<int> lines;  // of each step: the number of its command; ascending
+    std::vector<int> lines;  // index of each step's command, in ascending order
     std::vector<int> constants;
     std::vector<ScriptText> texts;
     std::vector<Cases<int>> cases;
     std::vector<Cases<std::string>> textCases;
     std::vector<ScriptCall> calls;
-    std::unordered_map<std::string, uint32_t> labels;  // step behind the first label of that name
-    size_t loops = 0;                                  // indents with loops, counted from the left
-    size_t scratch = 0;                                // places that its Load steps fill
+    std::unordered_map<std::string, uint32_t> labels;  // the step after the first label with each name
+    size_t loops = 0;                                  // number of indent levels up to the deepest loop
+    size_t scratch = 0;                                // number of scratch slots that its steps need
 
     const Step* At(uint32_t step) const { return steps.data() + step; }
-    uint32_t StepOf(int line) const {  // the first one of that command, or of the next that has any
+    uint32_t StepOf(int line) const {  // returns the first step of that command or, if it has none, of a later one
         return uint32_t(std::ranges::lower_bound(lines, line) - lines.begin());
     }
 };
 
-using CommonScripts = std::vector<std::shared_ptr<const Script>>;  // of all common events, by number
+using CommonScripts = std::vector<std::shared_ptr<const Script>>;  // all common events, indexed by number
 
-// What a list's mistakes are reported with: its number among the commands, and what is wrong there.
+// An error in a command list: the index of the command and a description of the problem.
 struct ScriptMistake {
     int line = 0;
     std::string what;

@@ -1,4 +1,4 @@
-// The texts of running scripts: built from their pieces, put into variables, compared.
+// String operations for running scripts: building strings from their pieces, storing them and comparing them.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -10,19 +10,20 @@
 
 namespace varn {
 
-void CutLongText(std::string& text);  // between characters
+void CutLongText(std::string& text);  // truncates to limits::ScriptText bytes, at a character boundary
 bool IsUtf8(std::string_view text);
 
-// Cuts up a text whose codes stand for values alone; any other one stays General.
+// Splits a string into pieces if all its codes are variables with a literal index. Any other code makes it General.
 ScriptText CutText(std::string_view source);
 
-// The text as it is now. It lies in the buffer, in the script or in a variable: use it before anything changes.
+// Returns the string's current value. The view points into `buffer`, the script or a variable, so use it before any of
+// them changes.
 std::string_view BuildText(Game& game, const Interpreter::Call& call, const ScriptText& text, std::string& buffer);
 
-// With all codes worked out, for texts that no script holds ready. Names keep the codes of drawing as they are.
+// Expands the codes in a string that wasn't split at compile time. If `name` is set, formatting codes stay as written.
 std::string ExpandText(Game& game, const Interpreter::Call& call, std::string_view text, bool name = false);
 
-// The text of a message: with what stands around all of them, and without its "@" line, which sets the face number.
+// Expands a message, adding the prefix and suffix shared by all messages. An "@" line sets the face and is removed.
 std::string ExpandMessage(Game& game, const Interpreter::Call& call, std::string_view text);
 
 enum class TextPlacement : uint8_t { Replace, Append, InFront };

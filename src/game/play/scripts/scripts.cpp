@@ -19,7 +19,7 @@ std::shared_ptr<const Script> CompileWithScratch(Game& game, const CommandList& 
     return script;
 }
 
-// Lists are compiled anew again and again: what is wrong in one is told once.
+// Command lists are recompiled often, so the same errors are reported only once.
 std::shared_ptr<const Script> CompileAndReport(Game& game, const CommandList& commands, ScriptLocation location) {
     std::vector<ScriptMistake> mistakes;
     const bool common = location.commonEvent >= 0;
@@ -32,7 +32,7 @@ std::shared_ptr<const Script> CompileAndReport(Game& game, const CommandList& co
         if (!lines.empty()) lines += '\n';
         lines += DescribeLocation(location) + ": " + mistake.what;
     }
-    // An event of a map has several lists, each known by its mistakes.
+    // A map event has several command lists, so they are identified by their errors.
     std::string& told =
         game.run
             .toldMistakes[common ? std::to_string(location.commonEvent) : std::to_string(location.map) + " " + lines];
@@ -49,7 +49,7 @@ Scripts::~Scripts() {
 
 void RestartScripts(Game& game) {
     game.now.scripts->main.Clear(game);
-    game.now.scripts->reserved.clear();  // such events may be gone
+    game.now.scripts->reserved.clear();  // these events may no longer exist
     CollectParallelEvents(game);
 }
 
@@ -66,7 +66,7 @@ std::shared_ptr<const Script> FindScript(Game& game, const CommandList& commands
         const auto& events = game.data.commonEvents;
         if (size_t(common) < events.size() && events[size_t(common)].commands == commands)
             return (*game.now.scripts->common)[size_t(common)];
-        return CompileWithScratch(game, commands, common);  // an older list that still runs
+        return CompileWithScratch(game, commands, common);  // an outdated command list that is still running
     }
     auto& pages = game.now.scripts->pages;
     const auto found = pages.find(commands.get());

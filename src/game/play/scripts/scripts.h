@@ -1,5 +1,5 @@
-// All scripts of the running game but those of map events: who runs, the compiled lists, what test play watches, what
-// has been reported.
+// The running game's script state, except for the interpreters of parallel map events: the other interpreters, the
+// compiled scripts, test-play watches and a record of which errors have been reported.
 #pragma once
 #include <deque>
 #include <memory>
@@ -17,11 +17,11 @@ namespace varn {
 struct Game;
 struct Script;
 
-// What a call hands over to a common event.
+// The arguments of a call to a common event.
 struct CallArguments {
     int commonEvent = -1;
-    std::vector<int> numbers;        // into self variables 0 to 4, as many as there are
-    std::vector<std::string> texts;  // into 5 to 9
+    std::vector<int> numbers;        // stored in self variables 0 to 4; there may be fewer
+    std::vector<std::string> texts;  // stored in self variables 5 to 9
 
     void Give(Game& game) const;
 };
@@ -29,46 +29,46 @@ struct CallArguments {
 struct Scripts {
     Scripts() = default;
     Scripts(const Scripts&) = delete;
-    ~Scripts();  // the text fields that are open close
+    ~Scripts();  // closes any open text fields
 
     Interpreter main = {.main = true};          // stops the hero while it runs
-    std::vector<ParallelCommonEvent> parallel;  // they go on when the hero changes the map
-    const Interpreter* running = nullptr;       // that runs now; null between the scripts
+    std::vector<ParallelCommonEvent> parallel;  // these keep running when the hero moves to another map
+    const Interpreter* running = nullptr;       // the interpreter now running; null between scripts
 
     const Interpreter::Call* RunningCall() const {
         return running && running->Running() ? &running->calls.back() : nullptr;
     }
 
     std::shared_ptr<const CommonScripts> common = std::make_shared<CommonScripts>();  // always up to date
-    std::vector<int> automatic;  // common events that start by themselves and stop the hero
-    std::unordered_map<const void*, std::shared_ptr<const Script>> pages;  // of map events, by their command list
-    size_t pagesKept = 64;                                                 // more than these: unused ones are dropped
+    std::vector<int> automatic;  // common events that start automatically and stop the hero
+    std::unordered_map<const void*, std::shared_ptr<const Script>> pages;  // map event scripts, keyed by command list
+    size_t pagesKept = 64;                                                 // unused pages are evicted at this size
 
-    int lastLayout = 0;  // given to the variable store when its places move
+    int lastLayout = 0;  // last layout number given to the variable store; increases when its variables may have moved
     std::vector<int> watchedVariables, watchedPictures;
-    std::unordered_set<const void*> slow;  // lists that were told to take too long
-    int64_t answeredMs = 0;                // when the window was last looked after
+    std::unordered_set<const void*> slow;  // command lists already reported as too slow
+    int64_t answeredMs = 0;                // when window events were last processed
     std::deque<CallArguments> reserved;    // common events that the main interpreter runs as soon as it is idle
-    std::vector<int> reservedRan;          // those of them that began in this frame; each may do so once
+    std::vector<int> reservedRan;          // reserved events started in this frame; each may start only once
 
-    std::vector<int> textFields;  // that scripts have open
-    int lastTextField = -1;       // of them, the one that was opened last
-    bool reportedOffMap = false;  // a question about a place beyond the map
-    int reportedCell = 0;  // id of a missing database cell that was just reported: the next read of it keeps silent
+    std::vector<int> textFields;  // text fields that scripts have open
+    int lastTextField = -1;       // the most recently opened one
+    bool reportedOffMap = false;  // a query for a position outside the map has been reported
+    int reportedCell = 0;  // id of a missing database cell that was just reported, so the next read doesn't report it
 
-    size_t textBudget = 0;            // bytes that texts may still take before all of them are counted again
-    std::vector<int> scratch;         // numbers that the running command has read beforehand
-    std::string leftText, rightText;  // where the running command builds its texts
+    size_t textBudget = 0;            // bytes that can be stored before all strings must be counted again
+    std::vector<int> scratch;         // temporary values of the running command
+    std::string leftText, rightText;  // buffers for the running command's strings
 };
 
-// The compiled form of a list. What is wrong in it is reported in test play when it is compiled.
+// Returns the compiled script for a command list, compiling it if necessary. Compile errors are reported in test play.
 std::shared_ptr<const Script> FindScript(Game& game, const CommandList& commands, const ScriptLocation& location);
 
-// After every load of the common events: gives them their self variables and compiles their lists, so that nothing is
-// left to do when they start. In test play it reports what is wrong in them.
+// Allocates the common events' self variables and compiles their scripts, so that starting one needs no further work.
+// Call this whenever the common events are loaded. Compile errors are reported in test play.
 void CompileCommonEvents(Game& game);
 
-// The main script ends, and the parallel common events begin anew.
+// Ends the main script, discards reserved common events and restarts the parallel common events.
 void RestartScripts(Game& game);
 
 }  // namespace varn

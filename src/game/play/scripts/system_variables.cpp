@@ -36,7 +36,7 @@ using platform::LocalTime;
 using enum system_id::Number;
 using enum system_id::Text;
 
-// Where a path leads to: a member of the state, then a member or an entry of that.
+// Returns the value at a path of member pointers and array indices.
 template <auto step, auto... rest>
 auto& Follow(auto& from) {
     if constexpr (sizeof...(rest) > 0)
@@ -47,7 +47,7 @@ auto& Follow(auto& from) {
         return from[size_t(step)];
 }
 
-// The variable is a field of the system state.
+// Defines a variable backed by a field of the system state.
 template <auto... path>
 constexpr SystemVariable Plain(VariableId id, std::string_view name, void (*effect)(Game&, int) = nullptr) {
     return {id, name, [](Game&, Saved& saved) { return int(Follow<path...>(saved.system)); },
@@ -66,7 +66,7 @@ template <auto... path>
 constexpr SystemVariable Pixels(VariableId id, std::string_view name) {
     return Plain<path...>(id, name).Within(-limits::Pixels, limits::Pixels);
 }
-constexpr int LargestLetters = 999;  // in pixels; what the codes in a text take
+constexpr int LargestLetters = 999;  // in pixels; the same limit as in formatting codes
 template <auto... path>
 constexpr SystemVariable ReadOnly(VariableId id, std::string_view name) {
     return {id, name, [](Game&, Saved& saved) { return int(Follow<path...>(saved.system)); }, nullptr};
@@ -92,7 +92,7 @@ constexpr SystemVariable OfDownload(VariableId id, std::string_view name) {
     return {id, name, [](Game& game, Saved&) { return game.downloads->progress.*field; }, nullptr};
 }
 
-// Of what plays now, in percent.
+// Defines a variable for the volume or tempo, in percent, of the current music or ambient sound.
 template <int kind, ListedSound State::*playing, int ListedSound::*value>
 constexpr SystemVariable OfMusic(VariableId id, std::string_view name) {
     return {id, name, [](Game&, Saved& saved) { return saved.system.*playing.*value; },
@@ -108,7 +108,7 @@ constexpr SystemVariable MasterVolume(VariableId id, std::string_view name) {
                                              [](Game& game, int) { game.sound->Change(game, kind, {}, {}, 0); });
 }
 
-// Its image comes from the database: at once, or when a saved game is shown.
+// The backdrop's image is looked up in the database: immediately or, for a saved game, when it is shown.
 template <BackdropSettings State::*backdrop>
 constexpr SystemVariable BackdropNumber(VariableId id, std::string_view name) {
     return {id, name, [](Game&, Saved& saved) { return (saved.system.*backdrop).number; },
@@ -119,7 +119,7 @@ constexpr SystemVariable BackdropNumber(VariableId id, std::string_view name) {
             [](Game& game, int chosen) { ChooseBackdrop(game, game.state.system.*backdrop, chosen); }};
 }
 
-// Where the screen's first pixel lies on the map.
+// Defines a variable for the map position of the screen's top-left pixel.
 template <MapAxis Map::*axis, int (StartValues::*viewPixels)() const>
 constexpr SystemVariable MapScroll(VariableId id, std::string_view name) {
     return {id, name, [](Game&, Saved& saved) { return (saved.map.*axis).display / 4; },
@@ -130,7 +130,7 @@ constexpr SystemVariable MapScroll(VariableId id, std::string_view name) {
             }};
 }
 
-// -1: where it is at the start of a game.
+// Writing -1 restores the value that the field has at the start of a game.
 template <int16_t State::*place>
 void TakeUsual(Game& game, int chosen) {
     if (chosen == -1) game.state.system.*place = State(game.run.start, game.data.basic).*place;
@@ -303,7 +303,7 @@ constexpr SystemVariable Table[] = {
     ReadOnly<&State::httpStatus>(HttpStatus, "HTTP status of the last download"),
     {ShownLanguage, "language", [](Game&, Saved& saved) { return saved.system.language; },
      [](Saved& saved, int value) { saved.system.language = value == -1 ? -1 : std::clamp(value, 0, 1); },
-     [](Game& game, int language) {  // -1: the one that the game begins with
+     [](Game& game, int language) {  // -1 selects the game's initial language
          ChooseLanguage(language == -1 ? game.data.basic.FirstLanguage() : LanguageOf(language));
      }},
     OfStart<&StartValues::screenScale>(ScreenScale, "screen scale"),
@@ -316,7 +316,7 @@ constexpr SystemVariable Table[] = {
 };
 static_assert(std::ranges::is_sorted(Table, {}, &SystemVariable::id));
 
-// A text that is a field of the system state.
+// Defines a system string backed by a field of the system state.
 template <auto field>
 constexpr SystemText PlainText(VariableId id, std::string_view name,
                                void (*effect)(Game&, std::string_view) = nullptr) {
@@ -363,7 +363,7 @@ std::string NameOfRunningEvent(const Game& game) {
     return event ? event->source->name : std::string();
 }
 
-// A save has only the map's number.
+// A save stores only the map's number, so the name is read from the map file.
 std::string NameOfMap(Game& game, Saved& saved) {
     Map& map = saved.map;
     if (&saved != &game.state && map.name.empty() && map.id >= 0)
@@ -381,7 +381,7 @@ std::string DescribeRunningCalls(const Game& game) {
     return text;
 }
 
-// As scripts name files: seen from the program's folder.
+// Returns the data folder relative to the game folder, which is how scripts refer to files.
 std::string DataFolderName(const Game& game) {
     const std::string home = GamePath();
     const std::string& folder = game.run.start.dataFolder;
@@ -394,7 +394,7 @@ std::string DateAndTime() {
                                now.second);
 }
 
-// The player is asked once before the game may see the clipboard.
+// Asks the player for permission the first time that the game reads the clipboard.
 std::string ReadClipboard(Game& game) {
     auto& consent = game.run.clipboardConsent;
     if (!game.run.settings.clipboard) return {};

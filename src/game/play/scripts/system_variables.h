@@ -1,4 +1,4 @@
-// System variables and strings: the settings and states of the program that scripts may read, and mostly change.
+// System variables and system strings: the program's settings and state, which scripts can read and mostly also write.
 #pragma once
 #include <limits>
 #include <span>
@@ -12,14 +12,14 @@ namespace varn {
 struct Game;
 struct SavedGame;
 
-// One of them. A reader takes the state of the running game or of a saved one; only the running one has effects.
+// A system variable. `read` and `write` work on the running game or a save; `effect` applies only to the running game.
 struct SystemVariable {
     VariableId id;
     std::string_view name;
     int (*read)(Game&, SavedGame&);
-    void (*write)(SavedGame&, int value);        // null: read only
-    void (*effect)(Game&, int value) = nullptr;  // what a write does to the running game
-    int lowest = std::numeric_limits<int>::min(), highest = std::numeric_limits<int>::max();  // what is written is cut
+    void (*write)(SavedGame&, int value);        // null if the variable is read-only
+    void (*effect)(Game&, int value) = nullptr;  // side effect of a write on the running game
+    int lowest = std::numeric_limits<int>::min(), highest = std::numeric_limits<int>::max();  // writes are clamped
 
     constexpr SystemVariable Within(int least, int most) const {
         SystemVariable cut = *this;
@@ -38,10 +38,10 @@ struct SystemText {
 
 std::span<const SystemVariable> SystemVariables();
 std::span<const SystemText> SystemTexts();
-void CutSystemVariables(Game& game, SavedGame& saved);    // that no script could have written so
-const SystemVariable* FindSystemVariable(VariableId id);  // null: reads 0, refuses writes
+void CutSystemVariables(Game& game, SavedGame& saved);    // clamps loaded values to the range that writes allow
+const SystemVariable* FindSystemVariable(VariableId id);  // null if unknown; such ids read as 0 and reject writes
 const SystemText* FindSystemText(VariableId id);
 
-void WriteClipboard(Game& game, std::string_view text);  // for scripts and messages, unless the player forbids it
+void WriteClipboard(Game& game, std::string_view text);  // does nothing if the player has disabled clipboard access
 
 }  // namespace varn

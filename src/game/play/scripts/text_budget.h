@@ -1,5 +1,5 @@
-// The texts that scripts keep have a limit together: in variables, in databases, in pictures, in common events that
-// wait for their turn, and in saves that were asked for single variables.
+// Limits the total size of the strings that scripts store: in variables, databases, pictures, the arguments of reserved
+// common events, and saves that are cached because a script accessed their variables.
 #pragma once
 #include <cstddef>
 
@@ -10,11 +10,11 @@ namespace varn {
 
 struct PictureRecord;
 
-size_t TextBytesOf(const PictureRecord& picture);  // with those of the commands that wait for it
+size_t TextBytesOf(const PictureRecord& picture);  // includes the strings of its delayed commands
 
-bool CountTexts(Game& game, size_t bytes);  // the next call's slow way
+bool CountTexts(Game& game, size_t bytes);  // the slow path of ReserveTextBytes: recounts all strings
 
-// Asked before texts of so many bytes are kept. False, and told to the player, when there is no room for them.
+// Call this before storing `bytes` bytes of strings. Reports an error and returns false if they exceed the limit.
 inline bool ReserveTextBytes(Game& game, size_t bytes) {
     size_t& room = game.now.scripts->textBudget;
     if (bytes > room) return CountTexts(game, bytes);

@@ -19,19 +19,19 @@ namespace varn {
 namespace {
 
 struct TextCode {
-    std::string_view text;  // as authors write it; "?" is a digit from 1 to 9, and an argument follows a "["
-    Text unclosed;          // what is reported when its "]" is missing
+    std::string_view text;  // as authors write it; "?" matches a digit from 1 to 9, and an argument follows a "["
+    Text unclosed;          // the error to report if its "]" is missing
 
-    TextValue value = TextValue::None;  // what stands in its place; none: a token
+    TextValue value = TextValue::None;  // the value that replaces the code; None means a token
     int first = 0;                      // id of variable 0, or the kind of database
 
     TokenForm form = {};
-    int low = 0, high = 0;  // of the token's number; a high of 0 is the width of the screen
+    int low = 0, high = 0;  // range of the token's argument; a `high` of 0 means the screen width
 
     bool HasArgument() const { return value != TextValue::None || form.digits; }
 };
 
-// "]" is missing, as each code has its own text for it.
+// Builds the error message for a missing "]", which is different for each code.
 consteval Text Unclosed(std::string_view code) {
     std::array<char, 100> text{};
     auto end = text.begin();
@@ -100,7 +100,7 @@ constexpr TextCode Codes[] = {
     Plain(Token::ShadowOn),
     Plain(Token::ShadowOff),
 };
-// Not in the table, since they stand alone: a backslash that begins no code is shown; carriage returns vanish.
+// Special cases outside the table: a backslash that starts no code is displayed, and carriage returns are removed.
 constexpr TextCode LoneBackslash = {.text = "\\", .form = FormOf(Token::Backslash)};
 constexpr TextCode CarriageReturn = {.text = "\r"};
 
@@ -118,14 +118,14 @@ const TextCode* FindCode(std::string_view text) {
         return unfinished ? nullptr : found;
     }
     if (text[0] != '\\') return nullptr;
-    // A letter that other codes begin with leaves the backslash as it is: "\a".
+    // If some code starts with the same letter, as with "\a", the backslash is left unchanged.
     const bool begins = text.size() > 1 && std::ranges::any_of(Codes, [text](const TextCode& code) {
                             return code.text[0] == '\\' && code.text[1] == text[1];
                         });
     return begins ? nullptr : &LoneBackslash;
 }
 
-// The id that AppendValue takes; `set` is the third letter of the text, which may name one of the spare sets.
+// Returns the id to pass to AppendValue. `set` is the code's third character, which selects the spare set in "\v1[".
 int VariableOf(const TextCode& code, int number, char set) {
     const int64_t id = int64_t{code.first} + number;
     return Saturate(code.text == "\\v?[" ? id + (set - '0') * 100000 : id);
@@ -151,7 +151,7 @@ std::vector<FoundCode> FindEscapeCodes(std::string_view text, bool valueCodesOnl
     return found;
 }
 
-// A text that grows at its front, since codes are worked out from the last to the first.
+// A string that grows at the front, because codes are expanded from last to first.
 class Suffix {
 public:
     std::string_view View() const { return std::string_view(buffer).substr(start); }
@@ -178,7 +178,7 @@ public:
     std::string Expand(std::string text) {
         insertedTexts = false;
         text = ExpandOnce(text);
-        return insertedTexts ? ExpandOnce(text) : text;  // texts from a database may hold codes themselves
+        return insertedTexts ? ExpandOnce(text) : text;  // strings from a database may contain codes themselves
     }
 
 private:
@@ -186,7 +186,7 @@ private:
         const std::vector<FoundCode> codes = FindEscapeCodes(text, context.valueCodesOnly);
         if (codes.empty()) return std::string(text);
         Suffix result;
-        // From the last to the first: a code may stand in the argument of another.
+        // Expand from last to first, because a code can appear in the argument of another.
         for (size_t i = codes.size(), end = text.size(); i-- > 0; end = codes[i].position) {
             result.Prepend(text.substr(codes[i].position, end - codes[i].position));
             Replace(*codes[i].code, result);
@@ -195,7 +195,7 @@ private:
         return std::string(result.View());
     }
 
-    // Works out the code that the text begins with.
+    // Expands the code at the start of `text`.
     void Replace(const TextCode& code, Suffix& text) {
         if (!code.HasArgument()) {
             text.Drop(code.text.size());
@@ -207,7 +207,7 @@ private:
         if (close == std::string_view::npos) {
             Report(game, code.unclosed);
             if (code.value == TextValue::Cell) return;
-            close = 1;  // the rest of the code stays as text
+            close = 1;  // the rest of the code is kept as plain text
         }
         const std::string argument(text.View().substr(open, close < open ? std::string_view::npos : close - open));
         std::string result;
@@ -222,7 +222,7 @@ private:
         text.Prepend(result);
     }
 
-    // Brings the number into its limits. False: it is so wrong that the author shall see it in the text.
+    // Clamps the number to the code's range. Returns false if the invalid code should stay visible to the author.
     bool CheckNumber(const TextCode& code, int& number) const {
         const int high = code.high ? code.high : std::max(1, game.run.start.screenWidth);
         const int given = std::exchange(number, std::clamp(number, code.low, high));
@@ -248,7 +248,7 @@ private:
         return value;
     }
 
-    // "type", "type:entry" or "type:entry:field": the name of the first two, the value of a field.
+    // Returns the name of a "type" or "type:entry", or the value of a "type:entry:field".
     std::string GetCell(Database::Kind kind, std::string_view argument) {
         const Database& database = *FindDatabase(game, kind);
         int numbers[3] = {}, count = 0;
@@ -276,7 +276,7 @@ private:
     bool insertedTexts = false;
 };
 
-// A first line "@5" sets the face number and is no part of the message.
+// A first line such as "@5" sets the face number and is removed from the message.
 void TakeFaceLine(Game& game, std::string_view& text) {
     if (!text.starts_with('@')) return;
     const size_t end = text.find('\n');

@@ -1,5 +1,5 @@
-// The codes in an author's texts; docs/text-codes.md lists them. Value codes such as "\v[3]" stand for a value and are
-// replaced when the text is used. Codes of drawing such as "\c[2]" become tokens, which the layout of the text obeys.
+// Expands the codes in an author's strings; docs/text-codes.md lists them. Substitution codes such as "\v[3]" are
+// replaced with a value when the string is used. Formatting codes such as "\c[2]" become tokens for the text layout.
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -10,32 +10,33 @@ namespace varn {
 
 struct Game;
 
-// Whose text it is, and what it is for.
+// The script that a string belongs to, and what the string is used for.
 struct EscapeContext {
-    int event = -1, commonEvent = -1, map = -1;  // of the script: "\self[n]" and "\cself[n]" are theirs
-    bool valueCodesOnly = false;                 // a name or an address: codes of drawing stay as they are
-    bool message = false;  // with the texts around every message; a first line "@5" sets the face number
+    int event = -1, commonEvent = -1, map = -1;  // the script's owner, used for "\self[n]" and "\cself[n]"
+    bool valueCodesOnly = false;                 // for names and URLs: formatting codes are left unchanged
+    bool message = false;  // adds the message prefix and suffix; a first line such as "@5" sets the face number
 };
 std::string ExpandEscapeCodes(Game& game, std::string_view text, const EscapeContext& context = {});
 
-// What stands in the place of a code.
+// The kind of value that replaces a code.
 enum class TextValue : uint8_t {
     None,
-    Number,  // a variable by its id
+    Number,  // a variable, identified by its id
     Text,
-    EventSelf,  // a self variable of the script's event, from 0
+    EventSelf,  // a self variable of the script's event, numbered from 0
     CommonSelf,
-    Cell,  // of a database
+    Cell,  // a database cell
     PictureText,
 };
-void AppendValue(Game& game, const EscapeContext& context, TextValue value, int id, std::string& text);  // one variable
+// Appends the value of one variable to `text`.
+void AppendValue(Game& game, const EscapeContext& context, TextValue value, int id, std::string& text);
 
-// For texts that are cut up once and built often: the code that a text begins with when it stands for a variable whose
-// number is written out, as in "\v[3]".
+// A code for a variable with a literal index, such as "\v[3]". FindVariableCode parses one at the start of `text`, for
+// strings that are split once and built many times.
 struct VariableCode {
     TextValue value = TextValue::None;
     int id = 0;
-    size_t size = 0;  // of the code with its "]"
+    size_t size = 0;  // length of the code, including the "]"
 };
 std::optional<VariableCode> FindVariableCode(std::string_view text);
 

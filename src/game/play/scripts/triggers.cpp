@@ -1,5 +1,5 @@
-// How the main interpreter finds its next script. It asks the events that may start by themselves in turn, so that none
-// keeps the others out.
+// How the main interpreter finds its next script. It checks the automatic common events and the map events in
+// round-robin order, so that none can starve the others.
 #include <algorithm>
 #include <utility>
 
@@ -45,10 +45,10 @@ bool Interpreter::StartNext(Game& game, int& left) {
     return false;
 }
 
-// An event that the player has touched or spoken to turns toward him, and back when its script ends.
+// An event that the hero touches or talks to turns to face the hero, and turns back when its script ends.
 bool Interpreter::StartEvent(Game& game, Event& event) {
     if (!event.startRequested) return false;
-    if (game.state.people->refreshRequested) event.Refresh(game);  // a script of this frame may have changed its page
+    if (game.state.people->refreshRequested) event.Refresh(game);  // an earlier script may have changed its page
     if (!event.startRequested) return false;
     const bool byHero = event.trigger != StartCondition::Auto;
     if (byHero) event.startRequested = false;

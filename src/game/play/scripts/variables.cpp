@@ -15,7 +15,7 @@
 namespace varn {
 namespace {
 
-// What an id names: in the running game, or in a saved one.
+// A resolved variable id, in the running game or in a saved one.
 struct Spot {
     Game& game;
     SavedGame& state;
@@ -29,7 +29,7 @@ struct Spot {
         if (const Interpreter::Call* call = game.now.scripts->RunningCall()) FindOwner(*call);
     }
 
-    // "This event" and "this common event" are the ones that run.
+    // Resolves "this event" and "this common event" to the ones that are running.
     void FindOwner(const Interpreter::Call& call) {
         switch (place.kind) {
             case Place::OwnEventSelf:
@@ -53,7 +53,7 @@ struct Spot {
     }
 
     bool IsLive() const { return &state == &game.state; }
-    // The number in the store's block, null beyond the sizes.
+    // Returns a pointer to the variable in the store, or null if its index is out of range.
     int* Variable() const {
         VariableStore& store = state.variables;
         return place.index < store.SetSize(place.owner)
@@ -79,8 +79,8 @@ struct Spot {
     void ReportMissing() const { ReportMissingCell(game, Cells(), Address()); }
 };
 
-// How a kind of place is read and changed. Whoever finds that it can't be done has told why. What a row leaves out is
-// told as a wrong id, or is of the other kind.
+// The accessors for each kind of variable. An accessor that fails is responsible for reporting why. Those that a row of
+// `Table` omits default to the ones below, which treat the access as an invalid id or a type mismatch.
 int NoNumber(const Spot& at) {
     Report(at.game, "Attempted to read a variable with an invalid ID => ID %d", at.id);
     return 0;
@@ -107,11 +107,11 @@ struct Access {
     bool isText = false;
     int (*number)(const Spot&) = NoNumber;
     std::string (*text)(const Spot&) = NoText;
-    bool (*put)(const Spot&, int) = Refuse;  // true: it was changed
+    bool (*put)(const Spot&, int) = Refuse;  // returns true if the value was stored
     bool (*putText)(const Spot&, std::string_view) = RefuseText;
 };
 
-// Nothing that a player must know of.
+// Rejects a write that players needn't know about, reporting it only in test play.
 bool RefuseQuietly(const Spot& at, int value) { return at.game.run.start.testPlay && Refuse(at, value); }
 
 std::string Target(const Spot& at) { return Say("Storage loc  %d", at.id); }
@@ -211,7 +211,7 @@ int ReadSystem(const Spot& at) {
     const SystemVariable* variable = FindSystemVariable(at.id);
     return variable ? variable->read(at.game, at.state) : 0;
 }
-std::string ReadSystemAsText(const Spot& at) {  // what can't be written is often put into texts
+std::string ReadSystemAsText(const Spot& at) {  // read-only variables are often used in strings
     const SystemVariable* variable = FindSystemVariable(at.id);
     return variable && variable->write ? NoText(at) : std::to_string(ReadSystem(at));
 }
@@ -329,7 +329,7 @@ static_assert(std::size(Table) == Place::Kinds && std::ranges::is_sorted(Table, 
 
 const Access& AccessOf(const Spot& at) { return Table[at.place.kind]; }
 
-// Pages and parallel events look at their conditions again, and test play may watch the place.
+// After a write, makes pages and parallel events recheck their conditions, and logs the value if it is being watched.
 void Written(const Spot& at) {
     if (!at.IsLive()) return;
     at.game.state.people->refreshRequested = true;

@@ -1,9 +1,9 @@
-// The one door to all that a VariableId names: numbers and texts of scripts, fields of characters, system variables,
-// cells of databases.
+// The single access point for everything that a VariableId can refer to: script integers and strings, character fields,
+// system variables and database cells.
 //
-// A place that does not exist, or holds the other kind, is reported to the player; it reads as 0 or "", and a write
-// changes nothing. Every write that works has all the effects that the value stands for: a window moves, music changes
-// its volume, pages of events look at their conditions again.
+// If an id is invalid or refers to the wrong type, a read returns 0, "" or "<<ERROR>>" and a write changes nothing.
+// Most such accesses are also reported to the player. A successful write has all the side effects of the variable: a
+// window moves, the music volume changes, event pages recheck their conditions.
 #pragma once
 #include <string>
 #include <string_view>
@@ -15,13 +15,13 @@ namespace varn {
 struct Game;
 struct SavedGame;
 
-class Variables {  // a view, made where it is needed
+class Variables {  // a lightweight view; create one wherever it is needed
 public:
-    explicit Variables(Game& game) : game(game) {}  // as the running script sees them
-    // Of a saved game, where nothing runs and nothing else is changed.
+    explicit Variables(Game& game) : game(game) {}  // the variables as the running script sees them
+    // Accesses the variables of a saved game. It has no running script, and writes have no side effects.
     Variables(Game& game, SavedGame& saved) : game(game), saved(&saved) {}
 
-    // The same, but ids of self variables mean the events of that map; below 0: of the one that the game is on.
+    // Returns a view in which self variable ids refer to the events of map `number`, or of the current map if negative.
     Variables OfMap(int number) const {
         Variables other = *this;
         other.map = number;
@@ -29,14 +29,14 @@ public:
     }
 
     int Number(VariableId id) const { return id < FirstId ? id : ReadNumber(id); }
-    std::string Text(VariableId id) const;  // "<<ERROR>>" for a place that holds a number
+    std::string Text(VariableId id) const;  // returns "<<ERROR>>" for a writable integer variable
     void Put(VariableId id, int value) const;
     void Put(VariableId id, std::string_view text) const;
-    bool HoldsText(VariableId id) const;  // the place takes a text, not a number
+    bool HoldsText(VariableId id) const;  // returns whether the variable holds a string rather than an integer
 
 private:
     Game& game;
-    SavedGame* saved = nullptr;  // null: the running game
+    SavedGame* saved = nullptr;  // null means the running game
     int map = -1;
 
     int ReadNumber(VariableId id) const;

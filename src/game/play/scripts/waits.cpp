@@ -1,4 +1,4 @@
-// The ends of waits.
+// Detects when a script's wait has ended, and completes it.
 #include <algorithm>
 
 #include "game/play/commands/input.h"
@@ -14,7 +14,7 @@ namespace {
 
 bool IsAnswered(const WindowRequest& request, int number) { return !request.open || request.number != number; }
 
-// The script goes on in the part for the case that the player chose.
+// Continues the script at the case that the player chose.
 void TakeChoice(Game& game, Interpreter& interpreter) {
     const int chosen = game.now.dialogue.choices.request.ResultOf(interpreter.wait.a);
     auto& call = interpreter.calls.back();
@@ -38,7 +38,7 @@ bool MoviePlays(const PictureRecord* picture) {
     return movie && movie->isPlaying;
 }
 
-// A later transfer interrupts the running transition before it starts its own, which is waited for if it takes time.
+// A pending transfer interrupts the running transition to start its own, so wait for that too unless it is instant.
 bool TransitionsAreOver(const Game& game) {
     const bool another = game.now.transfer && game.now.transfer->transition && game.state.system.transitionFrames > 0;
     return !another && !game.now.screen.transition.Running();
