@@ -1,4 +1,4 @@
-// A value on the heap that is copied with its owner, or none: keeps records small that seldom have it.
+// An optional heap-allocated value that is copied with its owner. Keeps a struct small when it rarely has the value.
 #pragma once
 #include <memory>
 
@@ -18,7 +18,7 @@ public:
     explicit operator bool() const { return value != nullptr; }
     T& operator*() const { return *value; }
     T* operator->() const { return value.get(); }
-    T& Make() {  // the value; a fresh one when there is none
+    T& Make() {  // returns the value, creating it if there is none
         if (!value) value = std::make_unique<T>();
         return *value;
     }

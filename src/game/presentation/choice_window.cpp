@@ -18,18 +18,18 @@ namespace {
 constexpr int OpenDelay = 4;
 constexpr int FadeIn = 64, Opaque = 255;
 
-// What the window answers beside a line, and the options that allow it.
+// The results other than a line number, and the option flags that enable them.
 constexpr int LeftResult = 98, RightResult = 99, EndedResult = 100;
 constexpr int LeftOption = 1, RightOption = 2, EndedOption = 4;
 
-enum Sound { Decide, Move, Cancel };  // in SystemState::choiceSounds
+enum Sound { Decide, Move, Cancel };  // indices into SystemState::choiceSounds
 
-// Before data version 230 frame and cursor stood in fixed distances from the text, which was given more room.
+// Before data version 230, the frame and cursor were at fixed distances from the text, whose area had extra padding.
 constexpr int OldRoom = 26;
 struct OldPlaces {
     int tileSize;
-    library::Rect frame;    // how far its sides lie off those of the choices
-    library::Rect cursor;   // the same, and below the line by OldMargin
+    library::Rect frame;    // offsets of the frame's edges from those of the choices
+    library::Rect cursor;   // the same for the cursor, which is also moved down by OldMargin
     int oldestFrameBottom;  // before version 228
 };
 constexpr OldPlaces Old[] = {{16, {-1, 0, -8, -10}, {6, 1, -15, 3}, -10},
@@ -51,7 +51,7 @@ library::Point Margin(const Game& game) {
 
 bool HasOldPlace(const Game& game) { return game.data.rules.oldChoicePlaces; }
 
-// Draws one picture of a sheet of equal ones.
+// Draws one nine-slice image from a vertical strip of `pictures` equally sized ones.
 void DrawFrame(const Texture& sheet, int pictures, int picture, const library::Rect& area, int zoom, library::Ink ink) {
     const library::Size part = {sheet.size.width / 3, sheet.size.height / 3 / pictures};
     ForEachSlice(area, part, zoom, [&](const library::Rect& place, int column, int row) {
@@ -72,7 +72,7 @@ void ChoiceWindow::Open(Game& game) {
     text.SetText(all, true);
     lines = text.GetLayout(game).lines;
     line = std::clamp(std::exchange(system.choiceStart, 0), 0, int(lines.size()) - 1);
-    if (std::ranges::none_of(lines, &TextLine::height)) {  // nothing to choose from; a message above waits for a key
+    if (std::ranges::none_of(lines, &TextLine::height)) {  // nothing to choose; a held message now waits for a key
         game.now.dialogue.message.held = false;
         line = game.now.dialogue.choices.cancel;
         return Close(game);
@@ -97,7 +97,7 @@ void ChoiceWindow::Open(Game& game) {
     delay = game.now.dialogue.message.held ? system.messageDelay : OpenDelay;
 }
 
-// To the next line with a text.
+// Moves to the next non-empty line in the direction of `step`.
 void ChoiceWindow::MoveCursor(int step) {
     const int count = int(lines.size());
     for (int tries = 0; tries < count; ++tries) {
@@ -111,7 +111,7 @@ void ChoiceWindow::Update(Game& game) {
     pulse = (pulse + 3) % 140;
     cursorTick = game.windowImages->choice.Next(cursorTick);
     dialogue.choices.line = -1;
-    // Choices below a message wait until it is there, others until the message before them has gone.
+    // Choices under a held message wait until it is fully shown. Others wait while a fully shown message is open.
     if (dialogue.message.held != game.now.dialogue.messageWindow->IsFullyShown()) return;
     if (!open) {
         if (!dialogue.choices.lines.empty()) Open(game);
@@ -146,7 +146,7 @@ void ChoiceWindow::Choose(Game& game) {
     if (options & RightOption && input.sides[input.Right].pressed) return Leave(game, RightResult, Cancel);
 
     if (!game.state.system.mouseOperatesWindows) return;
-    // A mouse that rests leaves the cursor to the keys.
+    // While the mouse is idle, the keys control the cursor.
     const bool points = input.mouseMoveX || input.mouseMoveY || input.mouseButtons[0].pressed;
     for (int i = 0; i < int(lines.size()); ++i) {
         const library::Rect place = CursorArea(game, i);
@@ -168,7 +168,7 @@ void ChoiceWindow::Leave(Game& game, int result, int sound) {
 
 void ChoiceWindow::Close(Game& game) {
     game.now.dialogue.choices.request.Answer(line);
-    if (game.now.dialogue.message.held) {  // the message above the choices goes with them
+    if (game.now.dialogue.message.held) {  // the message above the choices closes with them
         game.now.dialogue.message.held = false;
         game.now.dialogue.message.closes = true;
     }

@@ -1,14 +1,14 @@
-// Lets the player choose one of the lines that a choice command has put into the dialogue: by keys, or by the
-// mouse when it operates windows. Both images are cut into nine parts, so that they fit around any text.
+// The choice window lets the player select one of the lines that a choice command has added to the dialogue, with the
+// keys or, if enabled for windows, the mouse. The frame and cursor are nine-slice images, so they fit around any text.
 #pragma once
 #include "game/presentation/text_state.h"
 
 namespace varn {
 
 struct ChoiceWindow {
-    void Update(Game& game);  // once a frame, before the message window
-    void Draw(Game& game);    // after the message window
-    void Close(Game& game);   // hands the chosen line over
+    void Update(Game& game);  // call once per frame, before the message window
+    void Draw(Game& game);    // call after the message window
+    void Close(Game& game);   // passes the selected line to the script
     void Reset(Game& game);   // closes without a result
 
 private:
@@ -21,14 +21,14 @@ private:
 
     TextState text;
     bool open = false;
-    int delay = 0;  // frames before the choices show
-    int line = 0;   // under the cursor; in the end the result
+    int delay = 0;  // frames until the choices appear
+    int line = 0;   // the line under the cursor; holds the result on closing
     std::vector<TextLine> lines;
-    library::Rect area;  // of the choices, pixels of the base size
+    library::Rect area;  // bounds of the choices, in base-size pixels
 
-    int frameAlpha = 0;  // fades in
+    int frameAlpha = 0;  // the frame's opacity, which fades in
     int cursorTick = 0;
-    int pulse = 0;  // of the cursor's light, 0 to 139
+    int pulse = 0;  // phase of the cursor's pulsing, 0 to 139
 };
 
 }  // namespace varn

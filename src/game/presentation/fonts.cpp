@@ -12,7 +12,7 @@
 namespace varn {
 namespace {
 
-// By character set, in order of preference; the last one is taken as it is.
+// Typefaces for each character set, in order of preference. The last is used if none is installed.
 constexpr std::string_view Japanese[] = {"Meiryo", "MS UI Gothic"};
 constexpr std::string_view Korean[] = {"Malgun Gothic", "Batang", "Gulim", "Malgun Gothic"};
 constexpr std::string_view TraditionalChinese[] = {"Microsoft JhengHei", "微軟正黑體", "PMingLiu", "新細明體",
@@ -33,7 +33,7 @@ std::string_view ChooseFace(int characterSet) {
     return installed == faces.end() ? faces.back() : *installed;
 }
 
-// Korean and Chinese games borrow their own forms of characters, whatever the face that lacks them.
+// Korean and Chinese games use their regional glyph forms as the fallback for characters that a typeface lacks.
 library::FontCharSet CharSetOf(const Game& game) {
     const auto charSet = library::FontCharSet(game.data.basic.settings[BasicInfo::CharacterSet] % 100);
     const bool has = charSet >= library::FontCharSet::Hangul && charSet <= library::FontCharSet::Gb2312;
@@ -75,7 +75,7 @@ int GetFont(Game& game, const FontLook& look) {
                                             .smoothing = look.smooth ? Smooth : library::Smoothing::Hard,
                                             .edge = look.edge,
                                             .charSet = CharSetOf(game)};
-    // The library keeps a few more, for notices and the debug window. Fonts that are needed are made again.
+    // Leaves some of the library's fonts free for notices and the debug window. Evicted fonts are recreated on demand.
     constexpr size_t mostFonts = 32;
     if (fonts.made.size() >= mostFonts) fonts.made.clear();
     const int handle = library::MakeFont(settings).Or(-1);

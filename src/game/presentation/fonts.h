@@ -1,4 +1,4 @@
-// The faces of the game's texts, the fonts made of them, and the icons between the words.
+// The typefaces of the game's text, and a cache of the fonts created from them.
 #pragma once
 #include <array>
 #include <compare>
@@ -16,30 +16,31 @@ struct FontLook {
     int face = 0;  // slot 0 to 3
     int size = 0;  // pixels
     int thickness = 5;
-    int edge = 0;  // width, 0 to 9
+    int edge = 0;  // outline width, 0 to 9
     bool smooth = true;
     auto operator<=>(const FontLook&) const = default;
 };
 
 struct Fonts {
-    static constexpr int Slots = 4;  // that "\font[n]" chooses from
+    static constexpr int Slots = 4;  // number of typefaces that "\font[n]" can select
 
-    std::string defaultFace;  // of the game's character set
+    std::string defaultFace;  // the default for the game's character set
     std::array<std::string, Slots> faces;
     bool smooth = true;
-    bool pixelFont = false;  // laid out at half the size and enlarged
+    bool pixelFont = false;  // text is laid out at half size and then scaled up
 
     std::map<FontLook, library::OwnedHandle> made;
-    int changes = 0;  // grows whenever a text may look different
+    int changes = 0;  // incremented whenever the appearance of text may have changed
 
     int Enlarged() const { return pixelFont ? 2 : 1; }
 };
 
-void SetupFontFaces(Game& game);  // at the start, once the library runs
+void SetupFontFaces(Game& game);  // call at start-up, after the library is initialised
 void ClearFontCache(Game& game);
 int GetFont(Game& game, const FontLook& look);
 
-// Slots 0 to 3, and 4, the face of texts that the program itself shows. An empty or missing face gives the game's own.
+// Sets the typeface of slot 0 to 3, or of slot 4, which is used for the program's own text. If `face` is empty or not
+// installed, the game's default is used.
 void SetFontSlotFace(Game& game, int slot, std::string_view face);
 
 }  // namespace varn

@@ -25,14 +25,14 @@ bool IsMovie(std::string_view name, const Texture& image) {
     return IsMovieFileName(name) || (movie && movie->frames > 1);
 }
 
-// A movie keeps some pictures decoded, and threads that do it.
+// Estimates the memory cost in pixels. A movie also holds several decoded frames and its decoder threads.
 int64_t ImageFiles::File::Pixels() const {
     constexpr int64_t decoded = 10, threads = 4 << 20;
     const int64_t pixels = int64_t{image->size.width} * image->size.height;
     return isMovie ? decoded * pixels + threads : pixels;
 }
 
-// Null: there is no such file. Without an image as long as it was not read, or has changed since.
+// Returns null if the file doesn't exist. The entry has no image if the file hasn't been loaded yet or has changed.
 ImageFiles::File* ImageFiles::Find(const std::string& name, const std::string& path) {
     const auto entry = library::FindEntry(path);
     if (!entry) return nullptr;
@@ -44,7 +44,7 @@ ImageFiles::File* ImageFiles::Find(const std::string& name, const std::string& p
 }
 
 TexturePtr ImageFiles::Load(const std::string& dataFolder, const std::string& name) {
-    ReadAhead(dataFolder);  // those that will be asked for next, while this one is read
+    ReadAhead(dataFolder);  // preload the next files while this one is loading
     const std::string path = DataPath(dataFolder, name);
     File* file = Find(name, path);
     if (!file) return nullptr;
@@ -76,7 +76,7 @@ void ImageFiles::ReadAhead(const std::string& dataFolder) {
     if (!IsReadingAhead()) return;
     const size_t read = std::erase_if(begun, [this](const std::string& name) {
         const auto found = files.find(name);
-        if (found == files.end() || found->second.loading < 0) return true;  // somebody has asked for it
+        if (found == files.end() || found->second.loading < 0) return true;  // already loaded on demand, or evicted
         if (library::GetLoadState(found->second.loading) == library::LoadState::Loading) return false;
         found->second.image = ShareTexture(std::move(found->second.loading));
         if (!found->second.image) files.erase(found);

@@ -1,6 +1,6 @@
-// The game's image files in memory, each once, whoever shows it: the map, people, texts, pictures. Those that nobody
-// shows stay for a while, so that showing them again reads no file. Those that will be needed soon can be read ahead,
-// on other threads while the game goes on. Names lead on from the data folder.
+// A cache of the game's image files, with one copy of each shared by the map, characters, text and pictures. Unused
+// images stay cached for a while, so that showing them again doesn't read the file. Images that will be needed soon can
+// be preloaded on worker threads while the game continues. File names are relative to the data folder.
 #pragma once
 #include <cstdint>
 #include <deque>
@@ -16,33 +16,34 @@
 
 namespace varn {
 
-// An image on the graphics device. It lives as long as someone holds it. Its parts are drawn with DrawPart.
+// A texture that is kept alive by shared references. Use DrawPart to draw part of it.
 struct Texture {
     library::OwnedHandle handle;
     library::Size size;
 };
 using TexturePtr = std::shared_ptr<const Texture>;
-TexturePtr ShareTexture(library::OwnedHandle texture);      // waits until it is there; null for none
-bool IsMovie(std::string_view name, const Texture& image);  // by its name, or since it has many pictures
+TexturePtr ShareTexture(library::OwnedHandle texture);      // waits for it to load; returns null if it is invalid
+bool IsMovie(std::string_view name, const Texture& image);  // checks the name, and whether it has multiple frames
 
 class ImageFiles {
 public:
-    // The image as the file has it now; null when there is none. Of a movie everyone gets one of his own, at its start.
+    // Returns the file's current image, or null if it can't be loaded. Movies aren't shared: each caller gets its own,
+    // positioned at the start.
     TexturePtr Load(const std::string& dataFolder, const std::string& name);
-    void Forget(const IsChanged& isChanged);  // files tell only in which second they have changed
+    void Forget(const IsChanged& isChanged);  // needed because modification times are only accurate to a second
 
-    // Files that will be needed, after those that are expected already. They are read as far as there is room.
+    // Adds files to the end of the preload queue. They are loaded as far as the memory budget allows.
     void Expect(const std::vector<std::string>& names);
     void ExpectNothing();
-    void ReadAhead(const std::string& dataFolder);  // the next ones; for every frame
+    void ReadAhead(const std::string& dataFolder);  // advances preloading; call once per frame
     bool IsReadingAhead() const { return !expected.empty() || !begun.empty(); }
 
 private:
     struct File {
         TexturePtr image;
-        library::OwnedHandle loading;  // read by another thread
+        library::OwnedHandle loading;  // being loaded on a worker thread
         int64_t modified = 0;          // seconds since 1970
-        int64_t lastUse = 0;           // counts
+        int64_t lastUse = 0;           // value of `uses` when last used
         bool isMovie = false;
 
         bool IsIdle() const { return image && image.use_count() == 1; }
@@ -50,9 +51,9 @@ private:
     };
     std::map<std::string, File, std::less<>> files;  // by name
     std::deque<std::string> expected;
-    std::vector<std::string> begun;  // of those expected: being read
+    std::vector<std::string> begun;  // the queued files that are now loading
     int64_t uses = 0;
-    int64_t usesBefore = 0;  // anything was expected
+    int64_t usesBefore = 0;  // value of `uses` when the preload queue was last cleared
 
     File* Find(const std::string& name, const std::string& path);
     bool HasRoomAhead() const;

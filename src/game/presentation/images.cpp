@@ -21,7 +21,7 @@ namespace varn {
 static TexturePtr ReadTexture(Game& game, std::string_view name) {
     const std::string &folder = game.run.start.dataFolder, file(name);
     if (TexturePtr image = game.images->files.Load(folder, file)) {
-        // A movie moves wherever an image may stand, over and over and without its sound.
+        // A movie can be used in place of any image. It loops and is muted.
         library::SetMovieVolume(image->handle, 0);
         library::PlayMovie(image->handle, true);
         return image;
@@ -40,7 +40,7 @@ static TexturePtr ReadTexture(Game& game, std::string_view name) {
 TexturePtr LoadTexture(Game& game, std::string_view name) {
     if (name.empty()) return {};
     std::string plain;
-    if (name.find(TokenMark) != name.npos) name = plain = RestoreEscapeCodes(name);  // from a text
+    if (name.find(TokenMark) != name.npos) name = plain = RestoreEscapeCodes(name);  // from an expanded string
     auto& images = game.images->images;
     if (const auto known = images.find(name); known != images.end()) return known->second;
     return images[std::string(name)] = ReadTexture(game, name);
@@ -51,7 +51,7 @@ static std::string FindTextIcon(const Game& game, int icon) {
     if (const auto list = library::LoadFileIfAny(DataPath(data, folder + "EncodedIconList.xxxxx"))) {
         const std::string_view text(reinterpret_cast<const char*>(list->data()), list->size());
         std::string file;
-        for (const std::string_view line : Lines(text))  // "icon012.png"; the last one of a number counts
+        for (const std::string_view line : Lines(text))  // e.g. "icon012.png"; the last match wins
             if (line.size() > 4 && ReadNumber(line.substr(4, 4)) == icon) file = folder + std::string(line);
         return library::GetFileSizeByPath(DataPath(data, file)) > 0 ? file : "";
     }
@@ -71,15 +71,15 @@ TexturePtr GetTextIcon(Game& game, int icon) {
 void ReleaseImages(Game& game) {
     game.images->images.clear();
     game.images->icons.clear();
-    ++game.fonts->changes;  // texts ask for theirs anew
+    ++game.fonts->changes;  // makes text reload its icons and images
 }
 
 void ForgetImages(Game& game, const IsChanged& isChanged) {
     const bool any = std::erase_if(game.images->images, [&](const auto& image) { return isChanged(image.first); });
-    // Windows keep theirs from map to map.
+    // Window images persist across maps, so they may no longer be in `images`.
     const auto ofWindow = [&](int entry) { return isChanged(TextOr(game.now.system, sys::WindowImage.Of(entry))); };
     if (!any && std::ranges::none_of(std::array{0, 1, 2}, ofWindow)) return;
-    ++game.fonts->changes;  // texts are laid out anew
+    ++game.fonts->changes;  // makes text lay itself out again
     ++game.images->changes;
     LoadWindowImages(game);
 }

@@ -1,5 +1,5 @@
-// The images that maps, characters, texts and windows show. A file is named as the game's data name it, below the data
-// folder, and is not looked at again before the next map or load.
+// The images shown by maps, characters, text and windows. File names are those in the game's data, relative to the data
+// folder. A file isn't checked for changes again until the next map or saved game is loaded.
 #pragma once
 #include <map>
 #include <string>
@@ -11,23 +11,23 @@ namespace varn {
 
 struct Game;
 
-// Who ends the library writes `game.images = {}` before: the images end with it.
+// Reset this with `game.images = {}` before shutting down the library, which destroys all textures.
 struct Images {
-    ImageFiles files;                                       // these and those of pictures
-    std::map<std::string, TexturePtr, std::less<>> images;  // by name; null: there is no such image
-    std::map<int, TexturePtr> icons;                        // of texts, by number; the same images
-    int changes = 0;                                        // grows whenever a map may look different
+    ImageFiles files;                                       // shared with pictures
+    std::map<std::string, TexturePtr, std::less<>> images;  // by name; null if the image couldn't be loaded
+    std::map<int, TexturePtr> icons;                        // text icons by number; also held in `images`
+    int changes = 0;                                        // incremented whenever a map's appearance may change
 };
 
-// Null for an empty name and for a file that is missing or no image: the player is told once.
+// Returns null if the name is empty, or if the file is missing or isn't an image. A failure is reported only once.
 TexturePtr LoadTexture(Game& game, std::string_view name);
 
-// The icon of a text; null when there is none of that number. The images lie beside the basic data: "icon001.png" to
-// "icon9999.png", or as "EncodedIconList.xxxxx" lists them.
+// Returns a text icon, or null if there is none with that number. Icons are stored in BasicData, and are either named
+// "icon001.png" to "icon9999.png" or listed in "EncodedIconList.xxxxx".
 TexturePtr GetTextIcon(Game& game, int icon);
 
-void ReleaseImages(Game& game);  // files that have changed are read again
-// Whoever shows them asks for them anew.
+void ReleaseImages(Game& game);  // files that have changed are read again when next used
+// Evicts the images of changed files and makes maps, text and windows load them again.
 void ForgetImages(Game& game, const IsChanged& isChanged);
 void ForgetTextIcons(Game& game);
 

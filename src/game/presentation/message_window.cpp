@@ -39,11 +39,11 @@ void MessageWindow::Update(Game& game) {
     game.now.dialogue.hasKeys = true;
     if (dialogue.message.closes && !dialogue.message.held) return Reset(game);
     if (delay > 0) {
-        if (--delay == 0) Place(game);  // scripts have had the time to make room for a frame or a face
+        if (--delay == 0) Place(game);  // scripts may have moved the text to make room for a frame or a face
         return;
     }
     const SystemState& system = game.state.system;
-    const bool typing = system.textInputState == 1;  // the keys belong to the text field
+    const bool typing = system.textInputState == 1;  // the text field has the keyboard focus
     const bool pressed = !typing && (input.decide.pressed || input.cancel.pressed ||
                                      (system.mouseOperatesWindows && input.mouseButtons[0].pressed));
     if (text.waitsForKey) {

@@ -1,14 +1,14 @@
-// Shows the text that a message command has put into the dialogue. It has no frame: backgrounds are pictures. A
-// cursor from the window skin tells when a key is awaited.
+// The message window shows the text that a message command has added to the dialogue. It has no frame, since games use
+// pictures as backgrounds. A cursor from the window skin indicates that it is waiting for a key.
 #pragma once
 #include "game/presentation/text_state.h"
 
 namespace varn {
 
 struct MessageWindow {
-    void Update(Game& game);  // once a frame, after the choice window
-    void Draw(Game& game);    // before the choice window
-    void Reset(Game& game);   // closes it; a waiting script goes on
+    void Update(Game& game);  // call once per frame, after the choice window
+    void Draw(Game& game);    // call before the choice window
+    void Reset(Game& game);   // closes the window; a waiting script continues
 
     bool IsFullyShown() const { return open && delay <= 0 && !text.waitsForKey && text.IsTyped(); }
 
@@ -19,7 +19,7 @@ private:
 
     TextState text;
     bool open = false;
-    int delay = 0;  // frames before the text shows
+    int delay = 0;  // frames until the text appears
     int cursorTick = 0;
 };
 

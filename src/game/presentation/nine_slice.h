@@ -1,11 +1,11 @@
-// Frames and cursors are images of 3 x 3 parts: the corners keep their size, the others fill what lies between them.
+// Nine-slice layout for frames and cursors: the corners of a 3 x 3 image keep their size, and the rest fills the area.
 #pragma once
 #include "library/core/geometry.h"
 
 namespace varn {
 
-// Calls draw(place, column, row) for every part that there is room for. The area is in pixels of the base size, the
-// places are in window pixels.
+// Calls draw(place, column, row) for each slice that isn't empty. `area` is in base-size pixels, and `place` is in
+// window pixels.
 template <class Draw>
 void ForEachSlice(const library::Rect& area, library::Size part, int zoom, Draw draw) {
     const int x[] = {area.left, area.left + part.width, area.right - part.width, area.right};

@@ -11,7 +11,7 @@ namespace varn {
 
 using library::Point;
 
-// Scripts may write any number: what is too much stays so.
+// Scripts can pass any number, so clamp it to prevent overflow. An excessive value is still excessive afterwards.
 static int Within(int64_t value, int most) { return int(std::clamp<int64_t>(value, -most, most)); }
 constexpr int BeyondSight = 100'000'000;
 
@@ -37,7 +37,7 @@ static void ShiftPlaces(PictureAxis& axis, int shift) {
     std::ranges::for_each(axis.corners, move);
 }
 
-// A new change begins where the picture is now.
+// Makes the picture's current state the starting point of a new change.
 void PictureRecord::BeginChange(int frameStep, bool opacityToo) {
     still = {};
     moveLeft = std::max(moveLeft - frameStep, -1);
@@ -53,13 +53,13 @@ void PictureRecord::BeginChange(int frameStep, bool opacityToo) {
     startAnchor = anchor;
 }
 
-static double Centre(const PictureAxis& axis) {  // of the corners where the change begins
+static double Centre(const PictureAxis& axis) {  // returns the centre of the corners at the start of the change
     double sum = 0;
     for (const auto& corner : axis.corners) sum += corner.start;
     return sum / 4;
 }
 
-// Where the change leads on one axis. One place moves free corners with their centre.
+// Sets the change's target on one axis. Given a single position, a quad's corners all move with its centre.
 static void Aim(PictureAxis& axis, const PictureMove& move, int Point::*coordinate, bool isQuad) {
     const auto to = [&](size_t i) { return move.places[i].*coordinate; };
     if (!isQuad) {
@@ -100,7 +100,7 @@ void PictureRecord::StartChange(Game& game, int frames) {
     moveLeft = moveTotal = std::max(frames, -1);
 }
 
-// Tied to the map or untied, the picture stays where it is on the screen. New places follow the new rule.
+// Links the picture to the map or unlinks it, keeping its screen position, and converts the positions in `look`.
 void PictureRecord::TieToMap(const Map& map, bool tied, PictureMove& look) {
     const Point view = {map.x.display / 4, map.y.display / 4};
     const int change = int(tied) - int(mapLinked);
@@ -113,7 +113,7 @@ void PictureRecord::TieToMap(const Map& map, bool tied, PictureMove& look) {
             place = {Within(place.x, BeyondSight) + view.x, Within(place.y, BeyondSight) + view.y};
 }
 
-// What was not there fades in at its new place.
+// A newly shown picture fades in at its target position.
 void PictureRecord::Appear(const PictureMove& look) {
     for (PictureAxis* axis : {&x, &y}) {
         axis->place.start = axis->place.target;
@@ -143,14 +143,14 @@ void PictureRecord::Show(Game& game, const PictureShow& show) {
     const auto before = image;
     if (!LoadSource(game, show)) return EraseNow();
     if (image && image->isMovie) StartMovie(image != before, look.corners);
-    if (wasQuad && kind != PictureKind::Quad)  // back to one place, the centre of its corners
+    if (wasQuad && kind != PictureKind::Quad)  // a quad reverts to a single position, the centre of its corners
         for (PictureAxis* axis : {&x, &y}) axis->place.start = Centre(*axis);
 
     anchor = show.anchor;
     SetLook(look);
     if (appears)
         Appear(look);
-    else  // the new anchor begins where it lies now
+    else  // start from the new anchor's current position
         for (PictureAxis* axis : {&x, &y}) {
             const PictureSpan span(*this, axis == &y);
             axis->place.start += std::trunc((span.share - span.startShare) * span.size * axis->zoom.start / 100);
@@ -159,7 +159,7 @@ void PictureRecord::Show(Game& game, const PictureShow& show) {
     StartChange(game, look.frames);
 }
 
-// The picture's present box becomes its four corners.
+// Converts the picture's current bounding box to four corners.
 void PictureRecord::TakeCorners() {
     for (PictureAxis* axis : {&x, &y}) {
         const bool vertical = axis == &y;
@@ -169,7 +169,7 @@ void PictureRecord::TakeCorners() {
             const double side = std::floor((vertical ? i >= 2 : i % 2 == 1) ? to + .5 : from);
             axis->corners[i] = {side, side};
         }
-        axis->zoom = {100, 100};  // the box has it
+        axis->zoom = {100, 100};  // the corners already include the zoom
     }
 }
 
@@ -202,7 +202,7 @@ void PictureRecord::EraseNow() {
     moveLeft = moveTotal = 0;
     image = filtered = nullptr;
     filters.clear();
-    effects.Drop();  // another picture may take this number in the same frame
+    effects.Drop();  // another picture may reuse this number in the same frame
     maskMode = 0;
 }
 
@@ -270,7 +270,7 @@ void PictureRecord::Update(Game& game) {
         const int before = animation.pattern;
         effects->Update();
         if (animation.mode == PictureEffects::Animation::Once && animation.pattern != before)
-            pattern = animation.pattern;  // stays when the animation is over
+            pattern = animation.pattern;  // the last pattern is kept when the animation ends
     }
     if (image && image->isMovie) UpdateMovie(game);
     moveLeft = std::max(moveLeft - game.run.start.frameStep, -1);

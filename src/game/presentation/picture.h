@@ -1,12 +1,12 @@
-// Pictures: numbered images, movies, window frames, shapes and texts that scripts put on the screen or the map, move,
-// change and erase. A picture is a plain value, and copies of it share its image.
+// Pictures: numbered images, movies, window frames, shapes and text that scripts show on the screen or the map, move,
+// change and erase. A picture is a plain value, and its copies share its image.
 //
-// Places are pixels of the game's base size, on the screen or, when the picture is tied to it, on the map. Angles are
-// tenths of a degree, clockwise, and zooms percent. Corners are in the order top left, top right, bottom left, bottom
-// right.
+// Positions are in base-size pixels, relative to the screen or, if the picture is linked to the map, to the map. Angles
+// are in tenths of a degree, clockwise, and zoom is in percent. Corners are in the order top left, top right, bottom
+// left, bottom right.
 //
-// picture.cpp has how a picture changes, picture_source.cpp what it shows, picture_draw.cpp how it is drawn; movies,
-// filters, answers to scripts and saves have files of their own beside them.
+// picture.cpp implements changes to a picture, picture_source.cpp loads its content and picture_draw.cpp draws it.
+// Movies, filters, properties for scripts and saving each have their own picture_*.cpp file.
 #pragma once
 #include <array>
 #include <memory>
@@ -30,96 +30,96 @@ struct Game;
 struct Map;
 
 enum class PictureKind : uint8_t {
-    Image,   // or a movie
-    Quad,    // an image between four free corners
-    Window,  // a frame made of the 3 x 3 cells of an image
-    Shape,   // "<SQUARE>" and the like
+    Image,   // an image or a movie
+    Quad,    // an image mapped to four arbitrary corners
+    Window,  // a nine-slice frame made from an image
+    Shape,   // "<SQUARE>" etc.
     Text
 };
 
 using ColorChange = std::array<std::optional<int>, 3>;  // red, green, blue: 0 to 200 percent
 
-// What a command asks of a picture; what is empty stays as it is.
+// The changes that a command makes to a picture. Empty optionals leave a value unchanged.
 struct PictureMove {
-    std::array<library::Point, 4> places;  // the anchor's place, or the corners
+    std::array<library::Point, 4> places;  // the position of the anchor, or of the four corners
     bool corners = false;
-    bool relative = false;                   // the places are added to the present ones
-    std::optional<int> pattern;              // from 1
+    bool relative = false;                   // `places` is added to the current position
+    std::optional<int> pattern;              // cell number, starting at 1
     std::optional<int> opacity;              // 0 to 255
     std::optional<int> blend;                // 0 normal, 1 add, 2 subtract, 3 multiply, 4 invert
-    std::array<std::optional<int>, 2> zoom;  // percent, sideways and up and down
+    std::array<std::optional<int>, 2> zoom;  // horizontal and vertical, in percent
     std::optional<int> angle;                // tenths of a degree
     ColorChange color;
-    int frames = 0;  // of the change
-    int delay = 0;   // frames until the command acts
+    int frames = 0;  // duration of the change
+    int delay = 0;   // frames until the command takes effect
 };
 struct PictureShow {
-    PictureKind kind = PictureKind::Image;  // Shape and Window are the same here: the source tells them apart
-    std::string source;                     // a file below the data folder, a name in "<>", or the prepared text
-    int columns = 1, rows = 1;              // cells of the image; width and height of a window or shape
+    PictureKind kind = PictureKind::Image;  // Shape and Window are equivalent here; `source` decides
+    std::string source;                     // a file in the data folder, a name in "<>", or expanded text
+    int columns = 1, rows = 1;              // the image's cell grid, or the size of a window or shape
     int anchor = 0;  // 0 top left, 1 centre, 2 bottom left, 3 top right, 4 bottom right, 5 top centre, 6 bottom centre
-    bool mapLinked = false;    // the place is one of the map
-    bool tiledWindow = false;  // a window's edges and middle are repeated, not stretched
-    PictureMove look;          // its corners belong to the kind Quad
+    bool mapLinked = false;    // the position is on the map
+    bool tiledWindow = false;  // a window's edges and centre are tiled instead of stretched
+    PictureMove look;          // uses four corners only if `kind` is Quad
 };
 struct PictureErase {
     int frames = 0;
     int delay = 0;
-    ColorChange color;  // that it fades to
+    ColorChange color;  // the colour to fade to
 };
 
-// A filter over the picture's image, as saves have it.
+// A filter applied to the picture's image, in the form stored in saves.
 struct PictureFilterEntry {
     enum Kind { TurnHue, SetHue, Blur, Invert, Level = 5 };
     int kind = TurnHue;
     std::array<int, 4> values{};
 };
 
-// A shape that is drawn, not loaded. Its name tells all: "<SQUARE>", "<TRI-UP>FRAME", "<GRADX-999-000>".
+// A shape that is drawn rather than loaded, defined by its name: "<SQUARE>", "<TRI-UP>FRAME", "<GRADX-999-000>".
 struct PictureShape {
     enum Kind { None = -1, Square, Line, Circle, Triangle, GradientX, GradientY };
     enum Direction { Down = 1, Left, Right, Up };
     int kind = None;
-    int parameter = -1;  // where a triangle points; of a gradient the digits of both colours
+    int parameter = -1;  // a triangle's Direction, or the six digits of a gradient's two colours
     bool filled = true;
 };
 PictureShape FindShape(std::string_view name);
 
-// One of a picture's two directions: sideways, or up and down.
+// A picture's horizontal or vertical geometry.
 struct PictureAxis {
-    Tween<double> place;  // of the anchor
+    Tween<double> place;  // position of the anchor
     Tween<double> zoom = {100, 100};
-    int size = 0;  // of a cell, of one of a window's nine pieces, or of the text
+    int size = 0;  // size of a cell, of one of a window's nine slices, or of the text
     std::array<Tween<double>, 4> corners;
 
-    // Where it was drawn last.
+    // Where the picture was last drawn.
     double from = -100, to = -100;
     std::array<float, 4> drawnCorners{};
-    int loopShift = 0;  // on a map that goes round
+    int loopShift = 0;  // offset added on a looping map
 };
 
 struct PictureRecord {
-    static constexpr int MostCells = 10000;  // an image has fewer
+    static constexpr int MostCells = 10000;  // an image must have fewer cells than this
 
     int number = -1;
     PictureKind kind = PictureKind::Image;
-    bool notShown = true;  // never shown, or gone
-    bool erased = false;   // leaves the list when no command waits for it
-    bool erasing = false;  // fades out
+    bool notShown = true;  // not shown yet, or already erased
+    bool erased = false;   // removed from the list once it has no delayed commands
+    bool erasing = false;  // is fading out
     bool mapLinked = false, tiledWindow = false;
-    bool sharp = false;               // nearest pixels when zoomed
-    int maskMode = 0;                 // 1 masked while masking is decided for each picture
-    int moveLeft = 0, moveTotal = 0;  // frames of the change that runs, or of the fading out; -1: none
+    bool sharp = false;               // uses nearest-neighbour scaling
+    int maskMode = 0;                 // 1 means masked, when masking is per object
+    int moveLeft = 0, moveTotal = 0;  // frames of the current change or fade-out; -1 means none
 
     PictureAxis x, y;
     Tween<int> angle, opacity;
-    std::array<Tween<int>, 3> color;  // brightness that is added, -255 to 255
+    std::array<Tween<int>, 3> color;  // added brightness, -255 to 255
     int pattern = 1, blend = 0;
     int anchor = 0, startAnchor = 0;
     int columns = 1, rows = 1;  // as in PictureShow
 
     std::shared_ptr<const PictureImage> image;
-    std::shared_ptr<const PictureImage> filtered;  // what is drawn in its place; null without filters
+    std::shared_ptr<const PictureImage> filtered;  // drawn instead of `image`; null if there are no filters
     PictureShape shape;
     Boxed<PictureEffects> effects;
     Boxed<TextState> text;
@@ -130,19 +130,19 @@ struct PictureRecord {
 
     struct {
         int time = -1;        // ms
-        int playing = -1;     // 0 stopped, 1 plays
-        int volume = 100;     // percent of the music's
+        int playing = -1;     // 0 stopped, 1 playing
+        int volume = 100;     // percent of the music's master volume
         int speed = 100;      // percent
-        bool resume = false;  // the next update brings the movie to this state
+        bool resume = false;  // the next update applies this state to the movie
     } movie;
 
-    // How an image that stands still was drawn last: as long as nothing changes it, it is drawn so again.
+    // The last draw call of a static image, which is repeated until something changes the picture.
     struct {
         int cell = -1;  // texture
         library::Rect area;
         library::Ink ink;
     } still;
-    bool StandsStill() const {  // nor follows the map, the mask or the screen's tone
+    bool StandsStill() const {  // also requires independence from the map, the mask and the screen tone
         return kind == PictureKind::Image && !effects && !IsMoving() && !mapLinked && maskMode != 1 && number >= 0;
     }
 
@@ -157,23 +157,23 @@ struct PictureRecord {
     void Move(Game& game, const PictureMove& move);
     void Erase(Game& game, const PictureErase& erase);
     void EraseNow();
-    void ApplyEffect(Game& game, EffectCode effect, std::array<int, 4> values);  // the last one is a number of frames
-    void Update(Game& game);                                                     // one frame
+    void ApplyEffect(Game& game, EffectCode effect, std::array<int, 4> values);  // the last value is in frames
+    void Update(Game& game);                                                     // advances by one frame
     void Draw(Game& game);
-    void Place(Game& game);  // in place of Draw where nothing is seen: scripts ask where the picture lies
+    void Place(Game& game);  // replaces Draw in frames that aren't drawn, since scripts can query the drawn position
     int GetProperty(Game& game, PropertyCode property) const;
-    std::optional<library::MovieState> GetMovieState() const;  // as if the next update had started it already
+    std::optional<library::MovieState> GetMovieState() const;  // includes state that the next update will apply
     bool IsMoving() const { return moveLeft > 0; }
-    bool IsGone() const { return erased && delayed.empty(); }  // leaves the list at the end of the frame
+    bool IsGone() const { return erased && delayed.empty(); }  // if so, it is removed at the end of the frame
 
-    // After a save was read, or the image has changed.
+    // Call these after loading a save, or when the image has changed.
     void LoadImage(Game& game);
-    void RunFilters(size_t first = 0);  // from that one on
+    void RunFilters(size_t first = 0);  // applies the filters from index `first` onwards
 
-    // Whole movements stand still while a picture fades out.
+    // While a picture fades out, its position, zoom and angle stay at their target values.
     Progress Fade() const { return {moveLeft, moveTotal}; }
     Progress Motion() const { return erasing ? Progress() : Fade(); }
-    int OpacityNow(int added = 0) const {  // by effects
+    int OpacityNow(int added = 0) const {  // `added` is the contribution of effects
         const auto sum = [added](int value) {
             return int(std::clamp<int64_t>(int64_t{value} + added, INT32_MIN, INT32_MAX));
         };
@@ -198,11 +198,11 @@ private:
     void SteerMovie(Game& game, EffectCode effect, int value);
 };
 
-// One direction of a picture, without map and effects.
+// A picture's extent along one axis, ignoring the map and effects.
 struct PictureSpan {
     Tween<double> place, zoom;
-    double size;               // at zoom 100
-    double share, startShare;  // that lies before the anchor
+    double size;               // at 100 percent zoom
+    double share, startShare;  // fraction of the size that is before the anchor
 
     PictureSpan(const PictureRecord& picture, bool vertical);
     double From(Progress time) const {

@@ -1,5 +1,5 @@
-// How a picture is drawn: the running change, the effects and the map tell where it lies; then it is painted, and once
-// more for colours above 100 percent.
+// Draws a picture. Its position is computed from the current change, the effects and the map. It is then drawn once,
+// with a second, additive pass for colours above 100 percent.
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -18,23 +18,23 @@ using library::Ink;
 using library::Point;
 using library::PointF;
 
-// What lies far outside stays there: scripts may write any number.
+// Scripts can pass any number, so coordinates are clamped to a range that is still far off screen.
 constexpr double BeyondSight = 1e8;
 double Within(double place) { return std::clamp(place, -BeyondSight, BeyondSight); }
-int Floor(double place) { return int(std::floor(Within(place) + 1e-6)); }  // whatever the last digits say
+int Floor(double place) { return int(std::floor(Within(place) + 1e-6)); }  // the epsilon absorbs rounding errors
 
-// One direction of the picture in this frame. All numbers are pixels of the base size.
+// One axis of the picture in this frame. Positions and lengths are in base-size pixels.
 struct Side {
     PictureAxis& axis;
     const MapAxis& map;
-    int view;                                   // of the screen
-    double anchor, from, length;                // where the picture lies now
+    int view;                                   // size of the screen
+    double anchor, from, length;                // the picture's current position and extent
     double zoom;                                // percent
-    double share;                               // of the length that lies before the anchor
-    int shift = 0, focus = 0, focusZoom = 100;  // effects that come on top of all that
+    double share;                               // fraction of the length that is before the anchor
+    int shift = 0, focus = 0, focusZoom = 100;  // effects applied on top of the values above
     int orbit = 0;
 
-    // Shifted, and zoomed about the effect's point.
+    // Applies the effects' shift and their zoom about the focus point.
     int OnScreen(int at) const {
         return int(Within(double(int64_t{at - focus} * (focusZoom - 100) / 100 + at + shift)));
     }
@@ -45,7 +45,7 @@ struct Side {
 class Drawing {
 public:
     Drawing(Game& game, PictureRecord& picture);
-    bool Place();  // false: nothing of it is to be seen
+    bool Place();  // returns false if the picture isn't visible
     void Paint() const;
 
 private:
@@ -53,13 +53,13 @@ private:
     PictureRecord& picture;
     const PictureEffects::Sum effects;
     const Progress motion;
-    const int scale;  // window pixels for one of the base size
+    const int scale;  // window pixels per base-size pixel
     Side x, y;
     double angle = 0;      // radians
-    bool rotated = false;  // an image that does not stand straight
-    Point centre;          // of a turned image
+    bool rotated = false;  // the picture is an image that isn't upright
+    Point centre;          // centre of a rotated image
     int opacity = 0;
-    int cell = -1;  // texture of an image
+    int cell = -1;  // the texture to draw, for an image
 
     Side MakeSide(bool vertical);
     void AddOrbit(double sine, double cosine);
@@ -69,7 +69,7 @@ private:
     void PlaceText(double sine, double cosine);
     void PlaceCorners(double sine, double cosine);
 
-    library::Rect DrawnArea() const {  // of a picture that isn't turned; reversed sides mirror
+    library::Rect DrawnArea() const {  // for an unrotated picture; swapped edges mirror it
         return {int(x.axis.from) * scale, int(y.axis.from) * scale, int(x.axis.to) * scale, int(y.axis.to) * scale};
     }
     void PaintOnce(Ink ink) const;
@@ -118,7 +118,7 @@ void Drawing::AddOrbit(double sine, double cosine) {
     }
 }
 
-// From the map to the screen. A map that goes round shows the picture where the screen is.
+// Returns the offset from map to screen coordinates. On a looping map, the picture wraps around towards the screen.
 int Drawing::MapShift(const Side& side, double at) const {
     if (!picture.mapLinked) return 0;
     const int around = side.map.cells * game.run.start.tileSize, first = -std::max(0, (side.view - around) / 2);
@@ -126,12 +126,12 @@ int Drawing::MapShift(const Side& side, double at) const {
     int& loop = side.axis.loopShift = 0;
     for (int times = 0; times < 2 && side.map.loops; ++times) {
         if (at + shift + loop < first) loop += around;
-        if (at + shift + loop > side.view) loop -= around;  // it may reach over the map's end
+        if (at + shift + loop > side.view) loop -= around;  // the picture may extend past the map's edge
     }
     return shift + loop;
 }
 
-// An upright picture covers whole pixels. The side at the anchor lies exactly there.
+// An unrotated picture is snapped to whole pixels, with the anchored edge exactly at the anchor.
 void Drawing::PlaceBox(Side& side) {
     const int from = Floor(side.from);
     const int to = Floor(picture.kind == PictureKind::Image ? from + side.length
@@ -143,7 +143,7 @@ void Drawing::PlaceBox(Side& side) {
     if (picture.kind == PictureKind::Window && side.axis.from > side.axis.to) std::swap(side.axis.from, side.axis.to);
 }
 
-// A turned image turns about its centre.
+// An image rotates about its centre.
 int Drawing::PlaceCentre(Side& side) {
     const int middle = Floor(side.from + side.length / 2);
     const int at = side.OnScreen(middle + MapShift(side, middle));
@@ -153,7 +153,7 @@ int Drawing::PlaceCentre(Side& side) {
     return at;
 }
 
-// A text turns about its anchor.
+// Text rotates about its anchor.
 void Drawing::PlaceText(double sine, double cosine) {
     const double across = x.anchor - x.from, down = y.anchor - y.from;
     const auto place = [this](Side& side, double before, double rotated) {
@@ -192,7 +192,7 @@ void Drawing::PlaceCorners(double sine, double cosine) {
 bool Drawing::Place() {
     const int64_t tenths = int64_t{picture.angle.At(motion)} + effects.angle;
     angle = double(tenths) * (3.1415926535 / 1800);
-    const bool isImage = picture.kind == PictureKind::Image;  // turned when it is painted
+    const bool isImage = picture.kind == PictureKind::Image;  // an image is rotated only when it is drawn
     const bool bends = tenths && (!isImage || effects.orbit != Point{});
     const double sine = bends ? std::sin(angle) : 0, cosine = bends ? std::cos(angle) : 1;
     if (effects.orbit != Point{}) AddOrbit(sine, cosine);
@@ -250,7 +250,7 @@ void Drawing::PaintWindow(Ink ink) const {
     const PictureImage& skin = picture.filtered ? *picture.filtered : *picture.image;
     const library::Rect area = {int(x.axis.from), int(y.axis.from), int(x.axis.to), int(y.axis.to)};
     const library::Size part = {x.axis.size, y.axis.size};
-    const auto offset = [](int length, int size) {  // repeated parts lie about the middle
+    const auto offset = [](int length, int size) {  // tiles are centred
         return (length - size) % (2 * std::max(size, 1)) / 2;
     };
     const Point offsets = {offset(area.Width(), part.width), offset(area.Height(), part.height)};
@@ -268,7 +268,7 @@ void Drawing::PaintWindow(Ink ink) const {
     });
 }
 
-// Strips of one colour each, from the side where the shape begins, then the end colour for what is left.
+// Draws single-colour strips from the shape's starting edge, then fills the remainder with the end colour.
 static void PaintGradient(int digits, int scale, Point from, Point to, bool vertical, Ink ink) {
     std::array<int, 6> colors;
     for (size_t i = 6; i-- > 0; digits /= 10) colors[i] = std::min(digits % 10 * 29, 255);
@@ -283,7 +283,7 @@ static void PaintGradient(int digits, int scale, Point from, Point to, bool vert
         library::DrawBox(vertical ? library::Rect{from.x, first, to.x, last} : library::Rect{first, from.y, last, to.y},
                          color, ink);
     };
-    // Of strips without end only those that are seen.
+    // There can be a huge number of strips, so draw only the visible ones.
     const library::Rect seen = library::GetDrawSettings().area;
     const int near = vertical ? seen.top : seen.left, far = vertical ? seen.bottom : seen.right;
     const int first = std::clamp((strip > 0 ? near - start : start - far) / scale - 1, 0, length);
@@ -349,9 +349,9 @@ void Drawing::Paint() const {
                .strength = opacity,
                .smooth = !picture.sharp && game.run.start.smooth,
                .masked = game.now.screen.masksObjects && picture.maskMode == 1};
-    std::array<library::Byte, 3> above;  // what colours above 100 percent add
+    std::array<library::Byte, 3> above;  // the brightness added by colours above 100 percent
     const ScreenTone& tone = game.state.system.tone;
-    const bool isToned = picture.number < 0 && !game.data.rules.untonedPictures;  // it lies among the map's layers
+    const bool isToned = picture.number < 0 && !game.data.rules.untonedPictures;  // it is among the map's layers
     for (size_t i = 0; i < 3; ++i) {
         const auto& channel = picture.color[i];
         const int added = channel.At(picture.Fade()) + effects.color[i];

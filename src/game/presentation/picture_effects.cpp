@@ -8,7 +8,7 @@
 
 namespace varn {
 
-// From the commands' -200 to 200.
+// Converts from the range that commands use, -200 to 200.
 static ColorPercent ToPercent(int red, int green, int blue) {
     const auto channel = [](int value) { return std::clamp(value / 2 + 100, 0, 200); };
     return {channel(red), channel(green), channel(blue)};
@@ -31,7 +31,7 @@ bool PictureEffects::Start(EffectCode effect, std::array<int, 4> values) {
         case EffectCode::Shift: go(shift); return true;
         case EffectCode::Shake: shake = {{a, b}, c, std::max(frames, 1), std::max(frames, 1) * 2}; return true;
         case EffectCode::Focus: {
-            const bool jumps = focus.zoom.At(focus.time) == 100;  // a point that nothing is zoomed about is free
+            const bool jumps = focus.zoom.At(focus.time) == 100;  // at 100 percent the focus point can jump unnoticed
             focus.x = {a, jumps ? a : focus.x.At(focus.time)};
             focus.y = {b, jumps ? b : focus.y.At(focus.time)};
             GoOn(focus.zoom, focus.time, c);
@@ -66,7 +66,7 @@ ColorPercent PictureEffects::Tone::Now() const {
 void PictureEffects::Animation::Update() {
     if (interval <= 0 || --countdown > 0) return;
     countdown = interval;
-    if (mode != Once && first == last) return;  // there is no way to go
+    if (mode != Once && first == last) return;  // nothing to animate
     const int step = last < first ? -1 : 1;
     switch (mode) {
         case Once:

@@ -1,4 +1,5 @@
-// Effects that run on top of a picture's own look until they are over or ended: colours, movements, changing patterns.
+// Effects applied on top of a picture's own appearance until they finish or are cancelled: colours, movement and
+// pattern animation.
 #pragma once
 #include <array>
 
@@ -8,10 +9,10 @@
 
 namespace varn {
 
-using ColorPercent = std::array<int, 3>;  // red, green, blue, 0 to 200; 100 as it is
+using ColorPercent = std::array<int, 3>;  // red, green, blue, 0 to 200; 100 means unchanged
 
 struct PictureEffects {
-    struct Fading {  // a colour that comes at once or swells, and goes
+    struct Fading {  // a colour that appears instantly or fades in, and then fades out
         ColorPercent color{};
         Progress time;
         bool operator==(const Fading&) const = default;
@@ -27,28 +28,28 @@ struct PictureEffects {
         Progress time;
         bool operator==(const Pair&) const = default;
     };
-    struct Focus {  // the picture is zoomed about a point of the screen
+    struct Focus {  // zooms the picture about a point on the screen
         Tween<int> x, y, zoom = {100, 100};
         Progress time;
         bool operator==(const Focus&) const = default;
     };
     struct Flash {
         ColorPercent color{};
-        int period = 0, phase = 0;  // frames; it runs while there is a period
-        int mode = 0;               // 0 to and fro, 1 again and again
+        int period = 0, phase = 0;  // in frames; active while `period` is positive
+        int mode = 0;               // 0 fades out and back in, 1 restarts after fading out
         bool operator==(const Flash&) const = default;
     };
     struct ZoomPulse {
-        int x = 0, y = 0;                          // percent at the height of a beat
-        int countdown = 0, period = 0, pause = 0;  // frames: twice the period, then the pause
+        int x = 0, y = 0;                          // zoom added at the peak of a beat, in percent
+        int countdown = 0, period = 0, pause = 0;  // in frames; a beat lasts twice `period`, followed by `pause`
         bool operator==(const ZoomPulse&) const = default;
     };
     struct Animation {
         enum Mode { Once, Loop, Forth, Back = -2 };
         int first = 0, last = 0;          // patterns
-        int countdown = 0, interval = 0;  // frames; it runs while there is an interval
+        int countdown = 0, interval = 0;  // in frames; active while `interval` is positive
         int mode = Once;
-        int pattern = 0;  // shown now
+        int pattern = 0;  // the current pattern
         void Update();
         bool operator==(const Animation&) const = default;
     };
@@ -62,22 +63,22 @@ struct PictureEffects {
     Flash flash;
     ZoomPulse zoomPulse;
     Animation animation;
-    Timed<int> turn, fade;  // tenths of a degree, opacity, both added
+    Timed<int> turn, fade;  // added to the angle (in tenths of a degree) and to the opacity
     bool operator==(const PictureEffects&) const = default;
 
-    // False: not one of these. The last value is a number of frames.
+    // Starts an effect. The last value is in frames. Returns false if `effect` isn't one of the effects above.
     bool Start(EffectCode effect, std::array<int, 4> values);
-    void Update();  // one frame
+    void Update();  // advances by one frame
 
-    // What all of them add to the picture now.
+    // The current combined result of all effects.
     struct Sum {
-        std::array<int, 3> color{};  // brightness, -510 to 510 and beyond
+        std::array<int, 3> color{};  // added brightness; each effect contributes up to 510 either way
         library::Point shift;
         library::Point focus;
         int focusZoom = 100;
-        library::Point zoom = {100, 100}, moreZoom;  // percent of the picture's zoom; added to it
+        library::Point zoom = {100, 100}, moreZoom;  // in percent; multiplied with and added to the picture's zoom
         int angle = 0, opacity = 0;
-        library::Point orbit;  // before the picture's own angle and zoom turn and stretch it
+        library::Point orbit;  // an offset that is then rotated and scaled by the picture's angle and zoom
     };
     Sum Now() const;
 };

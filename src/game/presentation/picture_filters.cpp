@@ -1,4 +1,4 @@
-// Filters over a picture's image. Each one runs once; what is drawn then is the filtered copy.
+// Filters for a picture's image. Each filter runs once, and the filtered copy is drawn from then on.
 #include <algorithm>
 #include <optional>
 
@@ -31,7 +31,7 @@ void PictureRecord::RunFilters(size_t first) {
         const auto filter = MakeFilter(filters[i]);
         if (!filter) continue;
         const auto source = filtered && i ? filtered : image;
-        // A copy of the picture may show the same pixels: they are changed only when nobody else has them.
+        // A copy of the picture may share these pixels, so filter in place only if nothing else refers to them.
         if (!filtered || filtered.use_count() > (source == filtered ? 2 : 1)) filtered = source->MakeEmptyCopy();
         (void)library::FilterTexture(source->texture, filtered->texture, *filter);
     }

@@ -1,4 +1,4 @@
-// The images of pictures. All pictures that show a file in the same way share one.
+// The images of pictures. All pictures that show the same file with the same layout share one PictureImage.
 #pragma once
 #include <array>
 #include <compare>
@@ -19,17 +19,19 @@ struct Game;
 // How an image is divided into cells.
 struct ImageLayout {
     int columns = 1, rows = 1;
-    std::optional<library::Rect> cut;  // the part of every cell that is shown, which may be nothing; none: all
+    std::optional<library::Rect> cut;  // the visible part of each cell, possibly empty; if unset, the whole cell
 };
 
 struct PictureImage {
-    int lost = 0;  // of a copy: the graphics card was reset. It stands first, since `whole` writes it as it goes
+    // Set if this is a copy whose pixels were lost with the GPU context. Declared first because destroying `whole`
+    // writes to it.
+    int lost = 0;
     TexturePtr whole;
-    int texture;  // of the whole image
+    int texture;  // handle of the whole image
     library::Size size;
     ImageLayout layout;
-    std::vector<library::OwnedHandle> cells;  // row by row; none when nothing is left of them
-    library::Size cell;                       // pixels
+    std::vector<library::OwnedHandle> cells;  // row by row; empty if the cut leaves nothing visible
+    library::Size cell;                       // in pixels
     bool isMovie = false, loops = false;
 
     PictureImage(TexturePtr whole, const ImageLayout& layout);
@@ -38,14 +40,14 @@ struct PictureImage {
 
 class PictureImages {
 public:
-    static constexpr std::string_view Screen = "<SCREENSHOT>", Map = "<MAP_SCREENSHOT>";  // the captures of the screen
+    static constexpr std::string_view Screen = "<SCREENSHOT>", Map = "<MAP_SCREENSHOT>";  // screen capture names
 
-    // Null when there is no such image, which has been reported. Names in "<>" that stand for nothing are no error.
+    // Returns null and reports an error if the image can't be loaded. An unknown name in "<>" returns null silently.
     std::shared_ptr<const PictureImage> Load(Game& game, const std::string& name, const ImageLayout& layout);
 
-    bool Shows(std::string_view name) const;  // a picture has it now
-    bool Forget(const IsChanged& isChanged);  // those files are read again when they are asked for; false: none is here
-    std::vector<std::string> Names() const;   // of all that pictures have
+    bool Shows(std::string_view name) const;  // returns whether any picture is using the image
+    bool Forget(const IsChanged& isChanged);  // evicts changed files; returns false if none was cached
+    std::vector<std::string> Names() const;   // returns the names of all images in use
 
 private:
     struct Key {
@@ -53,7 +55,7 @@ private:
         std::array<int, 6> layout;
         auto operator<=>(const Key&) const = default;
     };
-    std::map<Key, std::weak_ptr<const PictureImage>> images;  // that pictures have, or had
+    std::map<Key, std::weak_ptr<const PictureImage>> images;  // may include images that are no longer in use
 };
 
 }  // namespace varn

@@ -1,4 +1,4 @@
-// Pictures that are movies: they play, loop, and obey scripts and saves.
+// Movie pictures: playback, looping, control by scripts and resuming from a save.
 #include <algorithm>
 
 #include "game/presentation/picture.h"
@@ -13,10 +13,10 @@ static void SetMovieVolume(const Game& game, int texture, int percent) {
     library::SetMovieVolume(texture, 10000 - quiet * quiet * quiet / 100);
 }
 
-// The next update starts it. Between free corners a movie that is there already goes on.
+// Makes the next update start the movie. When shown as a quad, a movie that is already there continues instead.
 void PictureRecord::StartMovie(bool isAnother, bool hasCorners) {
     if (isAnother) movie = {};
-    const auto state = GetMovieState();  // another picture may play it
+    const auto state = GetMovieState();  // another picture may be playing it
     if (hasCorners && (!isAnother || (state && state->isPlaying))) return;
     movie.time = 0;
     movie.playing = 1;
@@ -32,7 +32,7 @@ std::optional<library::MovieState> PictureRecord::GetMovieState() const {
     return state;
 }
 
-// From a script.
+// Handles a script's request to seek, or to change the volume or speed.
 void PictureRecord::SteerMovie(Game& game, EffectCode effect, int value) {
     const int texture = image ? int(image->texture) : -1;
     if (effect == EffectCode::MoviePlace) {

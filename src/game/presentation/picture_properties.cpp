@@ -1,4 +1,4 @@
-// What scripts may ask of a picture.
+// The picture properties that scripts can query.
 #include <algorithm>
 #include <cmath>
 
@@ -7,7 +7,7 @@
 
 namespace varn {
 
-// Inside, or on a side. A triangle that is only a line or a point covers nothing.
+// Returns whether the point is inside the triangle or on an edge. A degenerate triangle covers nothing.
 static bool Covers(const std::array<library::PointF, 3>& triangle, library::PointF point) {
     int signs = 0;
     for (size_t i = 0; i < 3; ++i) {
@@ -30,7 +30,7 @@ static bool IsUnderMouse(const Game& game, const PictureRecord& picture) {
             return mouse.x >= left && mouse.x <= right && mouse.y >= top && mouse.y <= bottom;
         }
         const auto corner = [&](size_t i) { return library::PointF{x.drawnCorners[i], y.drawnCorners[i]}; };
-        for (size_t i = 0; i < 4; ++i)  // between any three of them, however the image is folded
+        for (size_t i = 0; i < 4; ++i)  // test every triangle of corners, since the quad may be folded
             if (Covers({corner(i), corner((i + 1) % 4), corner((i + 2) % 4)}, mouse)) return true;
         return false;
     }
@@ -38,7 +38,7 @@ static bool IsUnderMouse(const Game& game, const PictureRecord& picture) {
     const int64_t turned =
         int64_t{picture.angle.At(picture.Motion())} + (picture.effects ? picture.effects->Now().angle : 0);
     if (turned && exact && (picture.kind == PictureKind::Image || picture.kind == PictureKind::Text)) {
-        // The box stays straight, and the mouse is turned back: about the centre, of a text about the anchor.
+        // Rotate the mouse position back instead of rotating the box: about the centre or, for text, the anchor.
         const auto pivot = [&](const PictureAxis& axis, bool vertical) {
             const double share = picture.kind == PictureKind::Text ? PictureSpan(picture, vertical).share : .5;
             return axis.from + (axis.to - axis.from) * share;
@@ -71,7 +71,7 @@ int PictureRecord::GetProperty(Game& game, PropertyCode property) const {
     const auto movieLength = [](const library::MovieState& state) {
         return int(state.frames * std::max<int64_t>(state.framePeriod, 1) / 1000);
     };
-    const auto movieNow = [this] {  // a picture without an image is at no place: -1
+    const auto movieNow = [this] {  // the time is -1 for a picture without an image
         return GetMovieState().value_or(library::MovieState{.time = image ? 0 : -1});
     };
     const auto& map = game.state.map;
@@ -94,7 +94,7 @@ int PictureRecord::GetProperty(Game& game, PropertyCode property) const {
         case PropertyCode::ZoomY: return ToInt(y.zoom.At(Motion()));
         case PropertyCode::MoviePlace: {
             const library::MovieState state = movieNow();
-            const int end = movieLength(state);  // its last frame counts as the end
+            const int end = movieLength(state);  // the last frame is treated as the end
             return movie.playing == 0 && end > 0 && end - state.time <= 24 ? end : state.time;
         }
         case PropertyCode::MovieLength: return movieLength(movieNow());

@@ -1,5 +1,5 @@
-// Pictures in saved games. A save has where a change leads, not where it began, and how a picture looks, not its
-// pixels.
+// Saves and loads pictures. A save stores the target of a movement but not its starting point, and a picture's settings
+// but not its pixels.
 #include <algorithm>
 #include <limits>
 
@@ -41,12 +41,12 @@ void Location(Archive& a, ScriptLocation& location) {
     a(location.event, location.commonEvent, location.line);
 }
 
-// What a save says in another way than the picture itself.
+// The values that a save represents differently from PictureRecord.
 struct Stored {
     bool isText, isFrame, isQuad;
-    std::string content;  // the text, or the name of what is shown
+    std::string content;  // the text, or the name of the image or shape
     PictureEffects effects;
-    int source = -1;  // 2: the captured screen
+    int source = -1;  // 2 means a screen capture
     int hasCut;
     library::Point cutCorner;
     library::Size cutSize;
@@ -110,7 +110,7 @@ void PictureFields(Archive& a, PictureRecord& p, Stored& stored) {
         Location(a, p.movedBy);
     }
     if (a.version >= 118) {
-        PictureShape shape = p.kind == PictureKind::Shape ? p.shape : PictureShape();  // when read, the name tells it
+        PictureShape shape = p.kind == PictureKind::Shape ? p.shape : PictureShape();  // ignored when loading
         a(shape.kind, shape.parameter);
         As<int32_t>(a, shape.filled);
     }
@@ -130,7 +130,7 @@ void PictureFields(Archive& a, PictureRecord& p, Stored& stored) {
     }
 }
 
-// What has been read becomes a picture, whose image is yet to be loaded.
+// Turns the loaded values into a valid picture. Its image is loaded later.
 void Complete(PictureRecord& p, Stored& stored) {
     using enum PictureKind;
     const std::string& content = stored.content;
@@ -153,7 +153,7 @@ void Complete(PictureRecord& p, Stored& stored) {
         p.cut = library::AreaAt({pixels(stored.cutCorner.x), pixels(stored.cutCorner.y)},
                                 {pixels(stored.cutSize.width), pixels(stored.cutSize.height)});
 
-    // The change goes on from where it leads.
+    // A change in progress resumes at its target.
     for (PictureAxis* axis : {&p.x, &p.y}) {
         axis->place.start = axis->place.target;
         axis->zoom.start = axis->zoom.target;

@@ -1,4 +1,4 @@
-// What a picture shows: an image or a movie, a window frame, a shape or a text.
+// Loads a picture's content: an image or movie, a window frame, a shape or text.
 #include <algorithm>
 
 #include "game/data/limits.h"
@@ -29,7 +29,7 @@ PictureShape FindShape(std::string_view name) {
     return shape;
 }
 
-// Takes "<CUT/X10-50/Y0-20>" off the name.
+// Removes a prefix such as "<CUT/X10-50/Y0-20>" from the name and returns its rectangle.
 static std::optional<library::Rect> TakeCut(std::string& name) {
     if (!name.starts_with("<CUT/X")) return {};
     size_t at = 6;
@@ -48,7 +48,7 @@ static std::optional<library::Rect> TakeCut(std::string& name) {
     return cut;
 }
 
-// What is shown from now on: an image, a frame, a shape or a text. False: nothing, which has been reported.
+// Sets the picture's content to an image, frame, shape or text. Returns false if there is nothing to show.
 bool PictureRecord::LoadSource(Game& game, const PictureShow& show) {
     std::string name = show.source;
     columns = show.columns;
@@ -74,7 +74,7 @@ bool PictureRecord::LoadSource(Game& game, const PictureShow& show) {
             return false;
         }
         cut = TakeCut(name);
-        // An image between free corners stays there as long as it is the same one.
+        // A quad keeps its corners as long as it shows the same image.
         const bool keepsCorners = kind == PictureKind::Quad && image && name == fileName;
         kind = keepsCorners ? PictureKind::Quad : show.kind;
         fileName = name;
@@ -82,7 +82,7 @@ bool PictureRecord::LoadSource(Game& game, const PictureShow& show) {
         fileName = name;
         shape = FindShape(name);
         kind = name.starts_with('<') ? PictureKind::Shape : PictureKind::Window;
-        if (image && image->isMovie) image = nullptr;  // it would be heard below a shape
+        if (image && image->isMovie) image = nullptr;  // otherwise its sound would continue behind a shape
         if (kind == PictureKind::Shape && shape.kind == PictureShape::None) {
             ReportLines(game, Say("[Show Picture] There is no such shape  >  ") + name,
                         Say("Available shapes=>[<SQUARE><LINE><TRI-?\?>(?\?=UP/DOWN/LEFT/RIGHT) "

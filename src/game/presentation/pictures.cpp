@@ -46,7 +46,7 @@ void Pictures::DrawLayer(Game& game, int layer) {
 }
 
 void Pictures::LoadImages(Game& game) {
-    std::vector<std::string> files;  // read side by side
+    std::vector<std::string> files;  // loaded in parallel
     for (const PictureRecord& picture : pictures)
         if (picture.NeedsImage()) files.push_back(picture.fileName);
     game.images->files.Expect(std::move(files));
@@ -56,7 +56,7 @@ void Pictures::LoadImages(Game& game) {
     }
 }
 
-// The pictures of these numbers; the missing ones are made. None when there would be too many, which has been reported.
+// Returns the pictures in the range, creating any missing ones. If that exceeds the limit, reports it and returns none.
 static std::span<PictureRecord> Need(Game& game, int first, int last) {
     Pictures& list = *game.state.pictures;
     auto& pictures = list.pictures;
@@ -97,7 +97,7 @@ static void Copy(Game& game, int first, int last, int source, bool move, const S
     copy.shownBy = by;
     if (move) {
         original->EraseNow();
-        original->delayed.clear();  // they go with it
+        original->delayed.clear();  // delayed commands move with the picture
     }
     const int64_t end = int64_t{first} + std::abs(int64_t{last} - first);
     for (PictureRecord& picture : Need(game, first, int(std::min<int64_t>(end, INT32_MAX)))) {
@@ -132,7 +132,7 @@ void FilesHaveChanged(Game& game, const std::vector<std::string>& files) {
     for (const std::string& key : keys) game.now.saves.erase(key);
     const IsChanged isChanged = [&](std::string_view name) {
         const std::string path = data + std::string(name);
-        // What shows a file that is gone goes on with what it has.
+        // If a file was deleted, anything that uses it keeps the loaded copy.
         return keys.contains(library::FileKey(path)) && library::GetFileSizeByPath(path) >= 0;
     };
     game.images->files.Forget(isChanged);

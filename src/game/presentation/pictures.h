@@ -1,5 +1,5 @@
-// All pictures of a game, by number. The number tells when a picture is drawn: up to -100000 behind the map, up to -1
-// between ground and characters, up to 99999 above the map, from 100000 on above the windows.
+// All of a game's pictures, by number. The number determines the layer: -100000 and below is behind the map, up to -1
+// is between the ground and the characters, up to 99999 is above the map, and 100000 and up is above the windows.
 #pragma once
 #include <array>
 #include <span>
@@ -13,28 +13,29 @@
 namespace varn {
 
 struct Pictures {
-    std::vector<PictureRecord> pictures;  // numbers ascend
+    std::vector<PictureRecord> pictures;  // sorted by number
 
-    PictureRecord* Find(int number);  // null when there is none
+    PictureRecord* Find(int number);  // returns null if there is no such picture
     std::span<PictureRecord> Range(int first, int last);
 
-    void UpdateAll(Game& game);             // one frame
+    void UpdateAll(Game& game);             // advances by one frame
     void DrawLayer(Game& game, int layer);  // -2 behind the map, -1 above its ground, 0 above it, 1 above the windows
 
-    void LoadImages(Game& game);  // after a save was read
+    void LoadImages(Game& game);  // call after loading a save
 };
 void Fields(SaveWriter& a, Pictures& list);
 void Fields(SaveReader& a, Pictures& list);
 
-// What commands do with every number from first to last. `by`: where the command stands.
+// These apply a command to every picture number from `first` to `last`. `by` is the command's location.
 void ShowPictures(Game& game, int first, int last, const PictureShow& show, const ScriptLocation& by = {});
 void ApplyToPictures(Game& game, int first, int last, EffectCode effect, std::array<int, 4> values,
                      const ScriptLocation& by = {});
 
-std::string GetPictureText(Game& game, int number);  // of others the file name; "<<NotFound>>" without such a picture
+// Returns the text of a text picture, the file name of any other picture, or "<<NotFound>>" if there is no picture.
+std::string GetPictureText(Game& game, int number);
 
-// Files below the game's folder, named as scripts name them, were written, deleted or fetched: whoever shows them or
-// remembers something of them asks for them anew. `game/play/game_files.h` changes files and tells it by itself.
+// Invalidates everything cached from files that were written, deleted or downloaded, so that they are loaded again. The
+// names are relative to the game folder, as in scripts. The functions in `game/play/game_files.h` call this themselves.
 void FilesHaveChanged(Game& game, const std::vector<std::string>& files);
 
 }  // namespace varn

@@ -102,7 +102,7 @@ void NeedScreen(Game& game) {
     if (const auto draw = std::exchange(game.now.screen.drawLeftOut, nullptr)) draw(game);
 }
 
-// What is on the draw screen goes into the texture; pictures that show parts of it change with it.
+// Reuses the texture if possible, so that pictures showing parts of it are updated too.
 void Capture(library::OwnedHandle& texture) {
     const Size size = library::GetScreenSize();
     if (library::GetTextureSize(texture) != size)
@@ -122,7 +122,7 @@ static void CaptureFor(Game& game, library::OwnedHandle& texture, std::string_vi
 void CaptureScreen(Game& game, bool map) {
     NeedScreen(game);
     Screen& screen = game.now.screen;
-    if (map) {  // taken again in every frame that shows it
+    if (map) {  // FinishMap captures it again in every frame that shows it
         if (screen.mapCapture < 0) Capture(screen.mapCapture);
     } else if (!screen.captured) {
         CaptureFor(game, screen.capture, PictureImages::Screen);
@@ -130,7 +130,7 @@ void CaptureScreen(Game& game, bool map) {
     }
 }
 
-// The frame.
+// Drawing a frame.
 
 bool BeginScreen(Game& game) {
     const Transition& transition = game.now.screen.transition;
@@ -179,7 +179,7 @@ static void LoadWipe(Game& game) {
     transition.wipe = file.empty() ? -1 : library::LoadWipe(DataPath(game.run.start.dataFolder, file)).Or(-1);
 }
 
-// The wipe is loaded already here, since the new picture often has much to load itself.
+// The wipe is loaded early, because the new screen often has a lot to load itself.
 void HoldScreen(Game& game) {
     Transition& transition = game.now.screen.transition;
     ++transition.request;

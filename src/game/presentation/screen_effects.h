@@ -1,8 +1,8 @@
-// What lies over the whole picture: colour tone, flash, filters, captures of the screen, and the change from an old
-// picture to a new one.
+// Effects that cover the whole screen: colour tone, flash, filters, screen captures, and transitions from the old
+// screen to the new one.
 //
-// A drawn frame is: if (BeginScreen) { the map with MapInk; FinishMap; pictures and windows; DrawFlash;
-// text fields; FinishScreen }.
+// To draw a frame, call BeginScreen. If it returns true, draw the map with MapInk, call FinishMap, draw the pictures
+// and windows, call DrawFlash, draw the text fields, and call FinishScreen.
 #pragma once
 #include <array>
 
@@ -16,28 +16,28 @@ namespace varn {
 
 struct Game;
 
-void UpdateScreenEffects(Game& game);  // one frame of tone, flash, filters and transition
+void UpdateScreenEffects(Game& game);  // advances the tone, flash, filters and transition by one frame
 
-// Selects and clears the screen that the frame is drawn on. False: the old picture is held, it stands there already,
-// and nothing else is drawn.
+// Selects and clears the screen to draw the frame on. Returns false if the screen is held for a transition, in which
+// case the held image has been drawn and nothing else should be.
 bool BeginScreen(Game& game);
-library::Ink MapInk(const Game& game);     // of all that belongs to the map: the tone's dark part, the map's mask
-library::Ink ScreenInk(const Game& game);  // of what lies above it
-void FinishMap(Game& game);                // the tone's bright part, the map's filters, its capture
+library::Ink MapInk(const Game& game);     // for everything on the map: applies the tone's darkening and the mask
+library::Ink ScreenInk(const Game& game);  // for everything above the map
+void FinishMap(Game& game);                // applies the tone's brightening and the map's filters, then captures it
 void DrawFlash(Game& game);
-void FinishScreen(Game& game);  // the filters over everything, and the old picture of a transition
+void FinishScreen(Game& game);  // applies the full-screen filters and draws a transition's old screen
 
-// Kind 1, 2: the map's hue (turned, set), saturation and brightness, 3 its blur; 6, 7, 8 those of the whole screen; -1
-// ends them all.
+// Sets a filter. For the map, `kind` 1 rotates the hue and 2 sets it, both also adjusting saturation and brightness,
+// and 3 blurs. Kinds 6, 7 and 8 do the same for the whole screen, and -1 removes all filters.
 void SetScreenFilter(Game& game, int kind, std::array<int, 3> values, int frames);
 
-// A transition: the screen is held while a script changes what is on it, then the old picture gives way to the new one.
-void HoldScreen(Game& game);  // from the end of this frame on
-void ShowScreen(Game& game);  // by the wipe and in the frames that the system state names
+// Transitions. The screen is held while a script changes its contents, and then the new contents are revealed.
+void HoldScreen(Game& game);  // takes effect at the end of this frame
+void ShowScreen(Game& game);  // uses the wipe and the duration set in the system state
 
-// Frames that nobody sees are left out. Whoever takes pixels of the last one, or keeps it, calls this before.
+// Draws the last frame if it was skipped because it would never be seen. Call this before reading or keeping it.
 void NeedScreen(Game& game);
-void Capture(library::OwnedHandle& texture);  // what is on the draw screen
+void Capture(library::OwnedHandle& texture);  // copies the draw screen into `texture`
 void CaptureScreen(Game& game, bool map);     // for the pictures "<MAP_SCREENSHOT>" or "<SCREENSHOT>"
 
 }  // namespace varn

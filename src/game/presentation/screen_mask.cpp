@@ -13,7 +13,7 @@ namespace varn {
 
 void ScreenMaskLayer::Make(Game& game) {
     if (std::exchange(exists, true)) return;
-    if (!library::MakeScreenMask()) return;  // the log says why
+    if (!library::MakeScreenMask()) return;  // the reason has been logged
     MaskObjects(game, true);
 }
 

@@ -1,4 +1,4 @@
-// The mask that event commands lay over the screen: black and white images say where the map and masked pictures show.
+// The screen mask that event commands control. Black-and-white images define where the map and masked pictures show.
 #pragma once
 #include <map>
 #include <string>
@@ -17,20 +17,20 @@ struct ScreenMaskLayer {
     ScreenMaskLayer(const ScreenMaskLayer&) = delete;
     ~ScreenMaskLayer();
 
-    void Fill(Game& game, int value);  // 0 or 0xFF: nothing or everything is covered
+    void Fill(Game& game, int value);  // 0 hides nothing; any other value, normally 0xFF, hides everything
     void DrawMaskFile(Game& game, library::Point position, int mode, bool centred, std::string_view name);
     void Clear();
-    void Forget(const IsChanged& isChanged);  // what is drawn stays
+    void Forget(const IsChanged& isChanged);  // evicts changed files, leaving the current mask unchanged
 
-    // Whether the mask covers only pictures, characters and the map that ask for it, as it does at first, or all that
-    // is drawn.
+    // Selects whether the mask applies only to the pictures, characters and map that opt in, which is the default, or
+    // to everything that is drawn.
     void MaskObjects(Game& game, bool byObject);
 
 private:
     void Make(Game& game);
 
     bool exists = false;
-    std::map<std::string, library::OwnedHandle, std::less<>> masks;  // by file; -1: missing, which has been reported
+    std::map<std::string, library::OwnedHandle, std::less<>> masks;  // by file name; -1 if missing (already reported)
 };
 
 }  // namespace varn

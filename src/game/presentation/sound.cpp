@@ -23,10 +23,10 @@ static int FirstSpare(const Game& game, int kind) {
 static ListedSound& Playing(Game& game, int kind) {
     return kind == SoundManager::Music ? game.state.system.music : game.state.system.ambience;
 }
-static bool IsWanted(const Game& game, int kind) {  // by the player's settings
+static bool IsWanted(const Game& game, int kind) {  // returns whether the player's settings enable this kind
     return game.run.start.soundMask & (kind == SoundManager::Effect ? 1 : 2);
 }
-// With the master volume. An ambient sound is never quite silent.
+// Applies the master volume. An ambient sound is never completely silent.
 static int Loudness(const Game& game, int kind, int volume) {
     return std::max(Saturate(int64_t{volume} * game.state.system.masterVolume[size_t(kind)] / 100),
                     kind == SoundManager::Ambience ? 1 : 0);
@@ -45,7 +45,7 @@ ListedSound SoundManager::Find(const Game& game, int kind, int number) {
     return {.entry = number,
             .byFile = spare,
             .file = RestoreEscapeCodes(TextOr(game.now.system, {TypeOf(kind), number, sys::SoundFile})),
-            // In the list 0 counts as 100; a script that plays a file with 0 means silence.
+            // In the database's own entries 0 means 100, but a script that plays a file at volume 0 means silence.
             .volume = spare ? NumberOr(game.now.system, {TypeOf(kind), number, sys::SoundVolume}, 100)
                             : value(sys::SoundVolume, 100),
             .tempo = value(sys::SoundTempo, 100),
@@ -56,7 +56,7 @@ ListedSound SoundManager::Find(const Game& game, int kind, int number) {
 
 static bool IsMidi(std::string_view file) { return HasOneOf(file, {".mid", ".MID"}); }
 
-// The usual kinds need none of those that take long to load.
+// The common formats need none of the decoders that are slow to load.
 static void LoadDecodersFor(std::string_view file) {
     if (!file.empty() && !HasOneOf(file, {".ogg", ".OGG", ".wav", ".WAV"})) platform::LoadDecoders();
 }
@@ -65,8 +65,8 @@ void SoundManager::Expect(const Game& game, int kind, int entry, std::string_vie
     if (kind < Music || kind > Effect || !IsWanted(game, kind)) return;
     const std::string file = text.empty() ? Find(game, kind, entry).file : std::string(Lines(text)[0]);
     LoadDecodersFor(file);
-    if (!file.empty() && !IsMidi(file))
-        files.Expect({file, kind == Effect});  // the samples of a song load by themselves
+    // MIDI files are skipped because their instrument samples load automatically.
+    if (!file.empty() && !IsMidi(file)) files.Expect({file, kind == Effect});
 }
 
 void SoundManager::LoadAhead(const Game& game) {
@@ -110,7 +110,7 @@ SoundManager::SoundPtr SoundManager::Load(Game& game, int kind, const ListedSoun
     auto& sounds = loaded[size_t(kind)];
     if (const auto found = sounds.find(key); found != sounds.end()) return found->second;
     constexpr size_t mostEffects = 100;
-    if (kind == Effect && sounds.size() >= mostEffects) sounds.clear();  // what plays has a handle of its own
+    if (kind == Effect && sounds.size() >= mostEffects) sounds.clear();  // playing effects have their own handles
     SoundPtr sound = LoadFile(game, kind, listed);
     if (sound) sounds[key] = sound;
     return sound;
@@ -159,7 +159,7 @@ void SoundManager::SetVolume(const Game& game, Sound& sound, double percent) {
         library::SetSoundVolume(sound.handle, int(percent * (old ? 1 : 2.5)));
         return;
     }
-    // A silent song stands still.
+    // A MIDI song is paused while it is silent.
     const bool silent = percent <= 0;
     if (silent && !sound.rests && !IsFading(Music)) {
         library::StopSound(sound.handle);
@@ -173,7 +173,7 @@ void SoundManager::SetVolume(const Game& game, Sound& sound, double percent) {
         volume /= 2;
     else if (volume < -110)
         volume -= (volume + 110) / 2;
-    // From -127 to 0, in steps as even to the ear as those of MIDI's own volumes.
+    // Map the range -127 to 0 to a level, using the same perceptual curve as MIDI volumes.
     const double part = std::clamp(volume + 127, 0, 127) / 127.0;
     library::SetSoundLevel(sound.handle, part > 0 ? 10000 + int(std::lround(4000 * std::log10(part))) : 0);
 }
@@ -182,7 +182,7 @@ void SoundManager::SetTempo(const Sound& sound, int percent) {
     library::SetSoundFrequency(sound.handle, Saturate(int64_t{sound.frequency} * percent / 100));
 }
 
-// Volume and tempo are set by now, so that nothing is heard too loud.
+// The volume and tempo must already be set, so that playback doesn't start too loud.
 void SoundManager::Jump(Sound& sound, int startMs, int third) {
     const library::SoundState state = library::GetSoundState(sound.handle).value_or(library::SoundState{});
     int64_t start = state.ToFrames(startMs);
@@ -220,12 +220,12 @@ void SoundManager::PlayMusic(Game& game, int kind, int number, int frames, int s
 
     SoundPtr next = number >= 0 ? Load(game, kind, listed) : nullptr;
     if (channel.current) {
-        if (channel.outgoing != next) Release(kind, channel.outgoing);  // one sound fades out at a time
+        if (channel.outgoing != next) Release(kind, channel.outgoing);  // only one sound fades out at a time
         channel.outgoingVolume = channel.volume.At(channel.fade);
         channel.outgoing = std::move(channel.current);
     } else {
         channel.outgoingVolume = channel.OutgoingNow();
-        if (channel.outgoing == next) channel.outgoing = nullptr;  // it begins anew
+        if (channel.outgoing == next) channel.outgoing = nullptr;  // it restarts
     }
     channel.current = std::move(next);
     channel.volume = {double(Loudness(game, kind, listed.volume)), 0};
@@ -250,9 +250,9 @@ void SoundManager::PlayEffect(Game& game, int number, int delay, int tag) {
     const SoundPtr sound = Load(game, Effect, listed);
     if (!sound) return;
     Sound own = {library::DuplicateSound(sound->handle, 1).Or(-1), sound->frequency};
-    // A long one is decoded while it plays, and can't be duplicated.
+    // A long effect is streamed, so it can't be duplicated.
     if (own.handle < 0) own.handle = files.Load(game.run.start, {.name = listed.file, .isEffect = true});
-    if (own.handle < 0) return;  // there are too many
+    if (own.handle < 0) return;  // too many sounds are loaded
     SetVolume(game, own, std::max(Loudness(game, Effect, listed.volume), 1));
     SetTempo(own, listed.tempo);
     effects.Add({std::move(own.handle), KeyOf(listed), std::max(delay, 0), tag});
@@ -321,7 +321,7 @@ void SoundManager::Change(Game& game, int kind, std::optional<int> volume, std::
     if (!channel.current) return;
     if (tempo) SetTempo(*channel.current, *tempo);
     const double loudness = Loudness(game, kind, playing.volume);
-    if (!volume && !tempo && IsFading(kind)) {  // the running fade leads to it
+    if (!volume && !tempo && IsFading(kind)) {  // retarget the current fade
         channel.volume.target = loudness;
         return;
     }
@@ -336,7 +336,7 @@ void SoundManager::TakeListedVolume(Game& game, int kind, int frames) {
     if (playing.entry >= 0 && playing.volume != listed) Change(game, kind, listed, {}, frames);
 }
 
-// One frame.
+// Per-frame updates.
 
 void SoundManager::UpdateMusic(Game& game, int kind) {
     Channel& channel = channels[size_t(kind)];
@@ -381,12 +381,12 @@ void SoundManager::ResumeAfterLoad(Game& game) {
                                     .third = saved.third})
                         .value_or(-1);
         PlayListed(game, kind, entry, fadeFrames);
-        if (Playing(game, kind).file == saved.file)  // a script may have changed them since its start
+        if (Playing(game, kind).file == saved.file)  // a script may have changed the volume or tempo
             Change(game, kind, saved.volume, saved.tempo, fadeFrames);
     }
 }
 
-// Questions.
+// Queries.
 
 int SoundManager::GetPositionMs(int kind) const {
     const SoundPtr& sound = channels[size_t(kind)].current;

@@ -1,8 +1,8 @@
-// Music, ambient sounds and sound effects. One piece of music and one ambient sound play at a time, and the next one
-// cross-fades with the last. Effects play in any number, as `SoundEffects` says.
+// Music, ambient sounds and sound effects. One piece of music and one ambient sound play at a time, each cross-fading
+// with its predecessor. Any number of effects can play at once; see `SoundEffects`.
 //
-// Every sound is an entry of the system database: its file, volume and tempo in percent, and where its loop begins. A
-// sound that a script names by file gets one of the ten spare entries at the end of its list.
+// Every sound is an entry in the system database, which holds its file, its volume and tempo in percent, and its loop
+// start. A sound that a script plays by file name is assigned one of the ten spare entries at the end of its list.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -25,11 +25,12 @@ namespace varn {
 struct Game;
 
 struct SoundFilePlay {
-    int kind = 0;      // as in SoundManager::Kind
-    std::string text;  // the file; more lines stand for volume, tempo and third. "INITIALIZE" ends and forgets all
-    int frames = 0;    // in which what plays already takes its new volume
+    int kind = 0;  // a SoundManager::Kind
+    // The file name. Further lines override `volume`, `tempo` and `third`. "INITIALIZE" stops and unloads all sounds.
+    std::string text;
+    int frames = 0;                 // duration of the fade to the new volume if the file is already playing
     int volume = 100, tempo = 100;  // percent
-    int third = 0;                  // where the loop begins, ms, or the key of a MIDI file
+    int third = 0;                  // loop start in ms or, for a MIDI file, the key
     int startMs = 0;
 };
 
@@ -37,57 +38,59 @@ class SoundManager {
 public:
     enum Kind { Music, Ambience, Effect };
 
-    // Entry -1 stops. `frames`: how long music fades, or how much later effects play or stop. `tag` names an effect,
-    // and those that stop; -1: all.
+    // Plays a database entry, or stops playback if `entry` is -1. `frames` is the fade time for music and the delay for
+    // effects. `tag` labels a new effect or selects the effects to stop; -1 stops all.
     void PlayListed(Game& game, int kind, int entry, int frames = 0, int startMs = 0, int tag = -1);
-    // Prepares a file: the entry for PlayListed, -1 when there is none. There is nothing to play when the file plays
-    // already, which then takes the new volume and tempo, nor for an effect that can't be loaded.
+    // Assigns a spare entry to a file and returns it for PlayListed, or -1 if that fails. Returns an empty optional if
+    // there is nothing to play: for "INITIALIZE", for an effect that can't be loaded, or if the file is already
+    // playing, in which case it gets the new volume and tempo.
     std::optional<int> PlayFile(Game& game, const SoundFilePlay& play);
-    void PlaySystemSound(Game& game, int entry);  // of choices; -1 none
+    void PlaySystemSound(Game& game, int entry);  // plays a sound effect for choices; -1 means none
 
-    // Volume and tempo of what plays, in percent; what is empty stays. Without both a new master volume is taken over.
+    // Changes the volume and tempo, in percent, of the current music or ambient sound. An empty value is unchanged. If
+    // both are empty, only applies the current master volume.
     void Change(Game& game, int kind, std::optional<int> volume, std::optional<int> tempo, int frames);
-    void TakeListedVolume(Game& game, int kind, int frames);  // again, whatever scripts have made of it
+    void TakeListedVolume(Game& game, int kind, int frames);  // restores the volume from the database
 
-    void UpdateFades(Game& game);  // one frame
+    void UpdateFades(Game& game);  // advances by one frame
 
-    // A script will play that file, or without one the entry: it is loaded beside the next frames.
+    // Queues the file in `text` or, if that is empty, the entry's file for preloading in the background.
     void Expect(const Game& game, int kind, int entry, std::string_view text);
     void ExpectNothing() { files.ExpectNothing(); }
-    void LoadAhead(const Game& game);  // for every frame
+    void LoadAhead(const Game& game);  // advances preloading; call once per frame
 
-    bool LoadListedSound(Game& game, int kind, int entry);  // ahead of its use; false: reported
-    void ReleaseSound(Game& game, int kind, int entry);     // not what plays
-    void UnloadIdleSounds();                                // all that don't play
-    void Forget(const IsChanged& isChanged);                // what plays goes on until its next use
-    void Reset();                                           // ends and forgets all
-    void ResumeAfterLoad(Game& game);                       // plays what the loaded state says
+    bool LoadListedSound(Game& game, int kind, int entry);  // loads in advance; reports a failure and returns false
+    void ReleaseSound(Game& game, int kind, int entry);     // unloads the sound without interrupting playback
+    void UnloadIdleSounds();                                // unloads all sounds that aren't playing
+    void Forget(const IsChanged& isChanged);                // a playing sound continues until it is next started
+    void Reset();                                           // stops and unloads all sounds
+    void ResumeAfterLoad(Game& game);                       // starts the sounds recorded in the loaded save
 
-    bool IsFading(int kind) const { return channels[size_t(kind)].fade.left >= 0; }  // music or ambient sound
-    int GetPositionMs(int kind) const;                                               // 0 when none plays
+    bool IsFading(int kind) const { return channels[size_t(kind)].fade.left >= 0; }  // for music or ambient sound
+    int GetPositionMs(int kind) const;                                               // returns 0 if nothing is playing
     int GetLengthMs(int kind) const;
-    int CountEffects(int tag) const { return effects.Count(tag); }  // that play or wait; -1: all
+    int CountEffects(int tag) const { return effects.Count(tag); }  // playing or delayed; -1 counts all tags
     std::vector<std::string> LoadedNames(int kind) const;
 
 private:
     struct Sound {  // a loaded file
         library::OwnedHandle handle;
-        int frequency = 0;  // its own, Hz
+        int frequency = 0;  // original sample rate, in Hz
         bool isMidi = false;
-        bool rests = false;     // a song, while it is silent
-        bool outdated = false;  // its file has changed since
+        bool rests = false;     // a MIDI song that is paused because it is silent
+        bool outdated = false;  // its file has changed since it was loaded
     };
     using SoundPtr = std::shared_ptr<Sound>;
-    // Music or ambient sound. Volumes are percent.
+    // The music or the ambient sound. Volumes are in percent.
     struct Channel {
         SoundPtr current, outgoing;
-        Tween<double> volume;       // of what plays
-        double outgoingVolume = 0;  // where its fading out began
+        Tween<double> volume;       // volume of `current`
+        double outgoingVolume = 0;  // volume of `outgoing` at the start of the fade
         Progress fade = {-1, 0};
 
         double OutgoingNow() const { return Tween<double>{0, outgoingVolume}.At(fade); }
         void StartFade(int frames) {
-            frames = std::clamp(frames, 0, limits::Frames) + 1;  // the first one shows where it begins
+            frames = std::clamp(frames, 0, limits::Frames) + 1;  // the first frame uses the starting volume
             fade = {frames, frames};
         }
     };
@@ -97,15 +100,15 @@ private:
     std::array<Channel, 2> channels;
     SoundEffects effects;
     std::array<int, 3> nextSpare{};  // 0 to 9
-    bool midiTold = false;           // that it can't be heard
-    bool listSeen = false;           // for decoders that its sounds need
+    bool midiTold = false;           // the missing SoundFont has been reported
+    bool listSeen = false;           // the database has been scanned for the decoders that its sounds need
 
     static ListedSound Find(const Game& game, int kind, int number);
     static SoundKey KeyOf(const ListedSound& listed) {
         return {listed.byFile ? -1 : listed.entry, listed.file, listed.third};
     }
     SoundPtr Load(Game& game, int kind, const ListedSound& listed);
-    SoundPtr LoadFile(Game& game, int kind, const ListedSound& listed);  // null: reported
+    SoundPtr LoadFile(Game& game, int kind, const ListedSound& listed);  // reports a failure and returns null
     void PlayMusic(Game& game, int kind, int number, int frames, int startMs);
     void PlayEffect(Game& game, int number, int delay, int tag);
     void Begin(const Game& game, const ListedSound& listed, Sound& sound, int startMs);

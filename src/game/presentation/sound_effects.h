@@ -1,5 +1,5 @@
-// The sound effects that play or wait for their moment. Any number play at once, but of one without a tag only the last
-// three: a loop that plays it again and again would make it louder and louder.
+// The sound effects that are playing or delayed. Any number can play at once, but only the last three instances of the
+// same untagged effect: otherwise a loop that plays it repeatedly would make it louder and louder.
 #pragma once
 #include <compare>
 #include <string>
@@ -9,9 +9,9 @@
 
 namespace varn {
 
-// Which sound it is.
+// Identifies a sound.
 struct SoundKey {
-    int entry;  // of the system database; -1: known by its file alone
+    int entry;  // system database entry; -1 if the sound is identified only by its file
     std::string file;
     int loopStart;  // ms
     auto operator<=>(const SoundKey&) const = default;
@@ -20,25 +20,25 @@ struct SoundKey {
 class SoundEffects {
 public:
     struct Effect {
-        library::OwnedHandle handle;  // its own, for its volume and its end
+        library::OwnedHandle handle;  // a separate handle per instance, for its own volume and lifetime
         SoundKey key;
-        int delay = 0;  // frames until it begins
-        int tag = -1;   // above 0: named by a script
+        int delay = 0;  // frames until it starts
+        int tag = -1;   // positive if a script has tagged it
         bool begun = false;
     };
     struct Stop {
-        int delay;  // frames until then
-        int tag;    // of the effects that end; -1: all
+        int delay;  // frames until the effects are stopped
+        int tag;    // tag of the effects to stop; -1 means all
     };
     void Add(Effect effect) { effects.push_back(std::move(effect)); }
     void Add(Stop stop) { stops.push_back(stop); }
-    void StopNow(int tag);  // what waits ends, too, be it an effect or a stop
+    void StopNow(int tag);  // also cancels delayed effects and delayed stops with this tag
 
-    void Update(int frameStep);  // one frame
-    int Count(int tag) const;    // that play or wait; -1: all
+    void Update(int frameStep);  // advances by one frame
+    int Count(int tag) const;    // counts playing and delayed effects; -1 counts all tags
 
 private:
-    std::vector<Effect> effects;  // those that have begun in the order of their start
+    std::vector<Effect> effects;  // started effects are in the order in which they started
     std::vector<Stop> stops;
 };
 

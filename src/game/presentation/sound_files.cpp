@@ -7,7 +7,8 @@
 
 namespace varn {
 
-constexpr int64_t MostAhead = 32 << 20, WhileLoading = MostAhead / 4;  // bytes; of one whose size nobody knows yet
+// The preload budget, and the size assumed for a sound that is still loading, both in bytes.
+constexpr int64_t MostAhead = 32 << 20, WhileLoading = MostAhead / 4;
 
 static library::OwnedHandle LoadSound(const StartValues& start, const SoundFile& file) {
     return library::LoadSound(DataPath(start.dataFolder, file.name),
@@ -21,7 +22,7 @@ static library::OwnedHandle LoadSound(const StartValues& start, const SoundFile&
 library::OwnedHandle SoundFiles::Load(const StartValues& start, const SoundFile& file) {
     auto found = ahead.extract(file);
     if (!found) return LoadSound(start, file);
-    if (!file.isEffect) Expect(file);  // music is let go when the next piece plays, and may come back
+    if (!file.isEffect) Expect(file);  // music is unloaded when the next piece starts, but may be played again
     return std::move(found.mapped().handle);
 }
 

@@ -1,5 +1,5 @@
-// Sound files as handles that can play. Those that will be needed soon are loaded ahead, by other threads while the
-// game goes on. Names lead on from the data folder.
+// Loads sound files as playable handles. Files that will be needed soon are preloaded on worker threads while the game
+// continues. File names are relative to the data folder.
 #pragma once
 #include <compare>
 #include <cstdint>
@@ -17,19 +17,20 @@ struct StartValues;
 
 struct SoundFile {
     std::string name;
-    bool isEffect = false;  // decoded at once. Else it stays compressed, and has the loop that the file tells
+    bool isEffect = false;  // effects are decoded on loading; other sounds stay compressed and use the file's loop
     auto operator<=>(const SoundFile&) const = default;
 };
 
 class SoundFiles {
 public:
-    library::OwnedHandle Load(const StartValues& start, const SoundFile& file);  // a new one; stale: it is no sound
+    // Returns a new handle, which is invalid if the file can't be loaded as a sound.
+    library::OwnedHandle Load(const StartValues& start, const SoundFile& file);
     void Forget(const IsChanged& isChanged);
 
-    // Files that will be needed, after those that are expected already. They are loaded as far as there is room.
+    // Adds a file to the end of the preload queue. Files are loaded as far as the memory budget allows.
     void Expect(SoundFile file) { expected.push_back(std::move(file)); }
     void ExpectNothing();
-    void LoadAhead(const StartValues& start);  // the next ones; for every frame
+    void LoadAhead(const StartValues& start);  // advances preloading; call once per frame
 
 private:
     struct Ahead {

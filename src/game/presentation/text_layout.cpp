@@ -20,17 +20,17 @@ namespace {
 
 constexpr int RubyColor = 13;
 
-// The line that is being set. Letters of every size stand on its ground, and icons where the letters behind them end:
-// as long as they wait for these, they move with whatever changes that.
+// The line being laid out. Characters of all sizes are aligned to its bottom, and icons to the bottom of the characters
+// that follow them. Until those characters are added, the icons move whenever the line height or font size changes.
 class Line {
 public:
-    // Layout units for two pixels of the base size: of letters, and within a line.
+    // The scales are in layout units per two base-size pixels: `scale` for glyphs, `lineScale` for offsets in a line.
     Line(std::vector<TextPiece>& pieces, int scale, int lineScale)
         : pieces(pieces), scale(scale), lineScale(lineScale) {}
 
-    int Height() const { return height; }  // pixels of the base size, as are the next
+    int Height() const { return height; }  // in base-size pixels, like the font size
     int FontSize() const { return fontSize; }
-    int LetterTop() const { return (height - fontSize) * lineScale / 2; }  // from the pen down
+    int LetterTop() const { return (height - fontSize) * lineScale / 2; }  // offset below the pen
     int LetterEnd() const { return LetterTop() + scale * fontSize / 2; }
 
     void Set(int newHeight) { Change(height, newHeight); }
@@ -41,13 +41,13 @@ public:
         pieces.push_back(std::move(icon));
         ++waitingIcons;
     }
-    void LeaveIcons() { waitingIcons = 0; }  // their letters have come, or go elsewhere
+    void LeaveIcons() { waitingIcons = 0; }  // fixes the waiting icons at their current positions
 
 private:
     std::vector<TextPiece>& pieces;
     const int scale, lineScale;
     int height = 0, fontSize = 0;
-    size_t waitingIcons = 0;  // at the end of the pieces
+    size_t waitingIcons = 0;  // number of icons at the end of `pieces` that can still move
 
     void Change(int& measure, int to) {
         const int before = LetterEnd();
@@ -91,7 +91,7 @@ public:
     }
 
 private:
-    // A character with what belongs to it.
+    // Reads one character, including its variation selector if it has one.
     static std::string_view TakeCharacter(std::string_view from, size_t& at) {
         const size_t start = at;
         library::ReadCharacter(from, at);
@@ -130,7 +130,7 @@ private:
         return scale * letterSpacing / 2 + Units(character) * scale * everywhere / 4;
     }
 
-    // False, and reported, when the font can't show the character.
+    // Reports an error and returns false if the font's glyphs can't be cached on the GPU.
     bool SelectFont(int size, std::string_view character) {
         look.font.size = size * scale / 2;
         font = GetFont(game, look.font);
@@ -141,8 +141,8 @@ private:
         return false;
     }
 
-    // Puts a character at the pen and returns its width. It joins the piece before it where the font would set it in
-    // the same place.
+    // Places a character at the pen and returns its width. It is appended to the previous piece if the font would draw
+    // it at the same position there.
     int Place(std::string_view character, int top) {
         const int width = library::GetTextWidth(character, font);
         TextPiece* last = out.pieces.empty() ? nullptr : &out.pieces.back();
@@ -164,7 +164,7 @@ private:
         return width;
     }
 
-    // The current line reaches to the pen.
+    // Extends the current line to the pen.
     void Measure() {
         TextLine& measured = Measured();
         if (const int width = pen.x * 2 / scale; measured.width < width) {
@@ -208,7 +208,7 @@ private:
     }
     int Scaled(int distance) const { return distance / game.fonts->Enlarged(); }
 
-    // A code of drawing takes no units, but is reached with the next one.
+    // A formatting code takes no typing units, but isn't reached until the next unit is.
     void Obey(const TokenUse& use) {
         const int value = use.value;
         AddStep(units + 1, use.token, value);
@@ -259,7 +259,7 @@ private:
                 break;
             }
             case Token::Ruby: AddRuby(); break;
-            default: break;  // the rest is for typing
+            default: break;  // the other tokens only affect typing
         }
         out.steps.back().visible = int(out.characters.size());
     }
@@ -276,7 +276,7 @@ private:
         return text.substr(start, found - start);
     }
 
-    // The same for characters that the code shows: other codes have no effect among them.
+    // Like TakeUntil, but for characters that the code displays. Other codes among them are ignored.
     std::string TakeCharactersUntil(char end) {
         std::string characters;
         while (position < text.size() && text[position] != end) {
@@ -314,8 +314,8 @@ private:
         Measure();
     }
 
-    // "base,ruby]": small characters above the others. From version 230 on the base is typed as other characters are,
-    // and the ruby appears with its end; before, both appear at once.
+    // Lays out "base,ruby]", with the ruby in small characters above the base. From version 230 on, the base is typed
+    // like other text and the ruby appears when it is complete. In older versions both appear at once.
     void AddRuby() {
         const bool typed = !rules.rubyAtOnce;
         line.Raise(line.FontSize());
@@ -374,15 +374,15 @@ private:
     const bool choices;
     TextLayout& out;
     const DataRules& rules;
-    const int scale;      // layout units for two pixels of the base size
-    const int lineScale;  // the same within a line
+    const int scale;      // layout units per two base-size pixels
+    const int lineScale;  // the same, for offsets within a line
 
     size_t position = 0;
-    int units = 0;  // that the text so far takes to be typed
+    int units = 0;  // typing units of the text so far
     library::Point pen;
     size_t lineIndex = 0;
     Line line;
-    TextPiece look;  // of what comes next
+    TextPiece look;  // style of the next piece
     int font = -1;
     int letterSpacing = 0, lineStart = 0, iconPercent = 100;
     std::optional<int> lineSpacing;
@@ -390,7 +390,7 @@ private:
 
     std::string lastCharacter;
     int lastWidth = 0;
-    std::optional<int> lastEnd;  // none: nothing joins the last piece
+    std::optional<int> lastEnd;  // empty if nothing can be appended to the last piece
 };
 
 }  // namespace

@@ -1,7 +1,7 @@
-// Where the characters and images of a prepared text stand, and in which order they are typed.
+// Text layout: the positions of the characters and images of an expanded string, and the order in which they are typed.
 //
-// Positions are layout units: window pixels when the text is drawn at its own size. Sizes that other code asks for are
-// pixels of the game's base size.
+// Positions are in layout units, which are window pixels when the text is drawn at its natural size. Sizes that other
+// code uses are in base-size pixels.
 #pragma once
 #include <string>
 #include <string_view>
@@ -18,38 +18,38 @@ namespace varn {
 struct Game;
 
 struct TextLine {
-    int top = 0, height = 0, width = 0;  // pixels of the base size
-    int end = 0;                         // how far the pen came, layout units
+    int top = 0, height = 0, width = 0;  // in base-size pixels
+    int end = 0;                         // the furthest pen position, in layout units
 };
 
-// Characters of one look side by side, or one image. Its bytes in `characters` say how much of it has been typed.
+// A run of characters in the same style, or one image. Its range in `characters` determines how much has been typed.
 struct TextPiece {
     int line = 0;
     int alignment = 0;  // 0 left, 1 centre, 2 right
     int x = 0, y = 0;
-    int begin = 0, end = 0;  // in TextLayout::characters
+    int begin = 0, end = 0;  // byte range in TextLayout::characters
 
     FontLook font;
     library::Color color, edgeColor, shadowColor;
-    int shadow = 0;  // pixels to the right and down
+    int shadow = 0;  // shadow offset to the right and down, in pixels
 
     TexturePtr image;
-    library::Size size;  // of the image
-    bool sharp = false;  // drawn with hard pixels
+    library::Size size;  // size of the image
+    bool sharp = false;  // drawn with nearest-neighbour scaling
 
     bool LooksLike(const TextPiece& other) const;
 };
 
-// One character or code in the order of reading.
+// One character or code, in reading order.
 struct TypingStep {
-    int units = 0;    // typed when so many are shown
-    int visible = 0;  // from then on: bytes of `characters`
+    int units = 0;    // the step is reached once this many units are shown
+    int visible = 0;  // bytes of `characters` that are visible after this step
     Token token = {};
     int value = 0;
 };
 
 struct TextLayout {
-    // What a layout hangs on beside its text.
+    // The settings that a layout depends on, besides its text.
     struct Settings {
         int fontSize = 0, thickness = 0, shadow = 0, rubySize = 0, fontChanges = 0;
         bool operator==(const Settings&) const = default;
@@ -59,15 +59,15 @@ struct TextLayout {
     std::vector<TextPiece> pieces;
     std::vector<TypingStep> steps;
     std::vector<TextLine> lines;
-    int widest = 0;      // of the lines' ends
-    library::Size size;  // pixels of the base size
+    int widest = 0;      // the largest `end` of any line
+    library::Size size;  // in base-size pixels
 };
 
 TextLayout::Settings CurrentTextSettings(const Game& game);
 
-// Choices: each line stands for one; a line without text has no height.
+// Lays out a string. If `choices` is set, each line is one choice, and empty lines have no height.
 TextLayout MakeTextLayout(Game& game, std::string_view text, bool choices);
 
-library::Color GetTextColor(const Game& game, int index);  // of the game's text colours; black for others
+library::Color GetTextColor(const Game& game, int index);  // returns one of the game's text colours; black if invalid
 
 }  // namespace varn

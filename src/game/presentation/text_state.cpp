@@ -40,9 +40,8 @@ void TextState::Type(Game& game) {
     const auto& steps = GetLayout(game).steps;
     if (waitFrames > 0)
         waitFrames -= game.run.start.frameStep;
-    else if (!waitsForKey)
-        shown =
-            std::min(shown + game.run.start.frameStep * std::max(speed, 1.0) / 30, AllUnits);  // each comes to its end
+    else if (!waitsForKey)  // the speed is at least 1, so typing always finishes
+        shown = std::min(shown + game.run.start.frameStep * std::max(speed, 1.0) / 30, AllUnits);
 
     while (typed < steps.size() && !waitsForKey && waitFrames <= 0) {
         const TypingStep& step = steps[typed];
@@ -62,7 +61,7 @@ void TextState::Obey(const Game& game, const TypingStep& step) {
         case Token::CloseByItself: closes = true; break;
         case Token::Ruby: shown = std::max(shown, double(step.value)); break;
         case Token::Speed:
-            if (shown < AllUnits) shown = step.units;  // what the old speed was ahead does not count
+            if (shown < AllUnits) shown = step.units;  // discard excess progress made at the old speed
             speed = step.value == 0 || step.value == DefaultSpeed ? game.state.system.messageSpeed : step.value;
             break;
         default: break;
@@ -71,7 +70,7 @@ void TextState::Obey(const Game& game, const TypingStep& step) {
 
 namespace {
 
-// From the text to the screen.
+// Transforms text coordinates to screen coordinates.
 struct Placement {
     library::PointF origin, scale;
     double angle;
@@ -82,7 +81,7 @@ struct Placement {
     }
 };
 
-// Left and top are already scaled.
+// `left` and `top` are already scaled.
 void DrawImage(const TextPiece& piece, const Placement& place, float left, float top, library::Ink ink) {
     const float right = left + float(piece.size.width) * place.scale.x;
     const float bottom = top + float(piece.size.height) * place.scale.y;
@@ -135,10 +134,10 @@ void TextState::DrawText(Game& game, library::Ink ink, double angle, library::Po
         const float top = float(piece.y) * place.scale.y;
         if (piece.image) {
             DrawImage(piece, place, left, top, ink);
-            look = {};  // only letters can be drawn again
+            look = {};  // only glyphs can be cached in `drawn`
             continue;
         }
-        const float reach = 2 * float(piece.font.size) * std::abs(place.scale.y);  // more than any character does
+        const float reach = 2 * float(piece.font.size) * std::abs(place.scale.y);  // exceeds the extent of any glyph
         const float y = position.y + top;
         if (place.angle == 0 && (y - reach >= float(area.bottom) || y + reach <= float(area.top))) continue;
         const auto characters = std::string_view(all.characters).substr(0, size_t(std::min(piece.end, visible)));

@@ -1,5 +1,5 @@
-// A text on the screen: a message, choices, a string picture. It is laid out once and then typed: every frame shows a
-// longer beginning of the same layout. A plain value; copies share the layout.
+// A text on the screen: a message, choices or a text picture. It is laid out once and then typed, with each frame
+// showing a longer prefix of the same layout. TextState is a plain value, and its copies share the layout.
 #pragma once
 #include <memory>
 #include <string>
@@ -15,29 +15,29 @@ namespace varn {
 struct Game;
 
 struct TextState {
-    library::PointF position;  // of its top left, window pixels
-    double speed = 240;        // units in 30 frames: a character of one byte is one unit, any other is two
-    bool choices = false;      // each line is a choice: "\!" does not wait
-    bool waitsForKey = false;  // at "\!", until the owner clears it
-    bool closes = false;       // "\^" was reached: the window closes by itself
+    library::PointF position;  // top-left corner, in window pixels
+    double speed = 240;        // units per 30 frames; a one-byte character is one unit, and any other is two
+    bool choices = false;      // each line is a choice, and "\!" doesn't wait
+    bool waitsForKey = false;  // set at "\!", until the owner clears it
+    bool closes = false;       // "\^" was reached, so the window closes automatically
 
-    // A prepared text. Its typing starts anew, also when it is the same text; at once: it stands there from the start.
+    // Sets an expanded string and restarts typing, even if it is unchanged. With `atOnce`, it appears without typing.
     void SetText(std::string_view newText, bool atOnce = false);
     const std::string& Text() const { return text; }
 
-    void Type(Game& game);  // one frame of typing
-    bool IsTyped() const;   // all of it is there
+    void Type(Game& game);  // advances typing by one frame
+    bool IsTyped() const;   // returns whether the whole text has been typed
 
     const TextLayout& GetLayout(Game& game);
-    library::Size MeasureText(Game& game) { return GetLayout(game).size; }  // pixels of the base size, all of the text
+    library::Size MeasureText(Game& game) { return GetLayout(game).size; }  // the whole text, in base-size pixels
 
-    // Draws what has been typed, scaled and turned around the position.
+    // Draws the part typed so far, scaled and rotated about `position`.
     void DrawText(Game& game, library::Ink ink = {}, double angle = 0, library::PointF scale = {1, 1});
 
 private:
     void Obey(const Game& game, const TypingStep& step);
 
-    // As long as this is the same, the text is drawn as it was in the frame before.
+    // While these values are unchanged, the previous frame's draw is repeated.
     struct Look {
         library::PointF position, scale;
         double angle = 0;
@@ -46,16 +46,16 @@ private:
         bool operator==(const Look&) const = default;
     };
     Look look;
-    library::DrawnText drawn;  // when it stayed for a second frame
+    library::DrawnText drawn;  // cached once `look` has been the same for two frames
 
     std::string text;
     std::shared_ptr<const TextLayout> layout;
     double shown = 0;      // units
-    size_t typed = 0;      // steps of the layout
-    int waitFrames = 0;    // left at "\."
+    size_t typed = 0;      // number of layout steps completed
+    int waitFrames = 0;    // frames remaining in a "\." pause
     bool instant = false;  // between "\>" and "\<"
 };
 
-library::Size MeasureMessage(Game& game, std::string_view text);  // a prepared text by itself
+library::Size MeasureMessage(Game& game, std::string_view text);  // measures an expanded string without showing it
 
 }  // namespace varn

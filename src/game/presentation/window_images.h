@@ -1,4 +1,4 @@
-// What the message and the choice window are drawn from: images that the game's data name, read with each title.
+// The images of the message and choice windows. The game's data names them, and they are loaded for each title screen.
 #pragma once
 #include "game/presentation/images.h"
 
@@ -7,16 +7,16 @@ namespace varn {
 struct WindowImages {
     struct Cursor {
         TexturePtr image;
-        int frames = 1;  // one below the other
+        int frames = 1;  // number of animation frames, stacked vertically
 
-        // A window counts its own ticks, one for each frame of the game.
+        // Each window keeps its own tick count, which advances once per game frame.
         static constexpr int TicksPerFrame = 5;
         int Next(int tick) const { return (tick + 1) % (frames * TicksPerFrame); }
         int FrameAt(int tick) const { return tick / TicksPerFrame; }
     };
-    Cursor wait;       // tells that a message waits for a key
-    TexturePtr frame;  // around choices
-    Cursor choice;     // around the chosen line
+    Cursor wait;       // indicates that a message is waiting for a key
+    TexturePtr frame;  // drawn around the choices
+    Cursor choice;     // drawn around the selected line
 };
 
 void LoadWindowImages(Game& game);

@@ -7,7 +7,7 @@
 namespace varn {
 namespace {
 
-// The library counts real pixels, and of full screen it tells that one is one.
+// Returns the HiDPI scale factor. The library uses physical pixels, but always reports a scale of 1 in full screen.
 double DesktopScale() {
     const platform::Window* window = library::GetMainWindow();
     return window && library::IsWindowedMode() ? window->State().scale : 1;
@@ -29,7 +29,7 @@ WindowMode GetWindowMode() {
     return !library::IsWindowedMode() ? FullScreen : library::IsWindowMaximized() ? Frameless : Framed;
 }
 
-// Full screen is left last, so that the window goes straight to its new state.
+// Exits full screen as the last step, so that the window goes straight to its new state.
 void SetWindowMode(Game& game, WindowMode mode) {
     if (mode == Framed) {
         ShowFramed(1);

@@ -1,4 +1,4 @@
-// How the game's window stands on the desktop.
+// The mode and size of the game's window, and the mouse pointer's behaviour in it.
 #pragma once
 #include "game/state/settings.h"
 
@@ -7,17 +7,18 @@ namespace varn {
 struct Game;
 struct Input;
 
-// 1 is the size that the game begins with, also where the desktop enlarges all that it shows.
+// A scale of 1 is the game's initial window size, even on a HiDPI display.
 double GetWindowScale();
 void SetWindowScale(double scale);
 
 WindowMode GetWindowMode();
 void SetWindowMode(Game& game, WindowMode mode);
-// Once a frame, for the devices as they were read: a pointer that scripts hide comes back outside the game's picture.
+// Shows a pointer that scripts have hidden while it is outside the game's image. Call once per frame after polling.
 void UpdatePointer(const Game& game, const Input& input);
-// Once a frame: a locked mouse stays in the picture wherever that covers the display.
+// Confines a locked mouse to the game's image while the window covers the display. Call once per frame.
 void UpdateMouseLock(const Game& game);
 
-void StepWindowSize(Game& game);  // the next whole scale that fits the display, then the whole of it, then 1 again
+// Switches to the next integer scale that fits the display. After the largest it fills the display, then returns to 1.
+void StepWindowSize(Game& game);
 
 }  // namespace varn
