@@ -1,4 +1,4 @@
-// What the documentation says about settings and words is what the program reads.
+// Checks that the documented settings, command-line arguments and source paths match the program.
 #include <filesystem>
 #include <sstream>
 
@@ -9,7 +9,7 @@
 namespace varn {
 namespace {
 
-// The first columns of the table below a heading, without "`" and spaces, joined by "=".
+// Returns the first `columns` columns of the table under a heading, joined by "=", without backticks or spaces.
 std::string Rows(std::string_view heading, int columns) {
     const std::string text = support::ReadText(DOCS "/files.md");
     std::istringstream lines(text.substr(text.find(heading) + heading.size()));
@@ -27,21 +27,21 @@ std::string Rows(std::string_view heading, int columns) {
     return rows;
 }
 
-TEST(Documentation, NamesEverySettingOfThePlayer) {
+TEST(Documentation, ListsEveryPlayerSetting) {
     std::istringstream lines(FormatSettings({}));
     std::string keys;
     for (std::string line; std::getline(lines, line);) keys += line.substr(0, line.find(' ')) + '\n';
     EXPECT_EQ(Rows("\n## Game.ini\n", 2), keys);
 }
 
-TEST(Documentation, NamesEveryWordForTheProgram) {
+TEST(Documentation, ListsEveryCommandLineArgument) {
     std::string words;
     for (const std::string_view word : CommandLineWords)
         words += std::string(word) + (word == "-f" ? "FOLDER\n" : word == "--key-file" ? "FILE\n" : "\n");
     EXPECT_EQ(Rows("\n## Command-line arguments\n", 1), words);
 }
 
-TEST(Documentation, NamesFilesOfTheCodeThatExist) {
+TEST(Documentation, SourcePathsInTheCodeGuideExist) {
     std::istringstream text(support::ReadText(DOCS "/code.md"));
     const std::string root = DOCS "/../";
     int found = 0;

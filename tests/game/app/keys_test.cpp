@@ -41,7 +41,7 @@ using namespace varn;
 
 namespace {
 
-// The sample game in a window that nobody sees.
+// Runs the sample game in a hidden window.
 class FunctionKeys : public SampleWorld {
 protected:
     FunctionKeys() {
@@ -77,7 +77,7 @@ protected:
 
 }  // namespace
 
-TEST_F(FunctionKeys, ScreenshotsAreWholeOrThePlayerIsTold) {
+TEST_F(FunctionKeys, ScreenshotsAreWrittenOrTheFailureIsReported) {
     int failures = 0;
     for (int step = 1; step < 50; ++step) {
         FailFileStep(step);
@@ -88,7 +88,7 @@ TEST_F(FunctionKeys, ScreenshotsAreWholeOrThePlayerIsTold) {
         failures += told;
     }
     EXPECT_GE(failures, 3);
-    TakeScreenshots();  // the one that ended the loop
+    TakeScreenshots();  // removes the screenshot from the last iteration
     Press(Key::PrintScreen);
     EXPECT_EQ(TakeScreenshots().size(), 1u);
     EXPECT_EQ(game.now.outcome, Outcome::GoesOn);
@@ -135,7 +135,7 @@ TEST_F(FunctionKeys, F5CyclesTheFrameSkipUnlessTheGameDisablesIt) {
     EXPECT_EQ(game.state.system.frameSkipLevel, 0);
 }
 
-TEST_F(FunctionKeys, MusicGoesOnWhenTheAuthorsFilesAreReadAgain) {
+TEST_F(FunctionKeys, MusicKeepsPlayingWhenDataIsReloaded) {
     game.run.start.testPlay = true;
     game.run.start.soundMask = 3;
     game.sound->PlayListed(game, SoundManager::Music, 0);
@@ -146,7 +146,7 @@ TEST_F(FunctionKeys, MusicGoesOnWhenTheAuthorsFilesAreReadAgain) {
     game.sound->Reset();
 }
 
-TEST_F(FunctionKeys, PagesTurnAtOnceAndAgainWhileAKeyIsHeld) {
+TEST_F(FunctionKeys, PageKeysActImmediatelyAndRepeatWhileHeld) {
     int looks = 0;
     game.run.devices = [&](Game&) {
         InputDevices devices;
@@ -166,7 +166,7 @@ TEST_F(FunctionKeys, PagesTurnAtOnceAndAgainWhileAKeyIsHeld) {
     EXPECT_EQ(turns, "3 16 29 ");
 }
 
-TEST_F(FunctionKeys, AShortPressClosesANoticeAndNothingElse) {
+TEST_F(FunctionKeys, AShortPressThatClosesANoticeDoesNotReachTheGame) {
     game.run.devices = [looks = 0](Game&) mutable {
         if (++looks == 3) support::Strike('\r');
         InputDevices devices = ReadInputDevices();
@@ -181,7 +181,7 @@ TEST_F(FunctionKeys, AShortPressClosesANoticeAndNothingElse) {
     }
 }
 
-TEST_F(FunctionKeys, ThePadIsTheFirstGamepadOrElseTheFirstOtherOne) {
+TEST_F(FunctionKeys, TheFirstGamepadIsUsedOrElseTheFirstJoystick) {
     using support::VirtualPad;
     const auto buttons = [] {
         library::PumpMessages();
@@ -202,7 +202,7 @@ TEST_F(FunctionKeys, ThePadIsTheFirstGamepadOrElseTheFirstOtherOne) {
     EXPECT_EQ(buttons(), 0x20u);
 }
 
-TEST_F(FunctionKeys, WhatClosesANoticeEndsNoRecording) {
+TEST_F(FunctionKeys, TheKeyThatClosesANoticeDoesNotStopAReplay) {
     game.state.replay.entries.push_back({100, 0});
     game.state.replay.playing = true;
     game.run.devices = [looks = 0](Game&) mutable {
@@ -216,10 +216,10 @@ TEST_F(FunctionKeys, WhatClosesANoticeEndsNoRecording) {
     EXPECT_EQ(game.input.liveBits, 0);
 }
 
-TEST_F(FunctionKeys, PagesShowShapesAndFirstLines) {
+TEST_F(FunctionKeys, DebugPagesShowPictureShapesAndTheFirstLineOfStrings) {
     library::Image page;
     bool seen = false;
-    game.run.devices = [&](Game&) {  // looks, and closes the page
+    game.run.devices = [&](Game&) {  // captures the page, then closes it
         if (!std::exchange(seen, true)) page = *library::ReadTexture(library::BackScreen);
         InputDevices devices;
         devices.active = true;
@@ -232,7 +232,7 @@ TEST_F(FunctionKeys, PagesShowShapesAndFirstLines) {
         library::ClearScreen();
         seen = false;
         Press(key);
-        constexpr int top = 260, bottom = 340;  // the texts; clocks run further up
+        constexpr int top = 260, bottom = 340;  // the string rows, excluding the changing timers above them
         return std::vector<uint8_t>(page.pixels + page.pitch * top, page.pixels + page.pitch * bottom);
     };
     const std::string longText(60, 'M');
@@ -249,9 +249,9 @@ TEST_F(FunctionKeys, PagesShowShapesAndFirstLines) {
     Variables(game).Put(TextIds, "いろはにほへとちりぬ");
     const auto whole = show(Key::F9);
     Variables(game).Put(TextIds, "いろはにほへとちりぬるを");
-    EXPECT_TRUE(show(Key::F9) == whole) << "no character is cut in two";
+    EXPECT_TRUE(show(Key::F9) == whole) << "truncation must not split a character";
 
-    const auto entry = [&](const char* text, int top) {  // of a picture, without the small screen
+    const auto entry = [&](const char* text, int top) {  // returns a picture's entry, without the screen preview
         ShowPictures(game, 1, 1, {.kind = PictureKind::Text, .source = ExpandEscapeCodes(game, text)});
         show(Key::F7);
         std::vector<uint32_t> pixels;
@@ -269,11 +269,11 @@ TEST_F(FunctionKeys, PagesShowShapesAndFirstLines) {
     ShowPictures(game, 1, 1, quad);
     show(Key::F7);
     const auto pixel = [&](int x, int y) { return page.Row<uint32_t>(y)[x] & 0xFFFFFF; };
-    EXPECT_EQ(pixel(510, 28), 0x693737u) << "in the upper left quarter of the small screen";
+    EXPECT_EQ(pixel(510, 28), 0x693737u) << "the quad covers the top left quarter of the screen preview";
     EXPECT_NE(pixel(535, 45), 0x693737u);
 }
 
-TEST_F(FunctionKeys, WhatWasLoadedAgainCanBeRead) {
+TEST_F(FunctionKeys, TheReloadNoticeStaysVisibleForAWhile) {
     const auto corner = [&] {
         game.state.system.playFrames = 0;
         library::SetDrawScreen(library::BackScreen);
@@ -286,12 +286,12 @@ TEST_F(FunctionKeys, WhatWasLoadedAgainCanBeRead) {
     EXPECT_EQ(corner(), 255u);
     Press(Key::F11);
     Press(Key::None);
-    EXPECT_LT(corner(), 100u) << "darkened for its text";
+    EXPECT_LT(corner(), 100u) << "the screen is darkened behind the notice";
     game.now.reloadToldUntilMs = library::GetMillisecondTime();
     EXPECT_EQ(corner(), 255u);
 }
 
-TEST_F(FunctionKeys, OnlyAnAuthorSeesWhatIsLoaded) {
+TEST_F(FunctionKeys, TheDebugOverlayIsShownOnlyInTestPlay) {
     for (const bool author : {false, true}) {
         game.run.start.testPlay = author;
         game.run.titleBar = {};
@@ -305,7 +305,7 @@ TEST_F(FunctionKeys, OnlyAnAuthorSeesWhatIsLoaded) {
     }
 }
 
-TEST_F(FunctionKeys, AnAuthorReadsWhereAParallelEventStands) {
+TEST_F(FunctionKeys, TheDebugOverlayShowsTheCurrentLineOfAParallelEvent) {
     ChooseLanguage(Language::English);
     const auto row = [&](int frames, int width) {
         data.commonEvents = CommonEventList(2);
@@ -322,11 +322,11 @@ TEST_F(FunctionKeys, AnAuthorReadsWhereAParallelEventStands) {
         return std::vector<uint8_t>(image.pixels, image.pixels + image.pitch * 12);
     };
     EXPECT_FALSE(row(1, 640) == row(0, 640));
-    EXPECT_TRUE(row(1, 160) == row(0, 160)) << "nothing lies over the heading";
-    EXPECT_TRUE(row(1, 640) == row(3, 640)) << "the line is its own, not that of the event which it has called";
+    EXPECT_TRUE(row(1, 160) == row(0, 160)) << "nothing is drawn over the heading";
+    EXPECT_TRUE(row(1, 640) == row(3, 640)) << "the line is the event's own, not that of the event it called";
 }
 
-TEST_F(FunctionKeys, TheWindowAnswersWhileAScriptStopsTheGame) {
+TEST_F(FunctionKeys, TheWindowStaysResponsiveWhileAScriptPausesTheGame) {
     static int passes = 0;
     library::AddPumpStep([] {
         if (++passes == 10) library::RequestLibraryEnd();
@@ -335,10 +335,10 @@ TEST_F(FunctionKeys, TheWindowAnswersWhileAScriptStopsTheGame) {
     const int frames = game.state.system.playFrames;
     StatusDisplay status;
     RunFrames(game, status);
-    EXPECT_EQ(game.state.system.playFrames, frames) << "it closes before the game goes on";
+    EXPECT_EQ(game.state.system.playFrames, frames) << "the window closes before the game resumes";
 }
 
-TEST_F(FunctionKeys, NoNumberOfAScriptIsTooLargeForTheWindow) {
+TEST_F(FunctionKeys, ExtremeMousePositionsAndWindowScalesAreSafe) {
     constexpr VariableId mouseX = system_id::MouseX, mouseY = system_id::MouseY;
     constexpr VariableId scale = system_id::WindowScale;
     game.run.start.screenScale = 2;
@@ -349,7 +349,7 @@ TEST_F(FunctionKeys, NoNumberOfAScriptIsTooLargeForTheWindow) {
     Variables(game).Put(scale, 100);
 }
 
-TEST_F(FunctionKeys, NothingOfAGameReachesAForbiddenClipboard) {
+TEST_F(FunctionKeys, ScriptsCannotWriteToADisabledClipboard) {
     constexpr VariableId clipboard = system_id::Clipboard;
     for (const bool allowed : {true, false}) {
         library::WriteClipboardText("the player's");
@@ -359,7 +359,7 @@ TEST_F(FunctionKeys, NothingOfAGameReachesAForbiddenClipboard) {
     }
 }
 
-TEST_F(FunctionKeys, TextsLeaveTheGameAsTheyWereWritten) {
+TEST_F(FunctionKeys, TheClipboardAndWindowTitleGetCodesAsWritten) {
     const std::string written = "\\c[2]Save\\Old\\f[30]";
     game.run.settings.clipboard = true;
     for (const VariableId id : {system_id::Clipboard, system_id::TitleAddition})
@@ -374,7 +374,7 @@ TEST_F(FunctionKeys, ThePlayerIsAskedOnceBeforeAGameReadsTheClipboard) {
     const auto read = [&] { return Variables(game).Text(system_id::Clipboard); };
     library::WriteClipboardText("the player's");
     game.run.settings.clipboard = true;
-    EXPECT_EQ(read(), "") << "nobody can answer";
+    EXPECT_EQ(read(), "") << "there is no way to ask the player yet";
 
     game.run.ask = AskInNotice;
     game.state.replay.playing = false;
@@ -383,7 +383,7 @@ TEST_F(FunctionKeys, ThePlayerIsAskedOnceBeforeAGameReadsTheClipboard) {
     InputDevices walk = {.active = true};
     walk.keys[Key::Right] = 1;
     game.input.Poll(game, walk);
-    game.input.allowed.keys.fill(false);  // the player answers whatever scripts forbid
+    game.input.allowed.keys.fill(false);  // the player can answer even if scripts have disabled all input
     game.input.allowed.buttons.fill(false);
     game.input.allowed.mouse = false;
     const int recorded = game.state.replay.pendingRun;
@@ -397,7 +397,7 @@ TEST_F(FunctionKeys, ThePlayerIsAskedOnceBeforeAGameReadsTheClipboard) {
         SCOPED_TRACE(&answer - answers);
         game.run.clipboardConsent.reset();
         int looks = 0;
-        game.run.devices = [&](Game&) {  // still held from the game, let go, pressed, let go
+        game.run.devices = [&](Game&) {  // the input is still held, then released, pressed and released
             InputDevices devices = {.active = true};
             const bool down = looks < 2 || (looks >= 4 && looks < 6);
             if (answer.key != Key::None) devices.keys[answer.key] = down;
@@ -418,10 +418,10 @@ TEST_F(FunctionKeys, ThePlayerIsAskedOnceBeforeAGameReadsTheClipboard) {
     EXPECT_EQ(library::GetTextInputText(field), "");
     library::PushInputChar('a');
     library::PumpMessages();
-    EXPECT_EQ(library::GetTextInputText(field), "a") << "the player goes on typing";
+    EXPECT_EQ(library::GetTextInputText(field), "a") << "the text field is active again";
 }
 
-TEST_F(FunctionKeys, WhatIsHeldOnTheWayToTheTitleMeansNothingThere) {
+TEST_F(FunctionKeys, InputHeldWhileReturningToTheTitleScreenIsIgnored) {
     InputDevices devices;
     devices.active = true;
     devices.mouseButtons = 1;
@@ -429,7 +429,7 @@ TEST_F(FunctionKeys, WhatIsHeldOnTheWayToTheTitleMeansNothingThere) {
     game.input.Poll(game, devices);
     HandleFunctionKeys(game);
     EXPECT_EQ(game.now.outcome, Outcome::ToTitle);
-    const int field = library::MakeTextInput({.maxLength = 8});  // of a script that waits for a text
+    const int field = library::MakeTextInput({.maxLength = 8});  // as if a script were waiting for text input
     game.now.scripts->textFields.push_back(field);
     LoadingScreen loading(data, 1);
     ASSERT_TRUE(StartTitle(game, loading, false));
@@ -438,35 +438,35 @@ TEST_F(FunctionKeys, WhatIsHeldOnTheWayToTheTitleMeansNothingThere) {
     const Input& input = game.input;
     game.input.Poll(game, devices);
     EXPECT_FALSE(input.KeyPressed(Key::F12) || input.mouseButtons[0].pressed);
-    EXPECT_FALSE(input.decide.held || input.dir4);  // also not for a recording of the new game
+    EXPECT_FALSE(input.decide.held || input.dir4);  // so a replay of the new game doesn't record them either
     game.input.Poll(game, {.active = true});
     game.input.Poll(game, devices);
     EXPECT_TRUE(input.KeyPressed(Key::F12) && input.mouseButtons[0].pressed && input.decide.pressed);
     EXPECT_EQ(input.dir4, 2);
 }
 
-TEST_F(FunctionKeys, PlayTimeBeginsAtNothing) {
+TEST_F(FunctionKeys, PlayTimeStartsAtZero) {
     LoadingScreen loading(data, 1);
     ASSERT_TRUE(StartTitle(game, loading, false));
-    EXPECT_EQ(Variables(game).Number(system_id::PlayMilliseconds), 0) << "for the scripts of the first frame";
+    EXPECT_EQ(Variables(game).Number(system_id::PlayMilliseconds), 0) << "as read by scripts in the first frame";
     StatusDisplay().CountUpdate(game);
     library::WaitMilliseconds(3);
     EXPECT_GT(Variables(game).Number(system_id::PlayMilliseconds), 0);
 }
 
-TEST_F(FunctionKeys, TheTitleTakesTheSmoothingThatTheDataHaveNow) {
+TEST_F(FunctionKeys, TheTitleScreenUsesTheCurrentSmoothingSetting) {
     const bool smooth = data.basic.settings[BasicInfo::Smoothing] == 1;
-    game.run.start.smooth = !smooth;  // as they had it at the start
+    game.run.start.smooth = !smooth;  // as if the data had a different setting at start-up
     library::SetSmoothWindow(!smooth);
     library::SetWindowScaleRate(1.5, 1.5);
     LoadingScreen loading(data, 1);
     ASSERT_TRUE(StartTitle(game, loading, false));
     EXPECT_EQ(ScreenInk(game).smooth, smooth);
-    EXPECT_EQ(library::GetAppearance().smooth, smooth) << "the scaling of the window";
+    EXPECT_EQ(library::GetAppearance().smooth, smooth) << "the setting also applies to window scaling";
 }
 
-// An author saves in one program while another one plays.
-TEST_F(FunctionKeys, ReloadingTakesWhatCanBeRead) {
+// The author may be saving the data in an editor while the game is running.
+TEST_F(FunctionKeys, ReloadingUsesTheFilesThatAreReadable) {
     std::filesystem::copy(data.folder, reports.home / "Data", std::filesystem::copy_options::recursive);
     data.folder = game.run.start.dataFolder = reports.home / "Data/";
     std::filesystem::remove(data.folder + "BasicData/TileSetData.dat");
@@ -485,7 +485,7 @@ TEST_F(FunctionKeys, ReloadingTakesWhatCanBeRead) {
     EXPECT_EQ(game.now.outcome, Outcome::GoesOn);
 }
 
-TEST_F(FunctionKeys, NoticesAndPagesLeaveTheScreenAsItWas) {
+TEST_F(FunctionKeys, NoticesAndDebugPagesRestoreTheScreen) {
     const auto middle = [] {
         const library::Image image = *library::ReadTexture(library::BackScreen, library::Rect{320, 240, 321, 241});
         return *image.Row<uint32_t>(0) & 0xFFFFFF;
@@ -502,7 +502,7 @@ TEST_F(FunctionKeys, NoticesAndPagesLeaveTheScreenAsItWas) {
     }
 }
 
-TEST(LockedMouse, StaysInThePictureWhereverThatCoversTheDisplay) {
+TEST(LockedMouse, StaysInsideTheGameAreaInBothFullScreenModes) {
     support::VirtualScreen screen;
     ASSERT_TRUE(screen.Works());
     library::SelectRenderer(library::Renderer::Software);
@@ -518,7 +518,7 @@ TEST(LockedMouse, StaysInThePictureWhereverThatCoversTheDisplay) {
         ASSERT_TRUE(until([&] { return library::GetMainWindow()->State().inside.Width() == screen.Width; }));
         for (const bool locked : {true, false}) {
             game.run.mouse.locked = locked;
-            // The picture stands in the middle of the display, with black on both sides.
+            // The game is centred on the display, with black bars on both sides.
             EXPECT_TRUE(until([&] {
                 UpdateMouseLock(game);
                 screen.Do("mousemove 640 400 mousemove 0 400");
@@ -531,7 +531,7 @@ TEST(LockedMouse, StaysInThePictureWhereverThatCoversTheDisplay) {
     library::EndLibrary();
 }
 
-TEST(DebugWindow, TheWheelGoesBackInItsText) {
+TEST(DebugWindow, TheMouseWheelScrollsBack) {
     support::VirtualScreen screen;
     ASSERT_TRUE(screen.Works());
     library::SelectRenderer(library::Renderer::Software);
@@ -541,8 +541,8 @@ TEST(DebugWindow, TheWheelGoesBackInItsText) {
         Game game;
         DebugWindow& window = *game.run.debugWindow;
         window.Open(game);
-        // It is the only light thing on the screen. Old lines are dark, new ones light: so much ink is in its upper
-        // part.
+        // The debug window is the only light area on the screen. Its old lines have far more dark pixels than its new
+        // ones, so `ink`, which counts the dark pixels near its top, shows which lines are visible.
         library::Point corner;
         const auto found = [&] {
             library::PumpMessages();
@@ -567,7 +567,7 @@ TEST(DebugWindow, TheWheelGoesBackInItsText) {
         game.run.debugText += lines;
         EXPECT_TRUE(support::Eventually([&] { return ink() < 40; }));
         for (const bool reports : {false, true}) {
-            SCOPED_TRACE(reports ? "while the game stands still for a report" : "while it runs");
+            SCOPED_TRACE(reports ? "while the game is paused for a report" : "while the game is running");
             if (reports) notice.emplace(game);
             screen.Do("mousemove " + std::to_string(corner.x + 50) + " " + std::to_string(corner.y + 90) +
                       " click --repeat 20 4");

@@ -1,4 +1,4 @@
-// The whole program from its start on, in a window that nobody sees.
+// Tests that run the whole program, including start-up, in a hidden window.
 #include <cstdlib>
 #include <filesystem>
 #include <random>
@@ -43,7 +43,7 @@ protected:
         platform::UseHiddenDisplay(false);
         unsetenv("SDL_AUDIODRIVER");
     }
-    // Plays so many frames; `frame` is called in each. What is told stands in the log.
+    // Plays `frames` frames, calling `frame` in each, and returns the exit code. Error reports go to the log (`Told`).
     int Play(int frames, const std::function<void(Game&, InputDevices&)>& frame) {
         return RunGame({reports.program}, [=, left = frames](Game& game) mutable {
             InputDevices devices;
@@ -60,7 +60,7 @@ protected:
 
 }  // namespace
 
-TEST_F(Runs, AKeyStruckWhileAScriptPausesIsPressedOnceBehindIt) {
+TEST_F(Runs, AKeyTappedDuringAScriptPauseRegistersOnceAfterwards) {
     std::string enter;
     Play(25, [&, frame = 0](Game& game, InputDevices& devices) mutable {
         devices = ReadInputDevices();
@@ -73,7 +73,7 @@ TEST_F(Runs, AKeyStruckWhileAScriptPausesIsPressedOnceBehindIt) {
     EXPECT_EQ(enter, std::string(20, '0') + "10000");
 }
 
-TEST_F(Runs, OnlyOnceInAFolder) {
+TEST_F(Runs, ASecondInstanceInTheSameFolderIsRejected) {
     const platform::Folder other(reports.home.path);
     ASSERT_TRUE(other.Claim());
     const std::string log = reports.home / "Game_ErrorLog.txt", download = reports.home / "_NetDownloadData/part.png";
@@ -88,8 +88,8 @@ TEST_F(Runs, OnlyOnceInAFolder) {
     EXPECT_FALSE(fs::exists(reports.home / "Game.ini"));
 }
 
-// However the program ends, the next start finds what was chosen.
-TEST_F(Runs, KeepingSettingsAsTheyChange) {
+// Settings are written while the game runs, so the next start finds them however the program exits.
+TEST_F(Runs, SettingsAreSavedAsTheyChange) {
     std::string kept;
     EXPECT_EQ(Play(100,
                    [&, frame = 0](Game& game, InputDevices&) mutable {
@@ -100,8 +100,8 @@ TEST_F(Runs, KeepingSettingsAsTheyChange) {
     EXPECT_EQ(ParseSettings(kept).frameSkip, 2);
 }
 
-TEST_F(Runs, InAFolderThatCantBeWrittenAndSaySoOnce) {
-    fs::create_directories(reports.home / "Game.ini");  // nobody can write that file
+TEST_F(Runs, AnUnwritableSettingsFileIsReportedOnce) {
+    fs::create_directories(reports.home / "Game.ini");  // a folder of that name makes the file unwritable
     EXPECT_EQ(Play(3, [](Game& game, InputDevices&) { game.run.settings.frameSkip = 1; }), 0);
     const std::string told = Told();
     const size_t first = told.find(reports.home.path);
@@ -109,8 +109,8 @@ TEST_F(Runs, InAFolderThatCantBeWrittenAndSaySoOnce) {
     EXPECT_EQ(told.find(reports.home.path, first + 1), told.npos);
 }
 
-// Scripts can read settings, but no font.
-TEST_F(Runs, WithLinkedFontsButWithoutLinkedSettings) {
+// Scripts can read settings but not fonts, so only a link to a settings file could leak data.
+TEST_F(Runs, SymbolicLinksAreFollowedForFontsButNotForSettings) {
     const support::TemporaryFolder outside;
     support::WriteText(outside / "settings", "httpProxy=name:password@host\n");
     for (const char* name : {"Game.ini", "Music.sf2"}) fs::create_symlink(outside / "settings", reports.home / name);
@@ -123,17 +123,17 @@ TEST_F(Runs, WithLinkedFontsButWithoutLinkedSettings) {
     EXPECT_FALSE(platform::ListFaces("Lantern", {}).empty());
 }
 
-TEST_F(Runs, WithoutFontsThatWouldFillTheMemory) {
+TEST_F(Runs, OversizedFontsAreNotLoaded) {
     for (const char* name : {"first.ttf", "hole.ttf"}) support::WriteText(reports.home / name, "x");
     fs::resize_file(reports.home / "hole.ttf", platform::File::LargestWhole);
     EXPECT_EQ(Play(1, [](Game&, InputDevices&) {}), 0);
     std::error_code error;
-    for (const auto& open : fs::directory_iterator("/proc/self/fd"))  // fonts are kept as files in memory
+    for (const auto& open : fs::directory_iterator("/proc/self/fd"))  // fonts are kept as in-memory files
         EXPECT_NE(fs::file_size(open, error), platform::File::LargestWhole);
 }
 
-TEST_F(Runs, InSoftwareWhenTheDeviceFailsAndScriptsKnow) {
-    support::WriteText(reports.home / "Game.ini", "Old_DirectX_Use=1\r\n");  // the device, whatever there is
+TEST_F(Runs, TheSoftwareRendererIsUsedIfOpenGLFailsAndScriptsCanDetectIt) {
+    support::WriteText(reports.home / "Game.ini", "Old_DirectX_Use=1\r\n");  // use OpenGL even without a GPU
     int drawnInSoftware = -1;
     const auto ask = [&](Game& game, InputDevices&) {
         drawnInSoftware = Variables(game).Number(system_id::DrawnInSoftware);
@@ -146,7 +146,7 @@ TEST_F(Runs, InSoftwareWhenTheDeviceFailsAndScriptsKnow) {
     EXPECT_EQ(drawnInSoftware, 1);
 }
 
-TEST_F(Runs, InSoftwareOnceAfterAStartThatCrashed) {
+TEST_F(Runs, TheSoftwareRendererIsUsedOnceAfterACrashDuringStartUp) {
     const std::string ini = reports.home / "Game.ini";
     support::WriteText(ini, "Old_DirectX_Use=1\r\n");  // use OpenGL even without a GPU
     std::string iniDuringStart;                        // the file as a crash would leave it
@@ -165,12 +165,12 @@ TEST_F(Runs, InSoftwareOnceAfterAStartThatCrashed) {
     EXPECT_FALSE(startsInSoftware()) << "the previous start succeeded";
 }
 
-// A graphics card's driver makes a program at the first draw of each kind, which takes longer than a frame.
-TEST_F(Runs, WithAllProgramsThereBeforeAScriptNeedsThem) {
+// A GPU driver compiles a shader program on the first draw of each kind, which takes longer than a frame.
+TEST_F(Runs, AllShaderProgramsAreWarmedUpBeforeAScriptNeedsThem) {
     ScriptWriter script;
     for (const bool masked : {false, true}) {
         int number = 1;
-        if (masked) script.Do(Code::Mask, {1, 0}).Do(Code::Mask, {3, 0});  // hides nothing, but counts for each draw
+        if (masked) script.Do(Code::Mask, {1, 0}).Do(Code::Mask, {3, 0});  // an empty mask, applied to every draw
         for (const int blend : {0, 1, 2, 3, 4})
             for (const int percent : {50, 100, 150})
                 script.Do(Code::Picture,
@@ -210,12 +210,12 @@ TEST_F(Runs, WithAllProgramsThereBeforeAScriptNeedsThem) {
     platform::AssumeGraphicsCard(false);
 }
 
-TEST_F(Runs, WithoutDrawingWhileMinimisedUnlessAScriptTakesTheScreen) {
+TEST_F(Runs, NothingIsDrawnWhileMinimisedExceptForScreenshots) {
     support::VirtualScreen desktop;
     ASSERT_TRUE(desktop.Works());
     platform::UseHiddenDisplay(false);
     support::WriteText(reports.home / "Game.ini", "SoftModeFlag=1\r\n");
-    constexpr int square = 1000;  // above all others
+    constexpr int square = 1000;  // drawn above all other pictures
     ScriptWriter script;
     script.Do(Code::Picture, {square, Keep, 1, 400, 300, 0, 0, 1, 255, 0, 0, 100, 100, 0, 0, 100, 0, 0}, {"<SQUARE>"})
         .Do(Code::Wait, {5})
@@ -235,7 +235,7 @@ TEST_F(Runs, WithoutDrawingWhileMinimisedUnlessAScriptTakesTheScreen) {
     };
     EXPECT_EQ(Play(1000, frame), 0);
     EXPECT_EQ(unseen, 30);
-    EXPECT_EQ(left, 70) << "where the mouse would find it";
+    EXPECT_EQ(left, 70) << "the position used for mouse hit tests is still updated";
     const std::string file = support::ReadText(reports.home / "red.png");
     const auto image = library::LoadImage(support::Bytes(file));
     ASSERT_TRUE(image);
@@ -270,8 +270,8 @@ TEST_F(Runs, ALoadedGameIsNotDrawnBeforeItsScriptsHaveRun) {
     EXPECT_EQ(framesWithMenu, 0);
 }
 
-// Files of strangers: any byte behind the check sums may be wrong, in the game and in its saves.
-TEST_F(Runs, WhateverIsWrongInItsFiles) {
+// Files are untrusted: any byte of the data files or a save may be wrong even though the checksum test passes.
+TEST_F(Runs, CorruptDataFilesAndSavesDoNotCrashTheGame) {
     platform::StepClock();
     support::WriteText(reports.home / "Game.ini", "SoftModeFlag=1\r\n");
     const std::string save = reports.home / "Save/Data01.sav";
@@ -304,7 +304,7 @@ TEST_F(Runs, WhateverIsWrongInItsFiles) {
         const auto clear = std::as_writable_bytes(std::span(bytes)).subspan(20);
         ScrambleFileBuffer(clear, {uint8_t(bytes[0]), uint8_t(bytes[3]), uint8_t(bytes[9])});
         damage(clear.subspan(40));
-        bytes[0] = bytes[3] = bytes[9] = 0;  // neither scrambled nor summed up
+        bytes[0] = bytes[3] = bytes[9] = 0;  // marks the save as having no scrambling and no checksum
         support::WriteText(save, bytes);
         const int code = Play(400, [&, frame = 0](Game& game, InputDevices& devices) mutable {
             constexpr Key keys[] = {Key::Enter, Key::Left, Key::Up, Key::Enter, Key::Right, Key::Down, Key::Escape};

@@ -11,7 +11,7 @@
 
 using namespace varn;
 
-TEST(CommandLine, NamesDataFolderAndTestPlay) {
+TEST(CommandLine, ParsesTheDataFolderTestPlayAndKeyFile) {
     const auto read = [](const std::vector<std::string>& words) { return ReadCommandLine(words); };
     EXPECT_EQ(read({}).dataFolder, "Data/");
     EXPECT_EQ(read({"-f"}).dataFolder, "Data/");
@@ -22,8 +22,8 @@ TEST(CommandLine, NamesDataFolderAndTestPlay) {
     EXPECT_EQ(read({"--key-file", "my.key"}).keyFile, "my.key");
 }
 
-// The first script still finds them on the screen, and could photograph them.
-TEST(LoadingPictures, ComeFromTheGamesFolderOnly) {
+// The loading images are still on screen when the first script runs, so it could capture them in a screenshot.
+TEST(LoadingPictures, AreLoadedOnlyFromTheGameFolder) {
     const Reports reports;
     const support::TemporaryFolder outside;
     const std::string image = support::ReadText(SAMPLE_GAME "/Data/Loading.png");
@@ -41,12 +41,12 @@ TEST(LoadingPictures, ComeFromTheGamesFolderOnly) {
     }
 }
 
-TEST(DataSource, SaysWhyAGameCantStart) {
+TEST(DataSource, ReportsWhyAGameCannotStart) {
     ChooseLanguage(Language::Japanese);
     const support::TemporaryFolder home;
     support::WriteText(home / "files/a.txt", "a");
     const auto pack = [&](const std::string& name, const char* key = "", size_t changed = 0, char to = 0) {
-        support::WriteText(home / name, "");  // with its folder
+        support::WriteText(home / name, "");  // creates the parent folder
         ASSERT_TRUE(library::PackArchive::Write(home / "files", home / name, key));
         std::string archive = support::ReadText(home / name);
         if (changed) archive[changed] = to, support::WriteText(home / name, archive);
@@ -81,7 +81,7 @@ TEST(DataSource, SaysWhyAGameCantStart) {
                  {"Keyed", ""},
                  {"Keyed", "鍵ファイルが必要", ""},
                  {"Linked", ""},
-                 {"Hiding", "リンク"},  // the game is in the archive, and could read whatever the link names
+                 {"Hiding", "リンク"},  // a packed game could otherwise read anything that the link points to
                  {"Above", "リンク"},
                  {"Inside", ""}};
     for (const auto& c : cases) {
@@ -93,7 +93,7 @@ TEST(DataSource, SaysWhyAGameCantStart) {
     ChooseLanguage(Language::English);
 }
 
-TEST(DataSource, TakesNothingOfAnotherGame) {
+TEST(DataSource, NeverReadsAnotherGamesFiles) {
     namespace fs = std::filesystem;
     Reports reports;
     const support::TemporaryFolder other;
@@ -101,14 +101,15 @@ TEST(DataSource, TakesNothingOfAnotherGame) {
     data.folder = reports.home / "Data/";
     fs::create_directories(data.folder + "a/b");
     fs::create_directory_symlink(SAMPLE_GAME "/Data/BasicData", data.folder + "BasicData");
-    EXPECT_FALSE(ReadBasicInfo(data)) << "with other settings it would put its own saves aside";
+    EXPECT_FALSE(ReadBasicInfo(data)) << "with another game's settings, it would reject and rename its own saves";
     EXPECT_FALSE(LoadDatabases(data) || LoadCommonEvents(data) || LoadTileSets(data));
 
     support::WriteText(other / "Data/secret.txt", "secret");
     for (const std::string& archive : {other / "Data.varn", data.folder + "Own.varn"})
         ASSERT_TRUE(library::PackArchive::Write(other / "Data", archive));
     fs::create_symlink(other / "Data.varn", data.folder + "Link.varn");
-    fs::create_directory_symlink("a/b", data.folder + "Down");  // the disk stays inside where the names lead out
+    // A path through this link can stay inside the game on disk while its text leads outside.
+    fs::create_directory_symlink("a/b", data.folder + "Down");
     UseArchives(data.folder, {});
     const std::string beside = "Down/../../../" + fs::path(other.path).filename().string() + "/Data";
     for (const std::string& folder : std::vector<std::string>{"Own", "Link", beside})
@@ -117,7 +118,7 @@ TEST(DataSource, TakesNothingOfAnotherGame) {
     library::SetArchiveSettings({});
 }
 
-TEST(DataSource, TheKeyLiesBesideTheDataOrWhereItIsSaid) {
+TEST(DataSource, TheKeyIsReadFromNextToTheDataOrFromTheGivenPath) {
     const Reports reports;
     support::WriteText(reports.home / "Data.key", "one\r\n");
     support::WriteText(reports.home / "keys/two", "two");
@@ -126,14 +127,14 @@ TEST(DataSource, TheKeyLiesBesideTheDataOrWhereItIsSaid) {
     EXPECT_EQ(ReadArchiveKey(data, "keys/two").text, "two");
     EXPECT_EQ(ReadArchiveKey(data, reports.home / "keys/two").text, "two");
     EXPECT_EQ(ReadArchiveKey(data, "keys/three").text, "");
-    EXPECT_EQ(FindWriteFault("keys/two"), WriteFault::DataFile);  // nor does a script delete it
+    EXPECT_EQ(FindWriteFault("keys/two"), WriteFault::DataFile);  // scripts can't write or delete the key file
 }
 
-TEST(DataSource, TheBasicSettingsMayLieBesideTheProgram) {
+TEST(DataSource, TheBasicSettingsMayBeNextToTheExecutable) {
     Reports reports;
     GameData data;
     data.folder = reports.home / "Data/";
-    EXPECT_TRUE(ReadBasicInfo(data));  // the defaults will do
+    EXPECT_TRUE(ReadBasicInfo(data));  // falls back to the defaults
     EXPECT_NE(reports.Take(), "");
     BasicInfo basic;
     basic.screenWidth = 800;
@@ -141,13 +142,13 @@ TEST(DataSource, TheBasicSettingsMayLieBesideTheProgram) {
     ASSERT_TRUE(SaveRecord(reports.home / "Game.dat", 'G', basic));
     EXPECT_TRUE(ReadBasicInfo(data));
     EXPECT_EQ(data.basic.screenWidth, 800);
-    EXPECT_TRUE(data.rules.oneZoom);  // what so old a game asks for
+    EXPECT_TRUE(data.rules.oneZoom);  // the rule for data of this version
     EXPECT_FALSE(data.rules.oldestChoiceFrame);
     EXPECT_EQ(reports.Take(), "");
 }
 
-// Without its settings it would be another game, and take the player's saves for somebody else's.
-TEST(DataSource, AGameWhoseSettingsAreDamagedNeverStartsWithoutThem) {
+// With default settings it would count as a different game and reject the player's saves.
+TEST(DataSource, AGameWithCorruptSettingsNeverStartsWithTheDefaults) {
     Reports reports;
     GameData data;
     data.folder = reports.home / "Data/";
@@ -164,7 +165,7 @@ TEST(DataSource, AGameWhoseSettingsAreDamagedNeverStartsWithoutThem) {
             EXPECT_NE(reports.Take().find(path), std::string::npos);
         }
         EXPECT_EQ(support::ReadText(path + ".broken"), damaged);
-        support::WriteText(path, sound);  // the author's own file again
+        support::WriteText(path, sound);  // restores the intact file
         EXPECT_TRUE(ReadBasicInfo(data));
         EXPECT_EQ(reports.Take(), "");
         std::filesystem::remove(path);
