@@ -10,7 +10,7 @@
 namespace varn {
 namespace {
 
-// Two tables: items with price, text and weight; a bag whose entries are named after the items.
+// Two tables: items, with a price, a text and a weight, and a bag whose entries are named after the items.
 class Databases : public testing::Test {
 protected:
     Databases() {
@@ -28,7 +28,7 @@ protected:
         system.tables.resize(4);
         EXPECT_TRUE(SaveDatabase(data.folder + "BasicData/SysDataBase", system));
     }
-    // One table as its two files have it, and as it is in memory.
+    // Writes a table's two files and returns the table as it is in memory.
     DataTable Save(const std::string& name, const TableDefinition& definition, const TableContents& contents) {
         EXPECT_TRUE(SaveRecord(data.folder + "BasicData/" + name + ".project", 'P', std::vector{definition}));
         EXPECT_TRUE(SaveRecord(data.folder + "BasicData/" + name + ".dat", 'D', std::vector{contents}));
@@ -42,10 +42,10 @@ protected:
     const AllDatabases all = {&user};
 };
 
-TEST_F(Databases, AreLoadedTogetherOrNotAtAll) {
+TEST_F(Databases, AreLoadedAtomically) {
     ASSERT_TRUE(LoadDatabases(data));
     const auto& [user, changeable, system] = data.databases;
-    EXPECT_EQ(GetNumber(*user, {0, 1, 2}), 2);  // the entry was short
+    EXPECT_EQ(GetNumber(*user, {0, 1, 2}), 2);  // missing from the entry, so it has its initial value
     EXPECT_EQ((*system)[sys::Music].Count(), 10);
     EXPECT_EQ((*system)[sys::Maps].Count(), 0);
     EXPECT_EQ(changeable->kind, Database::Changeable);
@@ -59,7 +59,7 @@ TEST_F(Databases, AreLoadedTogetherOrNotAtAll) {
     EXPECT_TRUE(reports.Take().ends_with("破損しているか、バージョンが古い可能性があります。"));
 }
 
-TEST_F(Databases, AreWrittenAsTheyAre) {
+TEST_F(Databases, SurviveARoundTripThroughTheirFiles) {
     ASSERT_TRUE(items.Edit(0).Extract(0, 1));
     ASSERT_TRUE(SaveDatabase(data.folder + "BasicData/DataBase", items));
     ASSERT_TRUE(LoadDatabases(data));
@@ -70,10 +70,10 @@ TEST_F(Databases, AreWrittenAsTheyAre) {
     EXPECT_EQ(read[0].NewEntry().numbers, (std::vector{5, 2}));
 
     items.Edit(0).fields[0].place = Database::MaxFields;
-    EXPECT_FALSE(SaveDatabase(data.folder + "BasicData/DataBase", items)) << "nobody could read it";
+    EXPECT_FALSE(SaveDatabase(data.folder + "BasicData/DataBase", items)) << "the resulting file would be unreadable";
 }
 
-TEST_F(Databases, ReportBadAddresses) {
+TEST_F(Databases, ReportInvalidAddresses) {
     SetErrorLocator([] { return std::string("行 7"); });
     const struct {
         int type, data, field;
@@ -94,18 +94,18 @@ TEST_F(Databases, ReportBadAddresses) {
         EXPECT_EQ(reports.Take(), c.text);
         EXPECT_EQ(NumberOr(items, {c.type, c.data, c.field}, 9), 9);
     }
-    EXPECT_EQ(GetText(items, {0, 0, 0}), "<<ERROR>>");  // a number, which is no mistake
+    EXPECT_EQ(GetText(items, {0, 0, 0}), "<<ERROR>>");  // reading a number field as a string is not reported
     EXPECT_EQ(reports.Take(), "");
     SetErrorLocator({});
 }
 
-TEST_F(Databases, KeepNumbersAndTextsApart) {
+TEST_F(Databases, KeepNumbersAndStringsSeparate) {
     const Database before = items;
     EXPECT_FALSE(Put(items, {0, 2, 1}, 7));
     EXPECT_FALSE(Put(items, {0, 2, 0}, "grey"));
     EXPECT_FALSE(Put(items, {0, 3, 1}, "grey"));
     EXPECT_TRUE(Put(items, {0, 2, 1}, "white"));
-    EXPECT_EQ(&items[0], &before[0]) << "nothing has changed, so that both still share the table";
+    EXPECT_EQ(&items[0], &before[0]) << "nothing changed, so both copies still share the table";
     EXPECT_TRUE(Put(items, {0, 2, 2}, 7));
     EXPECT_TRUE(Put(items, {0, 2, 1}, "grey"));
     EXPECT_EQ(GetNumber(before, {0, 2, 2}), 4);
@@ -113,7 +113,7 @@ TEST_F(Databases, KeepNumbersAndTextsApart) {
     EXPECT_EQ(GetText(items, {0, 2, 1}), "grey");
 }
 
-TEST_F(Databases, NameTheirEntries) {
+TEST_F(Databases, LookUpTableFieldAndEntryNames) {
     user = items;
     EXPECT_EQ(GetTableName(items, 0), "Items");
     EXPECT_EQ(GetTableName(items, 1), "×NoData");
@@ -123,13 +123,13 @@ TEST_F(Databases, NameTheirEntries) {
     EXPECT_EQ(GetEntryName(all, bag, 0, 2), "×NoData");  // the bag has two entries
     EXPECT_EQ(FindTable(items, "Items"), 0);
     EXPECT_EQ(items[0].FindField("Text"), 1);
-    EXPECT_EQ(FindEntry(all, items, 0, "Shell"), 2);  // the last one of that name
+    EXPECT_EQ(FindEntry(all, items, 0, "Shell"), 2);  // the last entry with that name
     EXPECT_EQ(FindEntry(all, bag, 0, "Shell"), 1);
     EXPECT_EQ(FindEntry(all, bag, 0, "shell"), -1);
 
     user.Edit(0).naming = DataTable::FirstText;
     EXPECT_EQ(GetEntryName(all, bag, 0, 0), "burns");
-    bag.Edit(0).naming = DataTable::AsChangeableTable;  // itself
+    bag.Edit(0).naming = DataTable::AsChangeableTable;  // refers to itself
     EXPECT_EQ(GetEntryName(all, bag, 0, 0), "×LoopError");
     EXPECT_EQ(FindEntry(all, bag, 0, "Shell"), -1);
 }
@@ -157,13 +157,13 @@ TEST_F(Databases, MoveEntriesWithTheirNames) {
     EXPECT_EQ(items[0].Count(), 3);
     items.Edit(0).Resize(20000);
     EXPECT_EQ(items[0].Count(), Database::MaxEntries);
-    items.Edit(0).Resize(0);  // a table that is emptied has its names again
+    items.Edit(0).Resize(0);  // emptying a table restores its original names
     items.Edit(0).Resize(2);
     EXPECT_EQ(GetEntryName(all, items, 0, 1), "Shell");
 }
 
-// Asked so often that a table answers: it has to follow whatever changes names.
-TEST_F(Databases, FindNamesHoweverTheyChange) {
+// Repeats each lookup often enough to build the index, which must be kept in sync with every change to the names.
+TEST_F(Databases, FindEntriesAfterTheirNamesChange) {
     items.Edit(0).Resize(100);
     const auto find = [&](std::string_view name) {
         int found = -2;
@@ -193,12 +193,12 @@ TEST_F(Databases, FindNamesHoweverTheyChange) {
     Put(items, {0, 7, 1}, "white");
     EXPECT_EQ(find("white"), 7);
     user = items;
-    bag.Edit(0).Resize(5);  // entries named after the items, of which the last have no match here
+    bag.Edit(0).Resize(5);  // named after the items, but shorter, so it has no entry 7
     for (int i = 0; i < 10; ++i) EXPECT_EQ(FindEntry(all, bag, 0, "white"), 2);
 }
 
-// A save holds the names of moved entries; all others are named as the game of today names them.
-TEST_F(Databases, KeepNamesInSaves) {
+// A save stores entry names only if entries have been moved. Otherwise the names come from the current game data.
+TEST_F(Databases, KeepTheNamesOfMovedEntriesInSaves) {
     const auto load = [&](const Database& saved, Database today) {
         SaveWriter writer;
         WriteChangeable(writer, saved);
@@ -218,8 +218,8 @@ TEST_F(Databases, KeepNamesInSaves) {
     EXPECT_EQ(GetEntryName(all, load(loaded, today), 0, 0), "Lamp oil");
 }
 
-// The game has changed since it was saved: "Count" is a text now, a field and a table are new.
-TEST_F(Databases, FitSavesToTheGameOfToday) {
+// The game has changed since the save: a field and a table are new, "Count" is a string, or the table is gone.
+TEST_F(Databases, AdaptSavesToTheCurrentGameData) {
     bag.Edit(0).Resize(4);
     Put(bag, {0, 3, 0}, 9);
     SaveWriter writer;
@@ -241,7 +241,7 @@ TEST_F(Databases, FitSavesToTheGameOfToday) {
     ASSERT_TRUE(ReadChangeable(again, textNow));
     EXPECT_EQ(GetText(textNow, {0, 3, 0}), "");
 
-    Database withoutBag = {Database::Changeable};  // what it holds stays for a game that has it again
+    Database withoutBag = {Database::Changeable};  // the saved table is kept in case the game adds it back
     SaveReader third(writer.bytes);
     ASSERT_TRUE(ReadChangeable(third, withoutBag));
     SaveWriter kept;

@@ -25,7 +25,7 @@ protected:
 
 const std::vector<MapPlace> Tree = {{0, -1}, {1, 0}};
 
-TEST_F(DataFiles, AreTheSameByteForByte) {
+TEST_F(DataFiles, HaveAStableByteFormat) {
     ASSERT_TRUE(SaveRecord(Path("MapTree.dat"), 'R', Tree));
     const unsigned char expected[] = {0x56, 0x41, 0x52, 0x4E, 0x52, 0x55, 0x8A, 0x00, 0x0F, 0xD4, 0x9B, 0x00,
                                       0x0F, 0xD4, 0x9B, 0x8D, 0xF7, 0x13, 0x28, 0x90, 0x8B, 0xB0, 0x62, 0x03,
@@ -38,7 +38,7 @@ TEST_F(DataFiles, AreTheSameByteForByte) {
     EXPECT_EQ(reports.Take(), "");
 }
 
-TEST_F(DataFiles, ThatAreNoneAreRefused) {
+TEST_F(DataFiles, WithABadHeaderOrTrailingBytesAreRejected) {
     ASSERT_TRUE(SaveRecord(Path("MapTree.dat"), 'R', Tree));
     const std::string good = support::ReadText(Path("MapTree.dat"));
     const std::string start = "BasicData\\MapTree.datのファイルが破損しています/Start";
@@ -53,13 +53,13 @@ TEST_F(DataFiles, ThatAreNoneAreRefused) {
     }
     support::WriteText(Path("MapTree.dat"), newer);
     EXPECT_NE(LoadMapTree(data).Why().text.find("新しいバージョン用"), std::string::npos);
-    ASSERT_TRUE(SaveRecord(Path("MapTree.dat"), 'R', std::pair{0, 0}.first));  // a list of no places ...
+    ASSERT_TRUE(SaveRecord(Path("MapTree.dat"), 'R', std::pair{0, 0}.first));  // an empty list
     EXPECT_TRUE(LoadMapTree(data));
-    ASSERT_TRUE(SaveRecord(Path("MapTree.dat"), 'R', int64_t(0)));  // ... and four bytes more
+    ASSERT_TRUE(SaveRecord(Path("MapTree.dat"), 'R', int64_t(0)));  // an empty list and four extra bytes
     EXPECT_EQ(LoadMapTree(data).Why().text, end);
 }
 
-TEST_F(DataFiles, ThatWereAlteredGetAnotherName) {
+TEST_F(DataFiles, ThatFailTheChecksumAreRenamed) {
     const std::string path = Path("CommonEvent.dat");
     ASSERT_TRUE(SaveRecord(path, 'C', CommonEventList(3)));
     ASSERT_TRUE(LoadCommonEvents(data));
@@ -82,7 +82,7 @@ TEST_F(DataFiles, ThatWereAlteredGetAnotherName) {
     EXPECT_FALSE(platform::FileExists(path));
     EXPECT_EQ(support::ReadText(path + ".broken"), "an older one");
     EXPECT_EQ(support::ReadText(path + ".brokenx"), bytes);
-    EXPECT_EQ(data.commonEvents.size(), 3u);  // the old list stands
+    EXPECT_EQ(data.commonEvents.size(), 3u);  // the previous list is unchanged
 }
 
 TEST_F(DataFiles, InOtherCodePagesAreConverted) {
@@ -94,9 +94,9 @@ TEST_F(DataFiles, InOtherCodePagesAreConverted) {
     EXPECT_EQ(data.commonEvents[0].name, "日本 \x01\x02\x05");
 }
 
-TEST_F(DataFiles, AndSavesOfOldVersionsKeepTheCodesInTheirTexts) {
-    const std::string now = "\x01\x06\x02\x0E\x0F\x10\x01";  // a colour
-    const std::string old = "\x01\x02\x0E\x0F\x10\x01";      // before tokens told their length
+TEST_F(DataFiles, OldAndNewSavedStringsKeepTheirFormattingCodes) {
+    const std::string now = "\x01\x06\x02\x0E\x0F\x10\x01";  // a colour token
+    const std::string old = "\x01\x02\x0E\x0F\x10\x01";      // the same token before tokens had a length byte
     const struct {
         int version;
         bool isUtf8;
@@ -117,7 +117,7 @@ TEST_F(DataFiles, AndSavesOfOldVersionsKeepTheCodesInTheirTexts) {
     }
 }
 
-TEST_F(DataFiles, OfMapsSayWhatIsWrong) {
+TEST_F(DataFiles, MapLoadErrorsGiveTheReason) {
     const auto why = [&](const std::string& path) { return LoadMap(data, path).Why().text; };
     EXPECT_EQ(why(data.folder), "マップファイル名が設定されていないマップに移動しようとしました。");
     EXPECT_EQ(why(Path("a.map")), "マップファイル " + Path("a.map") + " がありません");
@@ -125,17 +125,17 @@ TEST_F(DataFiles, OfMapsSayWhatIsWrong) {
     EXPECT_NE(why(Path("a.map")).find("破損しているか"), std::string::npos);
     SaveRecord(Path("a.map"), 'M', MapData{.name = "after"});
     EXPECT_EQ(LoadMap(data, Path("a.map"))->name, "after");
-    EXPECT_EQ(reports.Take(), "");  // that is left to the caller
+    EXPECT_EQ(reports.Take(), "");  // reporting is left to the caller
 
     std::string altered = support::ReadText(Path("a.map"));
     altered.back() ^= 1;
     support::WriteText(Path("a.map"), altered);
     EXPECT_FALSE(ReadOrReport(LoadMap(data, Path("a.map"))));
     ASSERT_EQ(reports.all.size(), 1u);
-    EXPECT_FALSE(reports.all[0].ends) << "the hero stays where he is";
+    EXPECT_FALSE(reports.all[0].ends) << "the game continues on the current map";
 }
 
-TEST_F(DataFiles, OfSingleCommonEventsJoinTheListOnce) {
+TEST_F(DataFiles, ACommonEventFileIsAddedToTheListOnce) {
     SaveRecord(Path("CommonEvent.dat"), 'C', CommonEventList{});
     ASSERT_TRUE(LoadCommonEvents(data));
     const StartCondition inItsOwnGame = {StartCondition::Automatic, {{2000000, Compare::Equal, 0}}};
@@ -150,7 +150,7 @@ TEST_F(DataFiles, OfSingleCommonEventsJoinTheListOnce) {
     ASSERT_TRUE(LoadCommonEvents(data));
     EXPECT_EQ(data.commonEvents.size(), 1u);
 
-    // Ids end with 9999: one more event would have no variables of its own, and its saves could not be read.
+    // The highest ID is 9999. One more event would have no self variables, and the game's saves would be unreadable.
     SaveRecord(Path("CommonEvent.dat"), 'C', CommonEventList(10000));
     ASSERT_TRUE(LoadCommonEvents(data));
     EXPECT_FALSE(LoadCommonEventFile(data, Path("a.common")));
@@ -158,7 +158,7 @@ TEST_F(DataFiles, OfSingleCommonEventsJoinTheListOnce) {
     EXPECT_FALSE(ReadOrReport(LoadCommonEvents(data)));
 }
 
-TEST_F(DataFiles, OfBasicInfoSetLanguageAndRules) {
+TEST_F(DataFiles, BasicInfoSetsTheLanguageAndDataRules) {
     const std::string path = Path("Game.dat");
     EXPECT_EQ(LoadBasicInfo(data, path).Why().text, "データファイル " + path + " がありません");
     constexpr Language ja = Language::Japanese, en = Language::English;
@@ -176,7 +176,7 @@ TEST_F(DataFiles, OfBasicInfoSetLanguageAndRules) {
         EXPECT_EQ(DisplayLanguage(), c.shown);
         EXPECT_EQ(data.basic.settings[basic.CharacterSet], c.index);
     }
-    EXPECT_EQ(reports.Take(), "");  // a file that names no version is no newer one
+    EXPECT_EQ(reports.Take(), "");  // a file without a version is not treated as too new
     EXPECT_FALSE(data.rules.scriptsFirst);
     basic.dataVersion = 230;
     SaveRecord(path, 'G', basic);
@@ -187,15 +187,15 @@ TEST_F(DataFiles, OfBasicInfoSetLanguageAndRules) {
     ChooseLanguage(Language::Japanese);
     EXPECT_TRUE(LoadBasicInfo(data, path));
     EXPECT_TRUE(reports.Take().ends_with("Game version: 3.12\r\nProgram version: 3.06"));
-    EXPECT_TRUE(LoadBasicInfo(data, path));  // as for each title
+    EXPECT_TRUE(LoadBasicInfo(data, path));  // as on each return to the title screen
     EXPECT_EQ(reports.Take(), "");
     support::WriteText(path, "nonsense");
     EXPECT_FALSE(LoadBasicInfo(data, path));
     EXPECT_EQ(data.basic.dataVersion, 312);
 }
 
-// However the program has read texts until then, as after a return to the title.
-TEST_F(DataFiles, OfBasicInfoAreReadInTheCharacterSetThatTheyName) {
+// The previous character set must not matter, for example after a return to the title screen.
+TEST_F(DataFiles, BasicInfoIsReadInItsOwnCharacterSet) {
     BasicInfo basic;
     basic.settings[basic.CharacterSet] = 2;
     basic.strings[basic.Title] = "\xC7\xD1\xB1\xDB";

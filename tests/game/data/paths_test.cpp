@@ -18,7 +18,7 @@ protected:
     const support::TemporaryFolder& folder = reports.home;
 };
 
-TEST_F(Paths, StayWithinTheGame) {
+TEST_F(Paths, WritesAreLimitedToSafeFilesInTheGameFolder) {
     fs::create_symlink("/tmp", folder / "out");
     fs::create_directories(folder / "Data/Map");
     ASSERT_TRUE(SaveRecord(folder / "Data/Map/Town.mps", 'M', int32_t()));
@@ -43,7 +43,7 @@ TEST_F(Paths, StayWithinTheGame) {
         {"Data/BasicData/DataBase.project", WriteFault::DataFile},
         {"Data/BasicData/notes.txt", WriteFault::None},
         {"Save/scores.dat", WriteFault::None},
-        {"Data/BaſicData/New.dat", WriteFault::DataFile},  // the disk finds "BasicData"
+        {"Data/BaſicData/New.dat", WriteFault::DataFile},  // matches "BasicData" on disk
         {"data/map/TOWN.mps", WriteFault::DataFile},
         {"Data/Map/Town.txt", WriteFault::None},
         {"Data.Varn", WriteFault::DataFile},
@@ -53,20 +53,20 @@ TEST_F(Paths, StayWithinTheGame) {
         {"game.INI", WriteFault::DataFile},
         {"Save/Game.ini", WriteFault::None},
         {"Save/run.SH", WriteFault::Dangerous},
-        {"varn_media.ſo", WriteFault::Dangerous},  // the disk finds "varn_media.so"
-        {"libc.so.6", WriteFault::Dangerous},      // a starter may say that libraries lie here
+        {"varn_media.ſo", WriteFault::Dangerous},  // matches "varn_media.so" on disk
+        {"libc.so.6", WriteFault::Dangerous},      // a launcher may load libraries from this folder
         {"Save/Mr.So.01.sav", WriteFault::None},
         {"Starter", WriteFault::Dangerous},
         {"tool", WriteFault::Dangerous},
         {"diary", WriteFault::None},
-        {"Save/SaveData", WriteFault::None},  // it came back from a memory stick, where all files may be run
+        {"Save/SaveData", WriteFault::None},  // e.g. copied from a USB stick, where every file is executable
         {".git/config", WriteFault::Dangerous},
         {"Save/.hidden", WriteFault::Dangerous},
     };
     for (const auto& [path, fault] : cases) EXPECT_EQ(FindWriteFault(path), fault) << path;
 }
 
-TEST_F(Paths, OfDataLeadToTheGameAtMost) {
+TEST_F(Paths, DataPathsCannotLeaveTheGame) {
     const support::TemporaryFolder outside;
     const std::string data = folder / "Data/", beside = fs::path(outside.path).filename();
     for (const auto& file : {outside / "photo.png", folder / "Shot.png", data + "Hero.png"})
@@ -74,7 +74,7 @@ TEST_F(Paths, OfDataLeadToTheGameAtMost) {
     fs::create_directory_symlink(outside.path, data + "Album");
     fs::create_symlink(outside / "photo.png", data + "Photo.png");
     fs::create_symlink(data + "Hero.png", data + "Twin.png");
-    std::string deep;  // twice as deep is more than a path can say
+    std::string deep;  // twice this length exceeds the maximum path length
     while (deep.size() < 2500) deep += std::string(249, 'd') + '/';
     for (const std::string& from : {data, data + "Down/"}) {
         fs::create_directories(from + deep);
@@ -99,11 +99,11 @@ TEST_F(Paths, OfDataLeadToTheGameAtMost) {
         {"Album/photo.png", false},
         {"album\\Missing.png", false},
         {"Photo.png", false},
-        {"Photo.png .", false},  // found without what stands at its end
+        {"Photo.png .", false},  // trailing spaces and dots are ignored
         {"../Data/Photo.png", false},
         {"Down/Down/Out/photo.png", false},
         {"../../" + beside + "/none.txt/../../" + fs::path(folder.path).filename().string() + "/Shot.png", false},
-        {"../../" + fs::path(folder.path).filename().string() + "x/a.png", false},  // its name only begins so
+        {"../../" + fs::path(folder.path).filename().string() + "x/a.png", false},  // only the prefix matches
     };
     for (const auto& c : cases) EXPECT_EQ(leads(c.name), c.leads) << c.name;
 
@@ -113,7 +113,7 @@ TEST_F(Paths, OfDataLeadToTheGameAtMost) {
     EXPECT_TRUE(leads("../Shot.png"));
     EXPECT_FALSE(leads("../../" + beside + "/photo.png"));
 
-    fs::create_directory_symlink(outside.path, folder / "Data");  // the data lie elsewhere
+    fs::create_directory_symlink(outside.path, folder / "Data");  // the data folder is stored elsewhere
     EXPECT_TRUE(AdmitDataFolder(data, false));
     EXPECT_TRUE(leads("photo.png"));
     EXPECT_EQ(DataPath(data, "../Shot.png"), folder / "Shot.png");
@@ -121,12 +121,12 @@ TEST_F(Paths, OfDataLeadToTheGameAtMost) {
     EXPECT_FALSE(leads("../../" + beside + "x/photo.png"));
 
     fs::create_directory_symlink("/", folder / "DATA");
-    fs::remove(folder / "Data");  // by a script: the name now finds the other link
+    fs::remove(folder / "Data");  // as if by a script; the name now matches the other link
     EXPECT_FALSE(leads("etc/passwd"));
 }
 
-// Whoever writes then is told why it fails.
-TEST_F(Paths, AreSafeInAFolderThatIsGone) {
+// The write itself then fails and reports the real reason.
+TEST_F(Paths, StillCountAsSafeWhenTheGameFolderIsMissing) {
     const support::TemporaryFolder outside;
     fs::rename(folder.path, outside / "moved");
     EXPECT_TRUE(IsSafeRelativePath("Save/SaveData01.sav"));
@@ -134,7 +134,7 @@ TEST_F(Paths, AreSafeInAFolderThatIsGone) {
     fs::rename(outside / "moved", folder.path);
 }
 
-TEST_F(Paths, TextFilesKeepTheirLines) {
+TEST_F(Paths, TextFilesConvertLineEndings) {
     ASSERT_TRUE(WriteTextFile("a.txt", "one\ntwo\r\n"));
     EXPECT_EQ(support::ReadText(folder / "a.txt"), "one\r\ntwo\r\n");
     EXPECT_EQ(*ReadTextFile("a.txt"), "one\ntwo\n");
@@ -142,10 +142,10 @@ TEST_F(Paths, TextFilesKeepTheirLines) {
     EXPECT_EQ(*ReadTextFile("a.txt"), "marked");
     EXPECT_NE(WriteTextFile("a.txt/b.txt", "").Why().text.find("a.txt/b.txt"), std::string::npos);
     EXPECT_NE(ReadTextFile("b.txt").Why().text.find("b.txt"), std::string::npos);
-    EXPECT_EQ(reports.Take(), "");  // that is left to the caller
+    EXPECT_EQ(reports.Take(), "");  // reporting is left to the caller
 }
 
-TEST_F(Paths, DownloadsAreClearedButNoLink) {
+TEST_F(Paths, ClearingDownloadsDoesNotFollowASymbolicLink) {
     support::WriteText(folder / "_NetDownloadData/a/b.png", "x");
     ClearNetDownloadFolder();
     EXPECT_TRUE(fs::is_empty(folder / "_NetDownloadData"));
@@ -156,7 +156,7 @@ TEST_F(Paths, DownloadsAreClearedButNoLink) {
     EXPECT_TRUE(fs::exists(folder / "Save/keep.sav"));
 }
 
-TEST_F(Paths, ErrorsAreLoggedBesideTheProgram) {
+TEST_F(Paths, ErrorsAreLoggedNextToTheExecutable) {
     library::SetLogFilePath(folder / "Log.txt");
     library::SetLogFileOutput(true);
     ShowErrorBox("one", "", "three");

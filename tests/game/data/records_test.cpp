@@ -16,7 +16,7 @@ std::vector<uint8_t> Write(const T& record) {
     return writer.bytes;
 }
 
-// Every cut is refused, and no damage does harm.
+// Checks that a record survives a round trip, that every truncation is rejected and that corrupt bytes cause no crash.
 template <class T>
 void ReadDamaged(const T& record) {
     const std::vector<uint8_t> bytes = Write(record);
@@ -46,7 +46,7 @@ const MoveRoute Walk = {.kind = MoveRoute::Own,
 const CommandList Script = std::make_shared<const std::vector<EventCommand>>(
     std::vector<EventCommand>{{{int(Code::Message)}, 0, {"Good morning!"}, {}}, {{int(Code::Route), -1}, 1, {}, Walk}});
 
-TEST(Records, AreReadAsTheyWereWritten) {
+TEST(Records, SurviveARoundTripAndRejectTruncation) {
     ReadDamaged(*Script);
     ReadDamaged(CommonEvent{"Menu", {StartCondition::ParallelWhile, {{2000003, Compare::Less, 5}}}, Script});
     MapData map;
@@ -64,7 +64,7 @@ TEST(Records, AreReadAsTheyWereWritten) {
     ReadDamaged(MapPlace{2, 0});
 }
 
-TEST(Records, SayWhetherTheirRulesAreKept) {
+TEST(Records, InvalidMapsAreDetected) {
     MapData good;
     good.events = {std::make_shared<const MapEvent>(MapEvent{.id = 0}),
                    std::make_shared<const MapEvent>(MapEvent{.id = 8999})};
@@ -94,7 +94,7 @@ TEST(Records, SayWhetherTheirRulesAreKept) {
     EXPECT_EQ(good.FindEventIndex(7), -1);
 }
 
-TEST(Archive, CutsLongTextsBetweenCharacters) {
+TEST(Archive, TruncatesLongStringsAtACharacterBoundary) {
     SaveWriter writer;
     std::string text(32765, 'a');
     writer.Text16(text + "日本");
@@ -106,7 +106,7 @@ TEST(Archive, CutsLongTextsBetweenCharacters) {
     EXPECT_EQ(read, text);
 }
 
-TEST(Archive, PassesOverPartsOfOtherLengths) {
+TEST(Archive, SkipsSizedBlocksOfAnUnexpectedLength) {
     for (const size_t count : {0, 2, 3, 4}) {
         SCOPED_TRACE(count);
         SaveWriter writer;
@@ -168,7 +168,7 @@ TEST(Mixing, ScramblesAsDocumented) {
     }
 }
 
-TEST(Mixing, MakesTheSameRandomNumbersFromTheSameState) {
+TEST(Mixing, GeneratesTheSameRandomNumbersFromTheSameState) {
     for (const auto& [state, values] : {std::pair{0, std::array{315240206, 1020716019, 454327756}},
                                         std::pair{12345, std::array{1200724404, 818072533, 996137225}}}) {
         GameRandom random = {state};
@@ -176,7 +176,7 @@ TEST(Mixing, MakesTheSameRandomNumbersFromTheSameState) {
     }
 }
 
-TEST(Conditions, CompareVariablesOfTheirEvent) {
+TEST(Conditions, CompareVariablesIncludingSelfVariables) {
     const auto getInt = [](int id) { return id < 1000000 ? id : id == 1000073 ? 6 : id == 2000001 ? -4 : 0; };
     const struct {
         Condition condition;

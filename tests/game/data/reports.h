@@ -1,4 +1,4 @@
-// What the player is told while a test runs, in place of boxes. The program's folder is one of the test's own.
+// Collects error reports during a test instead of showing them, and makes a temporary folder the game folder.
 #pragma once
 #include <string>
 #include <vector>
@@ -36,7 +36,7 @@ struct Reports {
         SetErrorPresenter({});
         ChooseLanguage(Language::English);
     }
-    std::string Take() {  // the texts so far, "|" between them
+    std::string Take() {  // returns the reports so far, joined by "|", and clears them
         std::string texts;
         for (const auto& report : all) texts += (texts.empty() ? "" : "|") + report.text;
         all.clear();

@@ -5,7 +5,7 @@
 namespace varn {
 namespace {
 
-TEST(GameTexts, AreInTheCodePageOfTheirCharacterSet) {
+TEST(GameTexts, UseTheCodePageOfTheirCharacterSet) {
     const struct {
         int characterSet;
         const char *bytes, *text;
@@ -27,7 +27,7 @@ TEST(Text, ReplacesAndSplits) {
     EXPECT_EQ(Lines(""), std::vector<std::string_view>{""});
 }
 
-TEST(Text, ReadsNumbersWithinTheirRange) {
+TEST(Text, ParsesNumbersAndClampsThem) {
     const std::pair<std::string_view, int> cases[] = {
         {"42", 42},
         {" \t-7x", -7},
@@ -42,7 +42,7 @@ TEST(Text, ReadsNumbersWithinTheirRange) {
     for (const auto& [text, value] : cases) EXPECT_EQ(ReadNumber(text), value) << text;
 }
 
-TEST(Text, GoesThroughBase64) {
+TEST(Text, EncodesAndDecodesBase64) {
     const std::pair<std::string_view, std::string_view> cases[] = {
         {"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foo", "Zm9v"}, {"\xFF\xFE\x01", "//4B"}};
     for (const auto& [bytes, text] : cases) {

@@ -7,7 +7,7 @@ namespace {
 
 using namespace std::string_literals;
 
-TEST(Tokens, LeaveATextThatPeopleRead) {
+TEST(Tokens, AreStrippedOrRestoredToCodes) {
     const struct {
         std::string text, seen, asName;
     } cases[] = {
@@ -28,14 +28,14 @@ TEST(Tokens, LeaveATextThatPeopleRead) {
     }
 }
 
-TEST(Tokens, OfOldSavesGetTheirLength) {
+TEST(Tokens, FromOldSavesGetALengthByte) {
     const std::pair<std::string, std::string> cases[] = {
         {"plain", "plain"},
         {"a\1\2\x0E\x0F\x10\1b", "a\1\6\2\x0E\x0F\x10\1b"},
         {"\1\x1F\x0E\x0E\x0E!", "\1\5\x1F\x0E\x0E\x0E!"},
-        {"\1\7\1\1\1", "\1\3\7\1\1\2\1"},  // the argument of a token is none itself
+        {"\1\7\1\1\1", "\1\3\7\1\1\2\1"},  // a mark inside an argument doesn't start a token
         {"\1\x08x", "\1\x08x"},
-        {"\1\x21\x0E", "\1\x21\x0E"},  // younger than the length
+        {"\1\x21\x0E", "\1\x21\x0E"},  // this token has always had a length byte
         {"x\1\2\x0E", "x\1\6\2\x0E"},
         {"x\1", "x\1"},
     };
