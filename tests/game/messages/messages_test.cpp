@@ -15,7 +15,7 @@ protected:
     ~Messages() override { ChooseLanguage(Language::English); }
 };
 
-TEST_F(Messages, ReadInTheLanguageOfDisplay) {
+TEST_F(Messages, UseTheDisplayLanguage) {
     const struct {
         Text text;
         std::string_view japanese, english;
@@ -35,12 +35,12 @@ TEST_F(Messages, ReadInTheLanguageOfDisplay) {
     EXPECT_EQ(Say("*ERROR: Cannot find [%s]\n", "a.png"), "■エラー:「a.png」が見つかりません\n");
 }
 
-// What does not compile elsewhere: a text without a row, and values that its placeholders don't take.
+// Returns whether a message compiles with these argument types: it needs a catalogue row and matching placeholders.
 template <class... Values>
 constexpr bool Takes(auto text) {
     return requires { typename std::bool_constant<(TextWith<Values...>(text()), true)>; };
 }
-TEST_F(Messages, AreCheckedAsTheyAreCompiled) {
+TEST_F(Messages, AreCheckedAtCompileTime) {
     constexpr auto one = [] { return "*ERROR: Cannot find [%s]\n"; };
     EXPECT_TRUE(Takes<std::string>(one));
     EXPECT_FALSE(Takes<>(one));
@@ -49,8 +49,8 @@ TEST_F(Messages, AreCheckedAsTheyAreCompiled) {
     EXPECT_FALSE(Takes<>([] { return "Error "; }));
 }
 
-// The program formats both languages with the same values: an English text may leave out the last ones only.
-TEST_F(Messages, TakeTheSameValuesInBothLanguages) {
+// Both languages are formatted with the same arguments, so an English text may omit only trailing placeholders.
+TEST_F(Messages, HaveTheSamePlaceholdersInBothLanguages) {
     const auto find = [](std::string_view text) {  // "%2d", "%I64d" and the like
         std::vector<std::string_view> found;
         for (size_t at = 0; (at = text.find('%', at)) != text.npos; ++at) {
