@@ -28,7 +28,7 @@ protected:
                      page->second;
           }) {}
 
-    int Fetch(DownloadRequest request) {  // its status in the end
+    int Fetch(DownloadRequest request) {  // runs a download and returns its final status
         request.url = "http://" + server.Address() + request.url;
         EXPECT_TRUE(StartDownload(game, request));
         while (IsDownloading(game)) {
@@ -51,7 +51,7 @@ protected:
 
 }  // namespace
 
-TEST_F(Downloading, FilesAndTextsArrive) {
+TEST_F(Downloading, FilesStringsAndArchivesAreDownloaded) {
     EXPECT_EQ(Fetch({.url = "/notes.txt?x=1/2", .target = "Get/"}), DownloadProgress::Done);
     EXPECT_EQ(Read("Get/notes.txt"), "content");
     EXPECT_EQ(game.state.system.httpStatus, 200);
@@ -66,7 +66,7 @@ TEST_F(Downloading, FilesAndTextsArrive) {
     EXPECT_EQ(reports.Take(), "");
 }
 
-TEST_F(Downloading, TextsReachTheCommonEventThatAsks) {
+TEST_F(Downloading, TextIsStoredInTheRequestingCommonEvent) {
     pages["/scores:list"] = "no name for a file";
     pages["/best%20scores"] = "with a space";
     const struct {
@@ -85,7 +85,7 @@ TEST_F(Downloading, TextsReachTheCommonEventThatAsks) {
     }
 }
 
-TEST_F(Downloading, FilesAreSeenAtOnce) {
+TEST_F(Downloading, DownloadedSavesAreVisibleImmediately) {
     ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Sent"));
     FinishSaves(game);
     pages["/saves.zip"] = support::MakeZip({{"Sent01.sav", Read("Save/Sent01.sav")}});
@@ -95,7 +95,7 @@ TEST_F(Downloading, FilesAreSeenAtOnce) {
     EXPECT_TRUE(FindSave(game, 1, "Save/Sent"));
 }
 
-TEST_F(Downloading, FailuresLeaveEveryFileAlone) {
+TEST_F(Downloading, FailuresChangeNoFiles) {
     support::WriteText(reports.home / "old.txt", "old");
     platform::MakeFolders(reports.home / "Taken/notes.txt/inside");
     pages["/many.zip"] = support::MakeZip(std::vector<std::pair<std::string, std::string>>(10001, {"a.txt", ""}));
@@ -104,7 +104,7 @@ TEST_F(Downloading, FailuresLeaveEveryFileAlone) {
         DownloadRequest request;
         bool told;
     } cases[] = {
-        {{.url = "/missing.txt", .target = "old.txt"}, false},  // the game can ask for the status
+        {{.url = "/missing.txt", .target = "old.txt"}, false},  // the game can query the status instead
         {{.url = "/notes.txt", .target = "../old.txt"}, false},
         {{.url = "/notes.txt", .target = "run.sh"}, true},
         {{.url = "/notes.txt", .target = "Taken/"}, true},  // can't be written
@@ -132,7 +132,7 @@ TEST_F(Downloading, ARepeatedFailureIsReportedThreeTimes) {
     }
 }
 
-TEST_F(Downloading, NobodyWaitsForALargeArchive) {
+TEST_F(Downloading, AbortingStopsUnpackingALargeArchive) {
     std::vector<std::pair<std::string, std::string>> entries;
     for (int i = 0; i < 5000; ++i) entries.push_back({std::to_string(i) + ".txt", "text"});
     pages["/large.zip"] = support::MakeZip(entries);
@@ -143,14 +143,14 @@ TEST_F(Downloading, NobodyWaitsForALargeArchive) {
     EXPECT_LT(platform::ListFolder(reports.home / "Pack").size(), entries.size());
 }
 
-TEST_F(Downloading, ArchivesUnpackToSoMuchOnly) {
+TEST_F(Downloading, UnpackedSizeIsLimited) {
     const auto file = support::Bytes(pages["/good.zip"]);
     EXPECT_TRUE(platform::ReadZip(file, 11));
     EXPECT_FALSE(platform::ReadZip(file, 10));
 }
 
-// Every single step of writing the file fails in turn.
-TEST_F(Downloading, SurvivesFailingFiles) {
+// Makes each step of writing the file fail in turn.
+TEST_F(Downloading, WriteErrorsAreReportedAndKeepTheOldFile) {
     int failures = 0;
     for (int step = 1; step < 50; ++step) {
         support::WriteText(reports.home / "notes.txt", "old");
@@ -167,8 +167,8 @@ TEST_F(Downloading, SurvivesFailingFiles) {
     EXPECT_EQ(Fetch({.url = "/notes.txt"}), DownloadProgress::Done);
 }
 
-TEST_F(Downloading, EndsWhenItIsAborted) {
-    pages["/slow.txt"] = "...";  // the connection stays open
+TEST_F(Downloading, CanBeAborted) {
+    pages["/slow.txt"] = "...";  // makes the server keep the connection open
     EXPECT_TRUE(StartDownload(game, {.url = "http://" + server.Address() + "/slow.txt", .target = "slow.txt"}));
     AbortDownload(game);
     EXPECT_FALSE(IsDownloading(game));

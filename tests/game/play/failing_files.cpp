@@ -33,7 +33,7 @@ static bool Fails() {
     errno = EIO;
     return failed = true;
 }
-static bool IsOnDisk(int file) {  // connections aren't
+static bool IsOnDisk(int file) {  // false for sockets and pipes
     struct stat about;
     return fstat(file, &about) == 0 && (S_ISREG(about.st_mode) || S_ISDIR(about.st_mode));
 }
@@ -44,7 +44,7 @@ static Function* Real(Function*, const char* name) {
     return reinterpret_cast<Function*>(dlsym(RTLD_NEXT, name));
 }
 
-// The program's calls come here first.
+// These definitions intercept the program's calls to the C library.
 extern "C" {
 
 int open(const char* path, int flags, ...) {

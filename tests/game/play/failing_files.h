@@ -1,8 +1,9 @@
-// Lets one step of reading or writing files fail, as a full or broken disk does.
+// Simulates a failing, full or stalled disk by intercepting file operations.
 #pragma once
 
-// The step of that number from now on fails, once; 0: none. Tells whether the last one asked for has failed.
+// Makes the `number`th file operation from now fail, once; 0 means none. Returns whether the failure requested by the
+// previous call has occurred.
 bool FailFileStep(int number);
 
-void FillDisk(bool full);  // until it has room again, nothing can be written
-void HoldDisk(bool held);  // until it goes on, whoever waits for it to keep a file stands still
+void FillDisk(bool full);  // while full, every write to a file fails
+void HoldDisk(bool held);  // while held, fsync blocks

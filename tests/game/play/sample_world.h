@@ -1,4 +1,4 @@
-// The sample game, played without a window.
+// A test fixture that runs the sample game without a window.
 #pragma once
 #include "game/play/begin.h"
 #include "game/play/map/map_change.h"

@@ -41,12 +41,12 @@ protected:
     void Set(int value) { Variables(game).Put(First, value); }
     int Get() { return Variables(game).Number(First); }
     bool Load(int slot) { return LoadSaveFile(game, slot, "Save/Data", LoadMode::Play); }
-    bool Save(int slot) {  // and waits for the disk
+    bool Save(int slot) {  // saves and waits until the file is written
         const bool saved = WriteSaveFile(game, slot, "Save/Data");
         FinishSaves(game);
         return saved;
     }
-    // As scripts read and write single variables of a save.
+    // These access single variables of a save, as scripts do.
     int ReadSaved(int slot, VariableId id) {
         SavedGame* save = FindSave(game, slot, "Save/Data");
         return save ? Variables(game, *save).Number(id) : 0;
@@ -81,7 +81,7 @@ protected:
 
 }  // namespace
 
-TEST_F(Saves, BringAGameBack) {
+TEST_F(Saves, RestoreTheGame) {
     Set(77);
     Variables(game).Put(TextIds, "灯台");
     Put(game.state.changeable, {0, 0, 0}, 5);
@@ -92,7 +92,7 @@ TEST_F(Saves, BringAGameBack) {
     game.state.people->hero.x = 0;
     game.now.transfer = {.map = 0, .x = 6, .y = 6};
     ChangeMap(game);
-    game.run.mouse.allowed = true;  // of this run, not of the save
+    game.run.mouse.allowed = true;  // belongs to the run, not to the save
     game.state.system.saveSlot = 7;
 
     EXPECT_TRUE(Load(1));
@@ -104,7 +104,7 @@ TEST_F(Saves, BringAGameBack) {
     EXPECT_EQ(game.state.map.id, 1);
     EXPECT_FALSE(game.state.people->events.empty());
     EXPECT_EQ(game.state.people->hero.x, x);
-    EXPECT_FALSE(Load(2));  // there is none
+    EXPECT_FALSE(Load(2));  // no such save
     EXPECT_EQ(Get(), 77);
     EXPECT_EQ(reports.Take(), "");
 }
@@ -132,10 +132,11 @@ TEST_F(SavesWithMedia, LoadingRestoresTheImagesOfPictures) {
     EXPECT_FALSE(picture->notShown);
 }
 
-// Players keep their saves while the program changes. "kept.sav" was written from these values by format version 138,
-// and is never written anew: a field that comes later needs a new version, and `Since`.
-TEST_F(Saves, OfEarlierVersionsKeepTheirValues) {
-    const std::span numbers(SystemVariables().data(), FindSystemVariable(system_id::MouseLockable) + 1);  // of then
+// Players keep their saves across program updates. "kept.sav" was written from these values with format version 138 and
+// must never be regenerated: a field added later needs a new version and `Since`.
+TEST_F(Saves, FromEarlierVersionsKeepTheirValues) {
+    // Only the system variables and strings that existed in that version.
+    const std::span numbers(SystemVariables().data(), FindSystemVariable(system_id::MouseLockable) + 1);
     const std::span texts(SystemTexts().data(), FindSystemText(system_id::TextInputFace) + 1);
     for (const SystemVariable& number : numbers)
         if (number.write) number.write(game.state, number.id - SystemVariableIds + 2);
@@ -156,8 +157,8 @@ TEST_F(Saves, OfEarlierVersionsKeepTheirValues) {
         EXPECT_TRUE(!text.write || text.read(game, *kept) == text.read(game, *today)) << text.name;
 }
 
-// A recording plays all that the player did, but his saves have gone on since.
-TEST_F(Saves, StayAsTheyAreWhileARecordingPlays) {
+// A replay repeats everything the player did, but their saves may have progressed since it was recorded.
+TEST_F(Saves, AreNotWrittenDuringAReplay) {
     Set(1);
     ASSERT_TRUE(Save(1));
     const std::string before = support::ReadText(Path(1));
@@ -168,13 +169,13 @@ TEST_F(Saves, StayAsTheyAreWhileARecordingPlays) {
     EXPECT_TRUE(support::ReadText(Path(1)) == before);
 }
 
-// The disk may take its time: the game goes on with the new save, and whatever happens to the program, the old file is
-// there until the new one is.
-TEST_F(Saves, NeverStopTheGame) {
+// The disk may be slow. The game continues with the new save in memory, and the old file stays in place until the new
+// one is complete, whatever happens to the program.
+TEST_F(Saves, NeverBlockTheGame) {
     Set(1);
     ASSERT_TRUE(Save(1));
     const std::string old = support::ReadText(Path(1));
-    const auto countFiles = [&] {  // with those that aren't finished
+    const auto countFiles = [&] {  // includes temporary files
         return std::distance(std::filesystem::directory_iterator(reports.home / "Save"), {});
     };
     HoldDisk(true);
@@ -188,7 +189,7 @@ TEST_F(Saves, NeverStopTheGame) {
     EXPECT_EQ(countFiles(), 3);  // ten variables, one file
     for (int i = 1; i <= 10; ++i) Change(1, First + i, 10 * i);
     UpdateSaves(game);
-    EXPECT_EQ(countFiles(), 3);  // and the newest is enough
+    EXPECT_EQ(countFiles(), 3);  // later changes don't queue another file
     EXPECT_EQ(support::ReadText(Path(1)), old);
     Set(3);
     EXPECT_TRUE(Load(1));
@@ -204,7 +205,7 @@ TEST_F(Saves, NeverStopTheGame) {
     EXPECT_EQ(reports.Take(), "");
 }
 
-TEST_F(Saves, ThatTheDiskRefusesLaterAreToldAndForgotten) {
+TEST_F(Saves, ThatFailInTheBackgroundAreReportedAndDiscarded) {
     Set(1);
     ASSERT_TRUE(Save(1));
     const std::string old = support::ReadText(Path(1));
@@ -230,8 +231,8 @@ TEST_F(Saves, ThatTheDiskRefusesLaterAreToldAndForgotten) {
     }
 }
 
-// By whatever way the program ends.
-TEST_F(Saves, AreOnTheDiskWhenTheProgramHasEnded) {
+// This must hold for both `exit` and `quick_exit`.
+TEST_F(Saves, AreWrittenBeforeTheProgramExits) {
     Set(1);
     ASSERT_TRUE(Save(1));
     int value = 1;
@@ -243,8 +244,8 @@ TEST_F(Saves, AreOnTheDiskWhenTheProgramHasEnded) {
     }
 }
 
-// The game stands still only where going on could cost a save.
-TEST_F(Saves, AreAwaitedBeforeOneIsDeletedAndWhenAHundredWait) {
+// The game waits for the disk only where continuing could lose a save.
+TEST_F(Saves, AreAwaitedBeforeADeleteAndWhenAHundredArePending) {
     ASSERT_TRUE(Save(1));
     const std::function<void()> cases[] = {
         [&] {
@@ -264,8 +265,8 @@ TEST_F(Saves, AreAwaitedBeforeOneIsDeletedAndWhenAHundredWait) {
     EXPECT_EQ(reports.Take(), "");
 }
 
-// Those of another game, or a folder that is kept in the cloud.
-TEST_F(Saves, BehindALinkAreNoneAndThePlayerIsToldWhenHeSaves) {
+// The link might lead to another game's saves, or to a folder that is synchronised with the cloud.
+TEST_F(Saves, InALinkedFolderAreIgnoredAndSavingReportsAnError) {
     const support::TemporaryFolder outside;
     Set(7);
     ASSERT_TRUE(Save(1));
@@ -277,12 +278,12 @@ TEST_F(Saves, BehindALinkAreNoneAndThePlayerIsToldWhenHeSaves) {
     EXPECT_FALSE(Save(1));
     EXPECT_NE(reports.Take().find(Path(1)), std::string::npos);
     for (int i = 0; i < 100; ++i) WriteSaved(1, First + i, 8);
-    EXPECT_LE(reports.all.size(), 3u) << "a loop must not open a box for every variable";
+    EXPECT_LE(reports.all.size(), 3u) << "a loop must not show an error for every variable";
     EXPECT_NE(reports.Take().find(Path(1)), std::string::npos);
 }
 
-// A menu looks into the save that it has just made.
-TEST_F(Saves, MayBeUsedWhileTheyTakeTheirPlace) {
+// For example, a menu may access the save that it has just written.
+TEST_F(Saves, StayAccessibleWhileBeingMovedIntoPlace) {
     for (int slot = 10; slot < 40; ++slot) {
         const std::string file = "Save/Data" + std::to_string(slot) + ".sav";
         ASSERT_TRUE(WriteSaveFile(game, 0, file));
@@ -292,7 +293,7 @@ TEST_F(Saves, MayBeUsedWhileTheyTakeTheirPlace) {
     }
 }
 
-TEST_F(Saves, AreToldApartInAFolderWhoseNameIsNoUtf8) {
+TEST_F(Saves, AreDistinguishedInAFolderWhoseNameIsNotUtf8) {
     support::WriteText(reports.home / "\x83\x51\x81\x5B\x83\x80/varn", "");
     platform::SetProgramPath(reports.home / "\x83\x51\x81\x5B\x83\x80/varn");
     ASSERT_TRUE(WriteSaveFile(game, 0, "記録１.sav"));
@@ -300,21 +301,21 @@ TEST_F(Saves, AreToldApartInAFolderWhoseNameIsNoUtf8) {
     EXPECT_FALSE(FindSave(game, 0, "記録２.sav"));
 }
 
-TEST_F(Saves, GiveAndTakeSingleVariables) {
+TEST_F(Saves, AllowReadingAndWritingSingleVariables) {
     constexpr VariableId holdsSave = system_id::HoldsSave;
     EXPECT_EQ(ReadSaved(3, holdsSave), 0);
     WriteSaved(3, First, 42);
     EXPECT_EQ(ReadSaved(3, First), 42);
     EXPECT_EQ(ReadSaved(3, holdsSave), 1);
     EXPECT_EQ(Get(), 0);
-    game.now.saves.clear();  // from the file
+    game.now.saves.clear();  // forces a read from the file
     EXPECT_EQ(ReadSaved(3, First), 42);
     EXPECT_EQ(reports.Take(), "");
 }
 
-TEST_F(Saves, ThatOnlyHoldVariablesAreNoGame) {
+TEST_F(Saves, ThatOnlyHoldVariablesCannotBeLoaded) {
     WriteSaved(3, First, 42);
-    EXPECT_EQ(Variables(game, *FindSave(game, 3, "Save/Data")).Text(system_id::MapName), "");  // how menus know them
+    EXPECT_EQ(Variables(game, *FindSave(game, 3, "Save/Data")).Text(system_id::MapName), "");  // how menus detect them
     Set(1);
     EXPECT_FALSE(Load(3));
     EXPECT_EQ(reports.Take(), "このセーブデータには変数だけがあり、続きから遊ぶことはできません");
@@ -322,14 +323,14 @@ TEST_F(Saves, ThatOnlyHoldVariablesAreNoGame) {
     EXPECT_EQ(ReadSaved(3, First), 42);
 }
 
-TEST_F(Saves, HaveNoSlotBelowZero) {  // as a menu gives it when nothing was chosen
+TEST_F(Saves, RejectNegativeSlots) {  // a menu passes -1 if nothing was selected
     EXPECT_FALSE(Save(-1));
     WriteSaved(-1, First, 42);
     EXPECT_FALSE(Load(-1));
     EXPECT_TRUE(platform::ListFolder(reports.home / "Save").empty());
 }
 
-TEST_F(Saves, KeepAllElseWhenAVariableIsWritten) {
+TEST_F(Saves, KeepEverythingElseWhenAVariableIsWritten) {
     Set(77);
     ASSERT_TRUE(Save(1));
     Set(78);
@@ -341,7 +342,7 @@ TEST_F(Saves, KeepAllElseWhenAVariableIsWritten) {
     EXPECT_EQ(Get(), 77);
     EXPECT_EQ(Variables(game).Number(First + 1), 5);
 
-    // Whichever step fails: it is never replaced by a new game, and the player is told when the variable isn't kept.
+    // Whichever step fails, the save is never replaced by a new game, and a failure to store the variable is reported.
     const std::string saved = support::ReadText(Path(1));
     int failures = 0;
     for (int step = 1; step < 80; ++step) {
@@ -350,7 +351,7 @@ TEST_F(Saves, KeepAllElseWhenAVariableIsWritten) {
         game.now.saves.clear();
         FailFileStep(step);
         WriteSaved(1, First + 1, 6);
-        if (!FailFileStep(0)) break;  // that many steps there are not
+        if (!FailFileStep(0)) break;  // every step has been tried
         const bool kept = reports.Take().empty();
         failures += !kept;
         EXPECT_EQ(support::ReadText(Path(1)) == saved, !kept);
@@ -362,16 +363,16 @@ TEST_F(Saves, KeepAllElseWhenAVariableIsWritten) {
     EXPECT_GE(failures, 5);
     support::WriteText(Path(1), saved);
     game.now.saves.clear();
-    game.state.replay.playing = true;  // what it does to saves was done before
+    game.state.replay.playing = true;  // a replay's writes already happened when it was recorded
     WriteSaved(1, First + 1, 6);
     EXPECT_EQ(support::ReadText(Path(1)), saved);
 }
 
-TEST_F(Saves, ThatCantBeUsedLeaveTheGameAlone) {
+TEST_F(Saves, ThatAreUnusableLeaveTheGameUnchanged) {
     Set(1);
     ASSERT_TRUE(Save(1));
     const std::string sound = support::ReadText(Path(1));
-    const auto clear = [&] {  // as a file without scrambling, which has no check sum
+    const auto clear = [&] {  // returns the save without scrambling; such a file has no checksum
         std::string bytes = sound;
         ScrambleFileBuffer(std::as_writable_bytes(std::span(bytes)).subspan(20),
                            {uint8_t(sound[0]), uint8_t(sound[3]), uint8_t(sound[9])});
@@ -388,9 +389,9 @@ TEST_F(Saves, ThatCantBeUsedLeaveTheGameAlone) {
     } cases[] = {
         {"one wrong byte", with(sound, sound.size() / 2, char(sound[sound.size() / 2] + 1)), "破損している可能性",
          ".broken"},
-        {"cut short", clear().substr(0, sound.size() / 2), "破損しています", ".broken"},
+        {"truncated", clear().substr(0, sound.size() / 2), "破損しています", ".broken"},
         {"empty", "", "破損しています", ".broken"},
-        {"more behind the end", clear() + std::string(300, 'x'), "破損しています", ".broken"},
+        {"trailing bytes", clear() + std::string(300, 'x'), "破損しています", ".broken"},
         {"another game", with(clear(), 25, '!'), "異なるゲーム", ".anotherGame"},
         {"a newer program", with(clear(), version, char(200)), "新しいバージョン", ".anotherGame"},
     };
@@ -411,21 +412,21 @@ TEST_F(Saves, ThatCantBeUsedLeaveTheGameAlone) {
     }
     support::WriteText(Path(1), clear());
     EXPECT_TRUE(Load(1));
-    support::WriteText(Path(1), sound + std::string(199, 'x'));  // as some ways to copy files leave them
+    support::WriteText(Path(1), sound + std::string(199, 'x'));  // some ways of copying files add padding
     EXPECT_TRUE(Load(1));
     EXPECT_FALSE(WriteSaveFile(game, 0, "../outside.sav"));
     EXPECT_FALSE(WriteSaveFile(game, 1, "../outside"));
 }
 
-// A menu that shows all saves looks into each of them.
-TEST_F(Saves, OfOthersKeepTheirNameUntilTheirPlaceIsNeeded) {
+// A menu that lists all saves reads each of them, which must not rename any.
+TEST_F(Saves, ThatAreUnusableAreRenamedOnlyWhenTheirSlotIsWritten) {
     ASSERT_TRUE(Save(1));
     const std::string sound = support::ReadText(Path(1));
     std::string damaged = sound;
     damaged[100] ^= 1;
     std::string& title = data.basic.strings[BasicInfo::Title];
     const std::string ours = std::exchange(title, "Another");
-    ASSERT_TRUE(Save(1));  // over one that is none of its own
+    ASSERT_TRUE(Save(1));  // overwrites another game's save
     const std::string foreign = support::ReadText(Path(1));
     EXPECT_EQ(support::ReadText(Path(1) + ".anotherGame"), sound);
     std::filesystem::remove(Path(1) + ".anotherGame");
@@ -453,8 +454,8 @@ TEST_F(Saves, OfOthersKeepTheirNameUntilTheirPlaceIsNeeded) {
     }
 }
 
-// Entries have been moved, the author has added a field, and an event came from a file of its own.
-TEST_F(Saves, FitTheGameThatLoadsThem) {
+// Entries were moved, the author added a field, and a common event was loaded from its own file.
+TEST_F(Saves, AdaptToTheGameThatLoadsThem) {
     for (const char* name : {"DataBase", "CDataBase", "SysDataBase", "CommonEvent", "Game", "TileSetData"})
         for (const char* ending : {".dat", ".project"}) {
             const std::string file = std::string("BasicData/") + name + ending;
@@ -493,8 +494,8 @@ TEST_F(Saves, FitTheGameThatLoadsThem) {
     EXPECT_EQ(reports.Take(), "");
 }
 
-// Every single step of writing a file fails in turn.
-TEST_F(Saves, AndOtherFilesSurviveFailures) {
+// Makes each step of writing a file fail in turn.
+TEST_F(Saves, AndOtherFilesSurviveWriteErrors) {
     Set(1);
     const auto picture = library::MakeImage(4, 4, library::ARGB32);
     const struct {
@@ -515,8 +516,8 @@ TEST_F(Saves, AndOtherFilesSurviveFailures) {
             const std::string old = support::ReadText(file.path);
             FailFileStep(step);
             const bool written = file.write();
-            if (!FailFileStep(0)) break;  // that many steps there are not
-            if (written) continue;        // it was none that the new file needs
+            if (!FailFileStep(0)) break;  // every step has been tried
+            if (written) continue;        // the failed step was not essential
             ++failures;
             EXPECT_EQ(support::ReadText(file.path), old);
             EXPECT_EQ(reports.Take().empty(), &file == &files[2] || (&file == &files[1] && failures > 1));
@@ -526,7 +527,7 @@ TEST_F(Saves, AndOtherFilesSurviveFailures) {
     }
 }
 
-TEST_F(Saves, AndSettingsTellThatTheDiskIsFull) {
+TEST_F(Saves, AndSettingsReportAFullDisk) {
     const auto saysFull = [&] { return reports.Take().find("容量が足りません") != std::string::npos; };
     FillDisk(true);
     EXPECT_FALSE(Save(1));
@@ -534,13 +535,13 @@ TEST_F(Saves, AndSettingsTellThatTheDiskIsFull) {
     EXPECT_FALSE(game.run.settingsFile.Write(game.run.settings));
     EXPECT_TRUE(saysFull());
     FillDisk(false);
-    std::filesystem::remove_all(reports.home.path);  // it lay on a stick that is gone
+    std::filesystem::remove_all(reports.home.path);  // as if the game's USB stick were unplugged
     EXPECT_FALSE(Save(1));
     EXPECT_EQ(reports.all.size(), 1u);
     EXPECT_FALSE(saysFull());
 }
 
-TEST_F(Saves, ThatCantBeReadStayAsTheyAre) {
+TEST_F(Saves, AreUnchangedAfterAReadError) {
     Set(1);
     ASSERT_TRUE(Save(1));
     const std::string saved = support::ReadText(Path(1));
@@ -558,11 +559,11 @@ TEST_F(Saves, ThatCantBeReadStayAsTheyAre) {
     EXPECT_GE(failures, 3);
 }
 
-TEST_F(Saves, NeverTakeThePlaceOfADataFile) {
+TEST_F(Saves, NeverOverwriteADataFile) {
     const std::string file = reports.home / "A.common";
     ASSERT_TRUE(SaveRecord(file, 'E', CommonEvent{"A", {}, {}}));
     const std::string data = support::ReadText(file);
-    for (int step = 1;; ++step) {  // also when it can't be read for a moment
+    for (int step = 1;; ++step) {  // even if the data file is temporarily unreadable
         FailFileStep(step);
         EXPECT_FALSE(WriteSaveFile(game, 0, "A.common"));
         EXPECT_NE(reports.Take(), "");
@@ -571,8 +572,9 @@ TEST_F(Saves, NeverTakeThePlaceOfADataFile) {
     EXPECT_EQ(support::ReadText(file), data);
 }
 
-// Two programs write the same save, past the lock, and are killed at any moment: a whole one is there, old or new.
-TEST_F(Saves, SurviveTheEndOfTheProgram) {
+// Two processes write the same save, bypassing the lock, and are killed at random times. A complete save, old or new,
+// must always remain.
+TEST_F(Saves, SurviveTheProgramBeingKilled) {
     const VariableId last = CommonSelfIds + 100 * (int(data.commonEvents.size()) - 1);
     const auto set = [&](SavedGame& state, int value) {
         const Variables variables(game, state);
@@ -592,7 +594,7 @@ TEST_F(Saves, SurviveTheEndOfTheProgram) {
     };
     set(game.state, 1);
     ASSERT_TRUE(Save(1));
-    const char* const wish = std::getenv("KILLS");  // for longer searches
+    const char* const wish = std::getenv("KILLS");  // set this for a longer run
     std::mt19937 random(std::random_device{}());
     const std::string original = support::ReadText(Path(1));
     int newer = 0;

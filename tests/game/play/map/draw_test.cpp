@@ -1,4 +1,4 @@
-// What the player sees of a map. Every tile and every frame of a character has a colour of its own.
+// Tests of map rendering. Every tile and every cell of a character's sprite sheet has a unique colour.
 #include <limits>
 
 #include "game/play/map/map_view.h"
@@ -70,24 +70,24 @@ protected:
     library::Image screen;
 };
 
-TEST_F(MapDrawing, TilesStandBeforeAndAboveCharacters) {
-    // The person is 40 pixels high and stands in the middle of its cell: the head reaches into the cell above.
+TEST_F(MapDrawing, TilesAreDrawnInFrontOfOrAboveCharacters) {
+    // The character is 40 pixels tall and centred in its cell, so its head extends into the cell above.
     Draw({".*.^.", ".a.b.", ".^..."});
     Show();
     EXPECT_EQ(At(5, 5), TileColor(Free));
     EXPECT_EQ(At(48, 50), BodyColor(1, 0));
-    EXPECT_EQ(At(48, 26), TileColor(Above)) << "above everyone";
-    EXPECT_EQ(At(112, 26), BodyColor(1, 0)) << "it stands before those further up, and he is further down";
+    EXPECT_EQ(At(48, 26), TileColor(Above)) << "this tile covers all characters";
+    EXPECT_EQ(At(112, 26), BodyColor(1, 0)) << "this tile covers only characters further up than this one";
     FindEvent(0).SlideByPixels(game, 0, 8);
     FindEvent(0).Arrive(game);
     Show();
-    EXPECT_EQ(At(48, 66), TileColor(Before)) << "his feet are behind it";
+    EXPECT_EQ(At(48, 66), TileColor(Before)) << "the character's feet are behind the tile";
     FindEvent(0).topPriority = true;
     Show();
     EXPECT_EQ(At(48, 66), BodyColor(1, 0));
 }
 
-TEST_F(MapDrawing, FlagsOfTilesCountAtOnceAndLoadNothing) {
+TEST_F(MapDrawing, TileFlagChangesApplyImmediatelyWithoutReloading) {
     AddImage("Tiles.png", 7, 1, {Tile, Tile}, [](int column, int) { return 0xFF000010u + uint32_t(column); });
     Draw({"...", ".a."});
     Show();
@@ -96,10 +96,10 @@ TEST_F(MapDrawing, FlagsOfTilesCountAtOnceAndLoadNothing) {
     Run({Line(0, Code::TileFlags, {TileSet::BaseTiles + Free, TileSet::AlwaysAbove})});
     Show();
     EXPECT_EQ(At(48, 26), TileColor(Free));
-    EXPECT_EQ(reports.size(), 1u) << "nor was it loaded again";
+    EXPECT_EQ(reports.size(), 1u) << "the image was not reloaded";
 }
 
-TEST_F(MapDrawing, AutotilesShowTheirQuartersAndMove) {
+TEST_F(MapDrawing, AutotilesAreDrawnInQuartersAndAnimate) {
     Draw(Sketch(3, "....."));
     map.SetTiles(1, {1, 1, 2, 2}, (Lake + 1) * MapData::EmptyCell + 123, false);
     const auto piece = [](int column, int row) { return 0x200000u + uint32_t(column * 16 + row); };
@@ -132,7 +132,7 @@ TEST_F(MapDrawing, UpperLayersCoverLowerOnes) {
     EXPECT_EQ(At(2 * Tile + 5, 5), TileColor(Counter));
 }
 
-TEST_F(MapDrawing, ImagesMayStandForTiles) {
+TEST_F(MapDrawing, ImagesCanReplaceTiles) {
     AddImage("Ground.png", 2, 1, {Tile, Tile}, [](int column, int) { return 0xFF000001u + uint32_t(column); });
     AddImage("House.png", 1, 1, {2 * Tile, 2 * Tile}, [](int, int) { return 0xFF0000AAu; });
     AddImage("Tree.png", 1, 1, {Tile, 2 * Tile}, [](int, int) { return 0xFF0000BBu; });
@@ -143,17 +143,17 @@ TEST_F(MapDrawing, ImagesMayStandForTiles) {
     images[33 + Wall] = {.file = "House.png"};
     images[33 + Above] = {.file = "Tree.png", .y = -Tile};
     Draw({"#......", ".......", "......b", "....*..", "......."});
-    map.tileImages[Lake] = "Tree.png";  // no autotile
+    map.tileImages[Lake] = "Tree.png";  // not a valid autotile image
     Show();
-    EXPECT_TRUE(reports.empty()) << "the images of the tileset don't count";
+    EXPECT_TRUE(reports.empty()) << "the tileset's images are ignored";
     EXPECT_EQ(At(5, 5), 0xAAu);
-    EXPECT_EQ(At(Tile + 5, Tile + 5), 0xAAu) << "the ground beside it does not hide the house";
+    EXPECT_EQ(At(Tile + 5, Tile + 5), 0xAAu) << "the neighbouring ground does not cover the house";
     EXPECT_EQ(At(2 * Tile + 5, 5), 1u);
-    EXPECT_EQ(At(4 * Tile + 5, 2 * Tile + 5), 0xBBu) << "the foot of the tree is below the screen";
+    EXPECT_EQ(At(4 * Tile + 5, 2 * Tile + 5), 0xBBu) << "the base of the tree is below the screen";
     map.x.display = Tile * 4;
     map.frames = 10;
     Show();
-    EXPECT_EQ(At(5, 5), 0xAAu) << "the house goes on at the left";
+    EXPECT_EQ(At(5, 5), 0xAAu) << "the house extends into view from the left";
     EXPECT_EQ(At(Tile + 5, 5), 2u);
 }
 
@@ -173,7 +173,7 @@ TEST_F(MapDrawing, OneImageMayBeAsLargeAsTheMap) {
     EXPECT_EQ(At(155, Tile + 5), 1u);
 }
 
-TEST_F(MapDrawing, CharactersFaceWalkAndSink) {
+TEST_F(MapDrawing, CharactersAreDrawnAccordingToTheirState) {
     Draw({".....", "..a..", "....."});
     const int x = 2 * Tile + Tile / 2, y = 50;
     FindEvent(0).Face(9);
@@ -191,16 +191,16 @@ TEST_F(MapDrawing, CharactersFaceWalkAndSink) {
     map.SetTiles(0, {2, 1, 3, 2}, Bush, false);
     Show();
     EXPECT_EQ(At(x, 47), BodyColor(5, 3));
-    EXPECT_NEAR(At(x, 60) >> 8 & 0xFF, 85, 3) << "the feet shimmer through";
+    EXPECT_NEAR(At(x, 60) >> 8 & 0xFF, 85, 3) << "the feet are translucent in a bush";
     FindEvent(0).tile = Wall;
     Show();
     EXPECT_EQ(At(x, 40), TileColor(Wall));
     Hero().graphic = "Someone.png";
     Show();
-    EXPECT_TRUE(reports.empty()) << "a game need not have shadows";
+    EXPECT_TRUE(reports.empty()) << "shadow images are optional";
 }
 
-TEST_F(MapDrawing, ImagesOfFourDirectionsLookUpOrDownForDiagonals) {
+TEST_F(MapDrawing, FourDirectionSpritesFaceUpOrDownOnDiagonals) {
     data.basic.settings[BasicInfo::Facings] = 4;
     AddImage("Someone.png", 3, 4, {16, 40}, [](int column, int row) { return 0xFF000000u + BodyColor(column, row); });
     Draw({".....", "..a..", "....."});
@@ -211,14 +211,14 @@ TEST_F(MapDrawing, ImagesOfFourDirectionsLookUpOrDownForDiagonals) {
     }
 }
 
-TEST_F(MapDrawing, ScriptsKnowHowLargeSomebodyIsBeforeHeIsDrawn) {
+TEST_F(MapDrawing, ScriptsCanQueryACharactersSizeBeforeItIsDrawn) {
     Draw({"a"});
     Run({Line(0, Code::Query, {V + 1, 31, 0}), Line(0, Code::Query, {V + 2, 32, 0})});
     EXPECT_EQ((Point{Get(V + 1), Get(V + 2)}), (Point{16, 40}));
 }
 
-TEST_F(MapDrawing, ShadowsLieBelowPeopleAndBelowTiles) {
-    AddImage("Shade.png", 6, 4, {48, 8},  // wider than both
+TEST_F(MapDrawing, ShadowsAreDrawnUnderCharactersAndTileEvents) {
+    AddImage("Shade.png", 6, 4, {48, 8},  // wider than the character and the tile
              [](int column, int row) { return 0xFF333300u + uint32_t(column * 16 + row); });
     DataTable& shadows = game.now.system.Edit(sys::Shadows);
     shadows.fields = PlaceFields({{"File", true}});
@@ -226,13 +226,13 @@ TEST_F(MapDrawing, ShadowsLieBelowPeopleAndBelowTiles) {
     Draw({".....", ".a.b.", "....."}, {{{.graphic = "Someone.png", .shadow = 0}}, {{.tile = Wall, .shadow = 0}}});
     Show();
     EXPECT_EQ(At(Tile - 4, 2 * Tile - 2), 0x333310u);
-    EXPECT_EQ(At(3 * Tile - 4, 2 * Tile - 2), 0x333300u) << "a tile has no patterns, nor has its shadow";
+    EXPECT_EQ(At(3 * Tile - 4, 2 * Tile - 2), 0x333300u) << "a tile event's shadow is not animated";
     FindEvent(0).height = 300;
     Show();
-    EXPECT_EQ(At(Tile + Tile / 2, 2 * Tile - 4), 0x333310u) << "of one who flies far above the screen";
+    EXPECT_EQ(At(Tile + Tile / 2, 2 * Tile - 4), 0x333310u) << "visible although its character is off screen";
 }
 
-TEST_F(MapDrawing, ImagesOverACharacterAreLaidOutLikeIt) {
+TEST_F(MapDrawing, OverlaysUseTheSheetLayoutOfTheirCharacter) {
     AddImage("BodyT.png", 8, 4, {16, 40},
              [](int column, int row) { return 0xFF00FF00u + uint32_t(column * 16 + row); });
     AddImage("Hat.png", 8, 4, {16, 40}, [](int column, int row) { return 0xFFFF0000u + uint32_t(column * 16 + row); });
@@ -247,12 +247,12 @@ TEST_F(MapDrawing, ImagesOverACharacterAreLaidOutLikeIt) {
     EXPECT_TRUE(reports.empty());
 }
 
-TEST_F(MapDrawing, TheViewScrollsZoomsAndGoesRound) {
+TEST_F(MapDrawing, TheViewScrollsZoomsAndWrapsAround) {
     Draw({"#.....", "......", "......", "......"}, {}, 3);
     map.x.display = 5 * Tile * 4;
     Show();
     EXPECT_EQ(At(Tile - 1, 5), TileColor(Free));
-    EXPECT_EQ(At(Tile, 5), TileColor(Wall)) << "after the last column comes the first";
+    EXPECT_EQ(At(Tile, 5), TileColor(Wall)) << "the first column follows the last";
     map.x.display = 0;
     map.zoom.current = {0, 0, 200};
     Show();
@@ -260,12 +260,12 @@ TEST_F(MapDrawing, TheViewScrollsZoomsAndGoesRound) {
     EXPECT_EQ(At(2 * Tile, 5), TileColor(Free));
     game.state.system.tileSmoothing = 1;
     Show();
-    EXPECT_EQ(At(Tile, Tile), TileColor(Wall)) << "smooth or not";
+    EXPECT_EQ(At(Tile, Tile), TileColor(Wall)) << "smoothing doesn't change the result";
     game.state.system.tileSmoothing = 0;
     for (const int rounds : {0, 1000, -1000}) {
         map.zoom.current = {240 + 2 * rounds * 6 * Tile, 0, 200};
         Show();
-        EXPECT_EQ(At(159, 5), TileColor(Wall)) << "about a point beside the screen: " << rounds;
+        EXPECT_EQ(At(159, 5), TileColor(Wall)) << "zoomed about an off-screen point: " << rounds;
     }
     map.zoom.current = {0, 0, 50};
     Show();
@@ -274,8 +274,8 @@ TEST_F(MapDrawing, TheViewScrollsZoomsAndGoesRound) {
     EXPECT_EQ(At(6 * Tile / 2, 5), TileColor(Wall));
 }
 
-// Zoomed out, what lies above the first row is the map's end, with those who stand there.
-TEST_F(MapDrawing, CharactersShowBeyondTheSeam) {
+// When a looping map is zoomed out, its last rows and the characters on them appear above the first row.
+TEST_F(MapDrawing, CharactersAreDrawnAcrossTheEdgeOfALoopingMap) {
     Sketch rows(12, ".....");
     rows[11] = "..a..";
     Draw(rows, {}, 3);
@@ -290,32 +290,32 @@ TEST_F(MapDrawing, CharactersShowBeyondTheSeam) {
     EXPECT_EQ(At(80, 63), BodyColor(1, 0));
 }
 
-TEST_F(MapDrawing, BackdropsDriftAndFollow) {
+TEST_F(MapDrawing, BackdropsDriftAndScrollWithTheMap) {
     Draw(Sketch(5, "...................."));
     map.SetTiles(0, {0, 0, 20, 5}, MapData::EmptyCell, false);
     BackdropSettings& sky = game.state.system.panorama;
     sky = {.number = -2, .x = 8, .follow = 2, .image = "Sky.png"};
     Show();
-    EXPECT_EQ(At(80, 5), 0x0000FFu) << "one pixel on";
+    EXPECT_EQ(At(80, 5), 0x0000FFu) << "it has drifted one pixel";
     EXPECT_EQ(At(81, 5), 0x8080FFu);
-    EXPECT_EQ(At(0, 5), 0x8080FFu) << "it has no end";
+    EXPECT_EQ(At(0, 5), 0x8080FFu) << "it repeats";
     map.x.display = 40 * 4;
     sky.x = 0;
-    ++game.images->changes;  // it begins no new drift
+    ++game.images->changes;  // reloading the images must not restart the drift
     Show();
     EXPECT_EQ(At(60, 5), 0x0000FFu);
     EXPECT_EQ(At(61, 5), 0x8080FFu) << "half as fast as the map";
     game.now.screen.map = {};
     Paint();
     EXPECT_EQ(At(59, 5), 0x0000FFu);
-    EXPECT_EQ(At(60, 5), 0x8080FFu) << "also in the first frame of a map";
+    EXPECT_EQ(At(60, 5), 0x8080FFu) << "the same applies in a map's first frame";
     map.zoom.current = {80, 48, 50};
     Show();
-    EXPECT_NE(At(2, 2), 0u) << "zoomed out it still fills the screen";
+    EXPECT_NE(At(2, 2), 0u) << "it still fills the screen when zoomed out";
     EXPECT_NE(At(157, 93), 0u);
     map.zoom.current = {480, 48, 200};
     Show();
-    EXPECT_NE(At(157, 93), 0u) << "and about a point beside it";
+    EXPECT_NE(At(157, 93), 0u) << "it still fills the screen when zoomed about an off-screen point";
     map.zoom = {};
     game.state.system.fog = {.number = -2, .opacity = 128, .image = "Sky.png"};
     Show();
@@ -324,7 +324,7 @@ TEST_F(MapDrawing, BackdropsDriftAndFollow) {
     EXPECT_TRUE(reports.empty());
 }
 
-TEST_F(MapDrawing, AMissingBackdropIsToldOnceAndSeenWhenItIsThere) {
+TEST_F(MapDrawing, AMissingBackdropIsReportedOnceAndDrawnOnceItExists) {
     Draw(Sketch(3, "....."));
     auto& images = game.now.system.Edit(sys::Backdrops);
     images.fields = PlaceFields({{"File", true}, {"X"}, {"Y"}});
@@ -333,7 +333,7 @@ TEST_F(MapDrawing, AMissingBackdropIsToldOnceAndSeenWhenItIsThere) {
         game.state.system.fog = {.number = number, .image = "Mist.png"};
         for (int i = 0; i < 3; ++i) Show();
         EXPECT_EQ(GetText(system_id::FogImage), "");
-        EXPECT_EQ(reports.size(), number ? 2u : 1u) << "the file itself is named once";
+        EXPECT_EQ(reports.size(), number ? 2u : 1u) << "the missing file itself is reported only once";
         reports.clear();
     }
     AddImage("Mist.png", 1, 1, {160, 96}, [](int, int) { return 0xFF00FF00u; });
@@ -344,8 +344,8 @@ TEST_F(MapDrawing, AMissingBackdropIsToldOnceAndSeenWhenItIsThere) {
     EXPECT_EQ(GetText(system_id::FogImage), "Mist.png");
 }
 
-// Numbers that only a script can think of: nothing overflows.
-TEST_F(MapDrawing, NothingIsTooFarAway) {
+// Scripts can set any value, and none may cause an overflow.
+TEST_F(MapDrawing, ExtremeValuesDoNotOverflow) {
     Draw(Sketch(3, ".a..."), {}, 3);
     constexpr int most = std::numeric_limits<int>::max(), least = std::numeric_limits<int>::min();
     FindEvent(0).through = true;

@@ -1,4 +1,4 @@
-// What starts events, which page they show, how they move by themselves, and who follows the hero.
+// Tests of event triggers, page selection, autonomous movement and the hero's followers.
 #include "game/play/map/map_change.h"
 #include "game/play/map/people.h"
 #include "game/play/scripts/scripts.h"
@@ -11,10 +11,10 @@ using Start = StartCondition;
 
 class Events : public MapWorld {};
 
-constexpr int Switch = V + 7;  // a variable that pages ask for
+constexpr int Switch = V + 7;  // a variable used in page conditions
 Start While(uint8_t kind, int value) { return {kind, {{Switch, Compare::GreaterOrEqual, value}}}; }
 
-EventPage Plate(uint8_t trigger) {  // nobody sees it, and one can stand on it
+EventPage Plate(uint8_t trigger) {  // returns an invisible page that characters can walk over
     EventPage page = {.start = {trigger, {}}, .commands = List({Line(0, Code::Blank)})};
     page.route.options |= MoveRoute::Through;
     return page;
@@ -28,7 +28,7 @@ protected:
     }
 };
 
-TEST_F(Triggers, OfTheHero) {
+TEST_F(Triggers, TheHeroTriggersEventsByDecideKeyOrTouch) {
     const EventPage talker = Person(), touchy = Person(Start::HeroTouch), plate = Plate(Start::HeroTouch);
     const struct {
         const char* what;
@@ -38,19 +38,19 @@ TEST_F(Triggers, OfTheHero) {
         bool decides;
         const char* started;
     } cases[] = {
-        {"decide in front", {"@a"}, talker, 6, true, "a"},
-        {"decide looks one way", {"@a"}, talker, 2, true, ""},
-        {"decide needs the key", {"@a"}, talker, 6, false, ""},
+        {"decide while facing it", {"@a"}, talker, 6, true, "a"},
+        {"decide while facing away", {"@a"}, talker, 2, true, ""},
+        {"no decide key", {"@a"}, talker, 6, false, ""},
         {"decide across a counter", {"@Ca"}, talker, 6, true, "a"},
-        {"decide not across a wall", {"@#a"}, talker, 6, true, ""},
+        {"decide across a wall", {"@#a"}, talker, 6, true, ""},
         {"decide on top of it", {"@a"}, Plate(Start::DecideKey), 6, true, "a"},
-        {"bump", {"@a"}, touchy, 6, false, "a"},
+        {"bump into it", {"@a"}, touchy, 6, false, "a"},
         {"pass by", {"@..", "...", "..a"}, touchy, 6, false, ""},
-        {"arrive on a plate", {"@a"}, plate, 6, false, "a"},
-        {"a plate further on", {"@..a"}, plate, 6, false, ""},
-        {"an event that touches is touched, too", {"@a"}, Person(Start::EventTouch), 6, false, "a"},
-        {"a wide one", {"@..a", "...."}, Wide(touchy, 4, 0), 6, false, "a"},
-        {"parallel ones never", {"@a"}, Person(Start::Parallel), 6, true, ""},
+        {"step onto a plate", {"@a"}, plate, 6, false, "a"},
+        {"stop short of a plate", {"@..a"}, plate, 6, false, ""},
+        {"bump into an event-touch event", {"@a"}, Person(Start::EventTouch), 6, false, "a"},
+        {"an event with a wide hit area", {"@..a", "...."}, Wide(touchy, 4, 0), 6, false, "a"},
+        {"a parallel event is never triggered", {"@a"}, Person(Start::Parallel), 6, true, ""},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
@@ -62,8 +62,8 @@ TEST_F(Triggers, OfTheHero) {
     }
 }
 
-// A script takes him away in the middle of a step: he arrives nowhere.
-TEST_F(Triggers, NotWhereTheHeroIsPut) {
+// A script relocates the hero in the middle of a step, which must not count as arriving at the new position.
+TEST_F(Triggers, PlacingTheHeroOnAnEventDoesNotTriggerIt) {
     Draw({"@..a"}, {{Plate(Start::HeroTouch)}});
     Frames(3, 6);
     ASSERT_TRUE(Hero().IsMoving(game));
@@ -72,8 +72,8 @@ TEST_F(Triggers, NotWhereTheHeroIsPut) {
     EXPECT_EQ(Started(), "");
 }
 
-// The first cell is where he was before the map was there.
-TEST_F(Triggers, NotWhereTheHeroWasBeforeHeCame) {
+// The hero is at cell (0, 0) while the map is being opened.
+TEST_F(Triggers, TheHerosPositionBeforeATransferTriggersNothing) {
     Draw({"a..@b"}, {{Plate(Start::EventTouch)}, {Person(Start::Auto)}});
     ASSERT_TRUE(FindEvent(0).startRequested);
     game.now.transfer = {.map = 1, .x = 6, .y = 0};
@@ -97,10 +97,10 @@ TEST_F(Triggers, NothingStartsWhileAScriptRuns) {
     Frames(3, 6);
     Decide();
     EXPECT_EQ(Started(), "");
-    EXPECT_EQ(Hero().direction, 2) << "nor does the hero move";
+    EXPECT_EQ(Hero().direction, 2) << "the hero doesn't move either";
 }
 
-TEST_F(Triggers, OfEventsThatWalkIntoTheHero) {
+TEST_F(Triggers, EventsTriggerByWalkingIntoTheHero) {
     EventPage hunter = Person(Start::EventTouch);
     hunter.route = {.kind = MoveRoute::Own,
                     .frequency = 0,
@@ -113,7 +113,7 @@ TEST_F(Triggers, OfEventsThatWalkIntoTheHero) {
     EXPECT_EQ(FindEvent(0).x, 2);
     EXPECT_EQ(Started(), "a");
 
-    // A forced step is the script's, not the event's.
+    // A step forced by a script doesn't trigger the event.
     FindEvent(0).ForceRoute(game,
                             std::make_shared<const MoveRoute>(MoveRoute{.commands = {{RouteCode::StepLeft, {}, {}}}}));
     FindEvent(0).moveKind = MoveRoute::Stands;
@@ -122,7 +122,7 @@ TEST_F(Triggers, OfEventsThatWalkIntoTheHero) {
     EXPECT_EQ(Started(), "");
 }
 
-TEST_F(Triggers, ForbiddenKeysHoldTheHero) {
+TEST_F(Triggers, DisabledDirectionsDoNotMoveTheHero) {
     Draw({"...", ".@.", "..."});
     game.input.allowed.hero[4] = false;  // down
     Walk(1);
@@ -132,7 +132,7 @@ TEST_F(Triggers, ForbiddenKeysHoldTheHero) {
     EXPECT_EQ(Place(Hero()), (Point{1, 2}));
 }
 
-TEST_F(Events, MayAskForLaterOnes) {
+TEST_F(Events, PageConditionsCanReferToLaterEvents) {
     EventPage open = Person();
     open.graphic = "Open.png";
     open.start.all = {{9100010, Compare::Equal, 2}};  // x of the second event
@@ -143,7 +143,7 @@ TEST_F(Events, MayAskForLaterOnes) {
     EXPECT_TRUE(reports.empty());
 }
 
-TEST_F(Events, ShowTheLastPageThatMay) {
+TEST_F(Events, UseTheLastPageWhoseConditionsHold) {
     EventPage first = Person(), second = Person(Start::HeroTouch), third = Person(Start::Auto);
     second.graphic = "Second.png", second.start = While(Start::HeroTouch, 1), second.direction = 2;
     third.start = While(Start::Auto, 2), third.direction = 4;
@@ -154,18 +154,18 @@ TEST_F(Events, ShowTheLastPageThatMay) {
     Frame();
     EXPECT_EQ(FindEvent(0).page, 1);
     EXPECT_EQ(FindEvent(0).graphic, "Second.png");
-    EXPECT_EQ(FindEvent(0).direction, 6) << "both pages begin by facing down, so it goes on facing right";
+    EXPECT_EQ(FindEvent(0).direction, 6) << "both pages start facing down, so the event keeps facing right";
     Put(Switch, 2);
     Frame();
     EXPECT_EQ(FindEvent(0).direction, 4);
-    EXPECT_EQ(Started(), "a") << "by itself";
+    EXPECT_EQ(Started(), "a") << "the page starts automatically";
     Put(Switch, 0);
     Frame();
     EXPECT_EQ(FindEvent(0).page, 0);
     EXPECT_EQ(Started(), "");
 }
 
-TEST_F(Events, ThatAreErasedStayAway) {
+TEST_F(Events, ThatAreErasedStayErased) {
     Draw({"@a"});
     FindEvent(0).Erase(10);
     Frames(5);
@@ -181,7 +181,7 @@ TEST_F(Events, ThatAreErasedStayAway) {
     EXPECT_EQ(Hero().x, 1);
 }
 
-TEST_F(Events, ParallelScriptsBeginAgain) {
+TEST_F(Events, ParallelScriptsRepeat) {
     EventPage clock = Person(Start::Parallel);
     clock.commands = List({Line(0, Code::Set, {V + 1, 1, 1}), Line(0, Code::Wait, {2})});  // V1 += 1, wait
     Draw({"@.a"}, {{clock}});
@@ -190,7 +190,7 @@ TEST_F(Events, ParallelScriptsBeginAgain) {
     EXPECT_LE(Get(V + 1), 5);
 }
 
-TEST_F(Events, MoveByThemselves) {
+TEST_F(Events, MoveAutonomously) {
     const struct {
         uint8_t kind;
         bool comesNearer;
@@ -213,7 +213,7 @@ TEST_F(Events, MoveByThemselves) {
     }
 }
 
-TEST_F(Events, FollowersGoWhereTheHeroWent) {
+TEST_F(Events, FollowersRetraceTheHerosPath) {
     Draw({"@.....", "......", "......"});
     game.state.system.followerSpacing = 2;
     for (const int step : {6, 6, 6, 6, 2, 2}) Walk(step);

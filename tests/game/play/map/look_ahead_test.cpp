@@ -1,4 +1,4 @@
-// Which files are read before anybody needs them.
+// Tests of which files are preloaded before they are needed.
 #include <chrono>
 #include <filesystem>
 #include <functional>
@@ -41,14 +41,14 @@ protected:
         const library::Image image = library::MakeImage(size.width, size.height, library::ARGB32);
         ASSERT_TRUE(library::WritePNG(folder / name, image, 1));
     }
-    // Whoever opens the file from now on finds nothing in it.
+    // Empties a file but keeps its modification time, so that only a copy that is already loaded is usable.
     void Spoil(const std::string& name) {
         const auto time = std::filesystem::last_write_time(folder / name);
         std::filesystem::remove(folder / name);
         support::WriteText(folder / name, "");
         std::filesystem::last_write_time(folder / name, time);
     }
-    // Frames, until for a while nothing has been loading.
+    // Calls `frame` until nothing has been loading for 100 frames.
     void WaitForLoads(const std::function<void()>& frame) {
         const auto isLoading = [this] { return library::CountLoads() || game.now.lookAhead->IsReadingMap(); };
         for (int quiet = 0; quiet < 100; quiet = isLoading() ? 0 : quiet + 1) {
@@ -61,7 +61,7 @@ protected:
     support::TemporaryFolder folder;
 };
 
-TEST_F(Ahead, ReadsWhatTheDataName) {
+TEST_F(Ahead, PreloadsImagesThatTheMapAndItsScriptsName) {
     const std::string read[] = {"Someone.png", "Own.png", "Cut.png", "Called.png", "Next.png", "Automatic.png"};
     const std::string notRead[] = {"Value.png", "Uncalled.png", "Beyond.png"};
     for (const auto& name : read) MakeImage(name);
@@ -73,7 +73,7 @@ TEST_F(Ahead, ReadsWhatTheDataName) {
     data.commonEvents[2] = {"Shows", {}, List({show("Called.png")})};
     data.commonEvents[3] = {"Other", {}, List({show("Uncalled.png")})};
     data.commonEvents[0] = {"Menu", {StartCondition::Automatic, {}}, List({show("Automatic.png")})};
-    // The map behind the door leads on, but that is too far away.
+    // The next map has a transfer to a third map, which is too far ahead to preload.
     MapData next;
     next.events = {std::make_shared<const MapEvent>(
         MapEvent{.pages = {{.graphic = "Next.png", .commands = List({Line(0, Code::Transfer, {0})})}}})};
@@ -95,7 +95,7 @@ TEST_F(Ahead, ReadsWhatTheDataName) {
     EXPECT_TRUE(reports.empty());
 }
 
-TEST_F(Ahead, OpensMoviesAndSounds) {
+TEST_F(Ahead, PreloadsMoviesAndSounds) {
     support::RunFfmpeg("-f lavfi -i testsrc=s=32x16:r=25:d=1 -c:v libtheora " + folder / "Film.ogv");
     for (const char* name : {"Bell.mp3", "Song.mp3", "Listed.mp3", "Town.mp3"})
         support::RunFfmpeg("-f lavfi -i sine=d=1 " + folder / name);
@@ -123,7 +123,7 @@ TEST_F(Ahead, OpensMoviesAndSounds) {
     const TexturePtr film = game.images->files.Load(folder / "", "Film.ogv");
     ASSERT_TRUE(film);
     EXPECT_EQ(library::GetMovieState(film->handle)->frames, 25);
-    EXPECT_FALSE(game.images->files.Load(folder / "", "Film.ogv"));  // the next one has to open its own
+    EXPECT_FALSE(game.images->files.Load(folder / "", "Film.ogv"));  // a second user has to open the file again
     EXPECT_TRUE(game.sound->PlayFile(game, {.kind = SoundManager::Effect, .text = "Bell.mp3"}));
     EXPECT_GE(game.sound->PlayFile(game, {.kind = SoundManager::Music, .text = "Song.mp3"}).value_or(-1), 0);
     EXPECT_TRUE(game.sound->LoadListedSound(game, SoundManager::Effect, 0));
@@ -138,9 +138,9 @@ TEST_F(Ahead, FilesAreReadOnceUntilTheyChange) {
     MakeImage("Door.png", {8, 6});
     files.Expect({"Door.png"});
     files.ReadAhead(home);
-    EXPECT_EQ(files.Load(home, "Door.png")->size, (library::Size{8, 6}));  // sooner than it is ready
+    EXPECT_EQ(files.Load(home, "Door.png")->size, (library::Size{8, 6}));  // requested before the preload has finished
     Spoil("Door.png");
-    EXPECT_TRUE(files.Load(home, "Door.png"));  // although nobody holds it
+    EXPECT_TRUE(files.Load(home, "Door.png"));  // still cached, although nothing references it
 
     MakeImage("Door.png", {5, 5});
     files.Forget([](std::string_view name) { return name == "Door.png"; });
@@ -152,7 +152,7 @@ TEST_F(Ahead, FilesAreReadOnceUntilTheyChange) {
     EXPECT_FALSE(files.Load(home, "None.png"));
 }
 
-TEST_F(Ahead, MemoryIsBounded) {
+TEST_F(Ahead, MemoryForImagesIsBounded) {
     ImageFiles& files = game.images->files;
     MakeImage("0", {2048, 2048});
     std::vector<std::string> names = {"0"};
@@ -183,7 +183,7 @@ TEST_F(Ahead, MemoryForSoundsIsBounded) {
     WaitForLoads([&] { files.LoadAhead(game.run.start); });
     EXPECT_EQ(count(), 4);
     files.ExpectNothing();
-    files.Expect({"7", true});  // on the next map
+    files.Expect({"7", true});  // as on the next map
     WaitForLoads([&] { files.LoadAhead(game.run.start); });
     EXPECT_EQ(count(), 1);
 }

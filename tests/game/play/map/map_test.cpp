@@ -1,4 +1,4 @@
-// The map itself: its tiles, its view, and what a save keeps of it.
+// Tests of the map itself: its tiles, its view and what a save stores of it.
 #include "game/play/map/map_change.h"
 #include "game/play/map/map_view.h"
 #include "game/play/map/people.h"
@@ -10,7 +10,7 @@ namespace {
 
 class Maps : public MapWorld {
 protected:
-    // One cell of the special tile in the middle of free ground.
+    // Creates a map with one special tile surrounded by free ground.
     void DrawSpecial(int flags) {
         Draw({"...", "...", "..."});
         map.tileFlags[TileSet::BaseTiles + Special] = flags;
@@ -18,8 +18,8 @@ protected:
     }
 };
 
-// Half tiles; the special cell has columns 2, 3 and rows 2, 3, and the feet are one row below y.
-TEST_F(Maps, TilesCloseTheirSidesAndQuarters) {
+// Coordinates are in half tiles. The special cell covers columns 2-3 and rows 2-3; the feet are one row below y.
+TEST_F(Maps, TilesBlockMovementBySideAndQuarter) {
     const struct {
         const char* what;
         int flags, x, y, direction, step;
@@ -30,14 +30,14 @@ TEST_F(Maps, TilesCloseTheirSidesAndQuarters) {
         {"right side, leaving", TileSet::RightClosed, 3, 1, 6, 1, false},
         {"right side, inside the tile", TileSet::RightClosed, 2, 1, 6, 1, false},
         {"right side, whole steps", TileSet::RightClosed, 2, 1, 6, 2, false},
-        {"right side, other way", TileSet::RightClosed, 2, 1, 4, 1, true},
+        {"right side, opposite direction", TileSet::RightClosed, 2, 1, 4, 1, true},
         {"left side", TileSet::LeftClosed, 2, 1, 4, 1, false},
         {"left side from the right", TileSet::LeftClosed, 1, 1, 4, 1, false},
         {"top from the lower half", TileSet::TopClosed, 2, 2, 8, 1, true},
         {"top from the upper half", TileSet::TopClosed, 2, 1, 8, 1, false},
         {"bottom", TileSet::BottomClosed, 2, 2, 2, 1, false},
         {"top left quarter", TileSet::Quarters | 8, 2, 1, 0, 1, false},
-        {"top left quarter, half a tile on", TileSet::Quarters | 8, 3, 1, 0, 1, true},
+        {"top left quarter, half a tile further right", TileSet::Quarters | 8, 3, 1, 0, 1, true},
         {"bottom right quarter", TileSet::Quarters | 1, 3, 2, 0, 1, false},
         {"a quarter stops whole steps", TileSet::Quarters | 8, 3, 2, 0, 2, false},
     };
@@ -47,7 +47,7 @@ TEST_F(Maps, TilesCloseTheirSidesAndQuarters) {
     }
 }
 
-TEST_F(Maps, UpperTilesDecideUnlessTheyAskBelow) {
+TEST_F(Maps, UpperTilesDeterminePassabilityUnlessTheyDeferToLowerOnes) {
     Draw({"...", ".#.", "..."});
     EXPECT_FALSE(map.CanMove(2, 1, 0, 0));
     map.SetTiles(2, {1, 1, 2, 2}, Special, false);
@@ -58,10 +58,10 @@ TEST_F(Maps, UpperTilesDecideUnlessTheyAskBelow) {
     EXPECT_TRUE(map.CanMove(2, 1, 0, 0));
     map.tileFlags[0] = TileSet::AllClosed;
     map.SetTiles(2, {1, 1, 2, 2}, MapData::EmptyCell, false);
-    EXPECT_FALSE(map.CanMove(2, 1, 0, 0)) << "nothing at all is there";
+    EXPECT_FALSE(map.CanMove(2, 1, 0, 0)) << "every layer is empty";
 }
 
-TEST_F(Maps, TellOfEachHalfTileWhetherItIsGround) {
+TEST_F(Maps, ReportWhetherEachHalfTileIsGround) {
     const struct {
         int below, flags, x, y;
         bool ground;
@@ -73,7 +73,7 @@ TEST_F(Maps, TellOfEachHalfTileWhetherItIsGround) {
         {Free, TileSet::Quarters | 4, 3, 2, false},
         {Free, TileSet::Quarters | 4, 2, 2, true},
         {Free, TileSet::Quarters | 4, 3, 3, true},
-        {Free, 0, 5, 5, true},  // where nobody has room for both feet
+        {Free, 0, 5, 5, true},  // ground, although a character wouldn't fit there
         {Free, 0, 6, 5, false},
     };
     Draw({"...", "...", "..."});
@@ -85,13 +85,13 @@ TEST_F(Maps, TellOfEachHalfTileWhetherItIsGround) {
     }
 }
 
-TEST_F(Maps, PlayTheirMusicAsLoudAsItIsListed) {
+TEST_F(Maps, PlayTheirMusicAtItsListedVolume) {
     game.run.start.soundMask = 0;
     DataTable& music = game.now.system.Edit(sys::Music);
     music.fields = PlaceFields({{"File", true}, {"Volume"}});
     music.entries.assign(1 + sys::SpareSoundEntries, {.numbers = {80}, .texts = {"Town.ogg"}});
     Draw({"."});
-    for (const auto& [entry, volume] : {std::pair{0, 80}, {0, 80}, {-2, 20}}) {  // begins, goes on, "as before"
+    for (const auto& [entry, volume] : {std::pair{0, 80}, {0, 80}, {-2, 20}}) {  // start, same entry, "no change"
         game.now.system.Edit(sys::Maps).entries[1].numbers[0] = entry;
         PlayMapSound(game);
         EXPECT_EQ(Get(system_id::MusicVolume), volume);
@@ -99,14 +99,14 @@ TEST_F(Maps, PlayTheirMusicAsLoudAsItIsListed) {
     }
 }
 
-TEST_F(Maps, TellTerrainAndTiles) {
+TEST_F(Maps, ReportTerrainTagsAndTileIndices) {
     Draw({"....", "...."});
     EXPECT_EQ(map.GetTileIndex(-1, 0, 0), TileSet::BaseTiles);
     map.terrainTags[TileSet::BaseTiles + Special] = 5;
     map.terrainTags[TileSet::BaseTiles + Wall] = 3;
     map.SetTiles(1, {1, 0, 2, 1}, Special, false);
     map.SetTiles(1, {2, 0, 3, 1}, Wall, false);
-    EXPECT_EQ(map.GetTerrainTag(3, 0), 5) << "the larger one under both feet";
+    EXPECT_EQ(map.GetTerrainTag(3, 0), 5) << "the larger of the tags under the two feet";
     EXPECT_EQ(map.GetTerrainTag(4, 0), 3);
     EXPECT_EQ(map.GetTerrainTag(0, 0), 0);
     for (const auto& [tile, index] :
@@ -122,7 +122,7 @@ TEST_F(Maps, AutotilesJoinTheirNeighbours) {
         {{1, 1}, lake + 214}, {{2, 1}, lake + 2244}, {{3, 1}, lake + 2041}, {{1, 2}, lake + 1402}};
     for (const auto& [cell, tile] : cells) EXPECT_EQ(map.GetTile(0, cell.x, cell.y), tile) << cell;
     map.SetTiles(0, {2, 1, 3, 2}, 0, true);
-    EXPECT_EQ(map.GetTile(0, 1, 1), lake + 11) << "what stood beside it closes its edge";
+    EXPECT_EQ(map.GetTile(0, 1, 1), lake + 11) << "the neighbouring autotile gets an edge";
 }
 
 TEST_F(Maps, TheViewFollowsTheHeroWithinTheMap) {
@@ -162,10 +162,10 @@ TEST_F(Maps, ScrollInAStraightLine) {
     Draw(Sketch(20, "@..................."), {}, 1);
     map.x.display = 19 * 128;
     Run({Line(0, Code::Scroll, {2, 2, 0, 4})});
-    EXPECT_EQ(map.x.scrollLeft, 128) << "round the edge it is one cell to the hero's side of the map";
+    EXPECT_EQ(map.x.scrollLeft, 128) << "on a looping map the target is one cell away, across the edge";
 }
 
-TEST_F(Maps, ShakesEndInTheMiddle) {
+TEST_F(Maps, ShakesEndAtZeroOffset) {
     Draw({"@"});
     map.x.shakePower = map.x.shakeSpeed = 4;
     map.x.shakeLeft = 40;
@@ -187,7 +187,7 @@ TEST_F(Maps, ZoomMovesToItsTarget) {
     EXPECT_EQ(percents, (std::vector{125, 150, 175, 200, 200}));
     EXPECT_EQ(zoom.current[0], 100);
 
-    // One point of the screen keeps still all the way in and out.
+    // The centre of the zoom stays fixed while zooming in and out.
     zoom = {};
     for (const int percent : {200, 100}) {
         Run({Line(0, Code::Zoom, {percent, 300, 90, 4})});
@@ -199,7 +199,7 @@ TEST_F(Maps, ZoomMovesToItsTarget) {
     }
 }
 
-TEST_F(Maps, BackdropsComeFromTheDatabaseOrAText) {
+TEST_F(Maps, BackdropsComeFromTheDatabaseOrAString) {
     auto& images = game.now.system.Edit(sys::Backdrops);
     images.fields = PlaceFields({{"File", true}, {"X"}, {"Y"}, {"Follow"}});
     images.entries = {{"", {8, -4, 2}, {"Sky.png"}}};
@@ -215,7 +215,7 @@ TEST_F(Maps, BackdropsComeFromTheDatabaseOrAText) {
     DescribeBackdrop(sky, "");
     EXPECT_EQ(sky.number, -1);
 
-    // As scripts choose them: the number brings its drift along, what the command names wins.
+    // When a script selects a backdrop by number, its drift comes from the database unless the command overrides it.
     BackdropSettings& fog = game.state.system.fog;
     Run({Line(0, Code::Set, {system_id::FogNumber, 0})});
     EXPECT_EQ(fog.image, "Sky.png");
@@ -247,7 +247,7 @@ protected:
     }
 };
 
-TEST_F(MapSaves, BringBackWhatHappened) {
+TEST_F(MapSaves, RestoreTheStateOfTheMapAndItsCharacters) {
     game.run.start.screenWidth = game.run.start.screenHeight = 64;
     EventPage second = Person();
     second.start.all = {{V + 7, Compare::Equal, 1}};
@@ -275,13 +275,13 @@ TEST_F(MapSaves, BringBackWhatHappened) {
     EXPECT_TRUE(FindEvent(0).forcedRoute);
     EXPECT_EQ(FindEvent(1).shiftX, 5);
     EXPECT_EQ(map.GetTile(0, 5, 0), Wall);
-    ASSERT_TRUE(FindEvent(0).commands) << "what it says comes from the map's file";
+    ASSERT_TRUE(FindEvent(0).commands) << "an event's commands come from the map file";
 
     for (size_t size = 0; size < bytes.size(); size += 7) EXPECT_FALSE(Load(std::span(bytes).first(size))) << size;
     EXPECT_TRUE(reports.empty());
 }
 
-TEST_F(MapSaves, KnowTheTilesetThatAScriptChose) {
+TEST_F(MapSaves, KeepTheTilesetThatAScriptSelected) {
     TileSet winter = *data.tileSets[0];
     winter.tags.assign(winter.tags.size(), 7);
     data.tileSets.push_back(std::make_shared<const TileSet>(winter));
@@ -291,13 +291,13 @@ TEST_F(MapSaves, KnowTheTilesetThatAScriptChose) {
     ASSERT_TRUE(Load(Save(game.state)));
     EXPECT_EQ(map.GetTerrainTag(0, 0), 7);
     const auto bytes = Save(game.state);
-    data.tileSets.pop_back();  // the author has taken it away since
+    data.tileSets.pop_back();  // the author has since removed the tileset
     ASSERT_TRUE(Load(bytes));
     EXPECT_EQ(map.GetTerrainTag(0, 0), 0);
 }
 
-// A script that opens a chest and saves at once: the chest has not yet taken its new page.
-TEST_F(MapSaves, ShowThePageThatComesNext) {
+// A script opens a chest and saves immediately, before the chest has switched to its new page.
+TEST_F(MapSaves, ApplyAPendingPageChangeAfterLoading) {
     EventPage open = Person();
     open.graphic = "Open.png";
     open.start.all = {{V + 7, Compare::Equal, 1}};
@@ -312,13 +312,13 @@ TEST_F(MapSaves, ShowThePageThatComesNext) {
     Frame();
     EXPECT_EQ(FindEvent(0).graphic, "Open.png");
     EXPECT_EQ(FindEvent(0).direction, 8);
-    EXPECT_EQ(FindEvent(3).direction, 8) << "it had no page";
+    EXPECT_EQ(FindEvent(3).direction, 8) << "it had no active page";
     EXPECT_EQ(FindEvent(1).graphic, "Other.png");
-    EXPECT_EQ(Started(), "") << "the one that starts by itself has been erased";
+    EXPECT_EQ(Started(), "") << "the automatic event was erased";
 }
 
-// A ghost has left its place, and the hero has taken it.
-TEST_F(MapSaves, KnowNothingOfThePlacesInTheMapsFile) {
+// The ghost has left its initial position, and the hero is now standing there.
+TEST_F(MapSaves, IgnoreTheInitialPositionsInTheMapFile) {
     EventPage ghost = Person(StartCondition::EventTouch), open = Person();
     ghost.route.options |= MoveRoute::Through;
     open.start.all = {{9100000, Compare::Equal, 4}};  // x of the ghost
@@ -334,7 +334,7 @@ TEST_F(MapSaves, KnowNothingOfThePlacesInTheMapsFile) {
     EXPECT_EQ(FindEvent(1).graphic, "Other.png") << "its page has not changed";
 }
 
-TEST_F(MapSaves, KeepWhatScriptsMadeOfCharacters) {
+TEST_F(MapSaves, KeepScriptChangesToCharacters) {
     EventPage talker = Person();
     talker.commands = List({Line(0, Code::Wait, {100})});
     Draw({"@abc"}, {{talker}});
@@ -348,7 +348,7 @@ TEST_F(MapSaves, KeepWhatScriptsMadeOfCharacters) {
     game.now.scripts->main.RunFrame(game);
     EXPECT_EQ(FindEvent(0).direction, 4);
     ASSERT_TRUE(Load(Save(game.state)));
-    EXPECT_EQ(FindEvent(0).direction, 2) << "it had turned to answer the hero";
+    EXPECT_EQ(FindEvent(0).direction, 2) << "it had only turned temporarily to face the hero";
     Frames(100);
     EXPECT_TRUE(FindEvent(0).hidden);
     EXPECT_EQ(FindEvent(1).pattern, 2);
@@ -356,8 +356,8 @@ TEST_F(MapSaves, KeepWhatScriptsMadeOfCharacters) {
     EXPECT_EQ(FindEvent(2).page, -1) << "it was fading out";
 }
 
-// They have empty parts where newer ones tell more.
-TEST_F(MapSaves, OfOlderProgramsLeaveTheRestToThePage) {
+// Older saves have empty blocks where newer ones store additional fields.
+TEST_F(MapSaves, OlderSavesTakeMissingFieldsFromThePage) {
     EventPage guard = Person();
     guard.route.options |= MoveRoute::Tall;
     guard.shadow = 3;
@@ -365,7 +365,7 @@ TEST_F(MapSaves, OfOlderProgramsLeaveTheRestToThePage) {
     Draw({"@a"}, {{guard}});
     map.x.scrollLeft = 77;
     auto bytes = Save(game.state);
-    // The first numbers of the guard's part and of the map's; their count stands before them.
+    // Find the guard's block and the map's block by their first values. Each block is preceded by its count.
     for (const std::vector<int>& first : {std::vector{2, 0, 1, 3}, {0, 77}}) {
         const auto found = std::ranges::search(
             bytes, std::span(reinterpret_cast<const uint8_t*>(first.data()), first.size() * sizeof(int)));
@@ -380,11 +380,11 @@ TEST_F(MapSaves, OfOlderProgramsLeaveTheRestToThePage) {
     EXPECT_TRUE(FindEvent(0).tall);
     EXPECT_EQ(FindEvent(0).shadow, 3);
     EXPECT_EQ(FindEvent(0).restPattern, 2);
-    EXPECT_EQ(FindEvent(0).fineX, 128) << "it stands in its place";
+    EXPECT_EQ(FindEvent(0).fineX, 128) << "the guard is drawn at its own position";
 }
 
-// Saved while the hero jumps, and the view follows him, scrolls and shakes.
-TEST_F(MapSaves, GoOnInTheMiddleOfAMove) {
+// Saves while the hero is jumping and the view is following, scrolling and shaking.
+TEST_F(MapSaves, ResumeInTheMiddleOfAMove) {
     game.run.start.screenWidth = game.run.start.screenHeight = 64;
     Draw({"@.........", "..........", "..........", ".........."});
     Run({Line(0, Code::Shake, {2, 1, 1, 100000}), Line(0, Code::Scroll, {0, 0, 2, 1})});
@@ -426,7 +426,7 @@ TEST_F(MapSaves, KeepTheHeroInViewDuringARouteThatStartsAtOnce) {
 }
 
 // The followers repeat a step one frame after the hero, and a script may save in between.
-TEST_F(MapSaves, KeepTheStepThatFollowersStillOwe) {
+TEST_F(MapSaves, KeepTheFollowersPendingStep) {
     Draw({"@....", "....."});
     Hero().inUnison = true;
     Frame(6);
@@ -436,7 +436,7 @@ TEST_F(MapSaves, KeepTheStepThatFollowersStillOwe) {
     EXPECT_EQ(Place(Hero().followers[0]), (Point{1, 0}));
 }
 
-TEST_F(MapSaves, MayLeaveTheTilesOut) {
+TEST_F(MapSaves, CanOmitTheTiles) {
     Draw({"@..#", "...."});
     map.SetTiles(0, {0, 0, 4, 2}, Counter, false);
     const size_t whole = Save(game.state).size();
@@ -444,11 +444,11 @@ TEST_F(MapSaves, MayLeaveTheTilesOut) {
     const auto bytes = Save(game.state);
     EXPECT_EQ(bytes.size(), whole - 3 * 8 * 4 + 4);
     ASSERT_TRUE(Load(bytes));
-    EXPECT_EQ(map.GetTile(0, 3, 0), Wall) << "from the file again";
+    EXPECT_EQ(map.GetTile(0, 3, 0), Wall) << "the tiles are reloaded from the map file";
 }
 
-// The map was edited: events have gone, others have come, and it is larger.
-TEST_F(MapSaves, MeetAnotherMap) {
+// The map was edited after the save: events were removed and added, and it is larger.
+TEST_F(MapSaves, CanBeLoadedAfterTheMapWasEdited) {
     Draw({"@abc"});
     FindEvent(2).graphic = "Other.png";
     map.tilesSaved = false;
@@ -463,7 +463,7 @@ TEST_F(MapSaves, MeetAnotherMap) {
     Frames(3);
     Put(V + 1, 9);
     Run({Line(0, Code::Query, {V + 1, 30, 1}), Line(0, Code::CallPage, {1, 1})});
-    EXPECT_EQ(Get(V + 1), 0) << "an event that has gone has no pages";
+    EXPECT_EQ(Get(V + 1), 0) << "a removed event has no pages";
     EXPECT_EQ(reports.size(), 2u);
 
     Draw({"@a"});
@@ -472,9 +472,9 @@ TEST_F(MapSaves, MeetAnotherMap) {
     Draw({"@a..b", "....c"});
     reports.clear();
     ASSERT_TRUE(Load(small));
-    EXPECT_EQ(map.x.cells, 2) << "as the player knows it until he comes again";
+    EXPECT_EQ(map.x.cells, 2) << "the saved size applies until the hero enters the map again";
     Frames(3);
-    EXPECT_TRUE(reports.empty()) << "those who stand further out are in nobody's way";
+    EXPECT_TRUE(reports.empty()) << "events outside the saved size cause no errors";
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
-// A map drawn with letters, for tests: what the player does, frame by frame, and what must be true then.
-//   . free   # wall   C counter   , bush   * above all   ^ before those further up
-//   @ the hero   a b c ... events 0, 1, 2 ...   Others stand on free ground.
+// A test fixture that builds a map from a text sketch and plays the player's input frame by frame.
+//   . free   # wall   C counter   , bush   * above all characters   ^ in front of characters further up
+//   @ the hero   a b c ... events 0, 1, 2 ...   Characters stand on free ground.
 #pragma once
 #include "game/play/map/map_change.h"
 #include "game/play/map/people.h"
@@ -39,12 +39,13 @@ protected:
     }
     ~MapWorld() override { ChooseLanguage(Language::English); }
 
-    // Page of a person who stands there and has something to say.
+    // Returns the page of a visible, stationary character with a trivial script.
     static EventPage Person(uint8_t trigger = StartCondition::DecideKey) {
         return {.graphic = "Someone.png", .start = {trigger, {}}, .commands = List({Line(0, Code::Blank)})};
     }
 
-    // Events are persons unless their pages are given. `loop` as in the system database: 3 both ways.
+    // Builds and opens the map. Events default to `Person()` unless their pages are given. `loop` has the same meaning
+    // as in the system database: 3 loops in both directions.
     void Draw(const Sketch& rows, std::vector<std::vector<EventPage>> pages = {}, int loop = 0) {
         file = {};
         file.width = int(rows[0].size());
@@ -72,7 +73,7 @@ protected:
         player.ResetFollowers();
     }
 
-    // One frame of the game; the player holds a direction.
+    // Runs one frame with the player holding `direction`.
     void Frame(int direction = 0) {
         Input& input = game.input;
         input.dir8 = direction;
@@ -85,7 +86,7 @@ protected:
     void Frames(int count, int direction = 0) {
         for (; count > 0; --count) Frame(direction);
     }
-    // One step, and until it is over.
+    // Takes one step and runs frames until it is complete.
     void Walk(int direction) {
         Frame(direction);
         for (int i = 0; i < 100 && Hero().IsMoving(game); ++i) Frame();
@@ -94,7 +95,7 @@ protected:
         game.input.decide.pressed = true;
         Frame();
     }
-    // The events that wait to be started, as letters.
+    // Returns the letters of the events that have been triggered, and clears their start requests.
     std::string Started() {
         std::string letters;
         for (Event& event : game.state.people->events)

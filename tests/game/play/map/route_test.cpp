@@ -1,4 +1,4 @@
-// Move routes: which steps take time, what they do, and who runs them.
+// Tests of move routes: what each step does, which steps take time, and how forced routes interrupt a character's own.
 #include "game/play/map/people.h"
 #include "tests/game/play/map/map_world.h"
 
@@ -12,7 +12,7 @@ protected:
     static SharedRoute Make(std::vector<MoveCommand> commands, int flags = 0) {
         return std::make_shared<const MoveRoute>(MoveRoute{.flags = uint8_t(flags), .commands = std::move(commands)});
     }
-    // Of an event with id 0, which stands at (2, 2) among free ground.
+    // Builds a map of free ground and returns its event 0, which is at (2, 2) in half tiles.
     Event& Walker() {
         Draw({"......", ".a....", "......", "@....."});
         FindEvent(0).speed = 6;
@@ -20,7 +20,7 @@ protected:
     }
 };
 
-TEST_F(Routes, StepsTakeTimeTheRestFollowsAtOnce) {
+TEST_F(Routes, MovesAndTurnsTakeTimeAndOtherStepsRunImmediately) {
     Event& walker = Walker();
     walker.ForceRoute(game, Make({Do(StepRight), Do(ThroughOn), Do(Speed, {4}), Do(StepUp), Do(FaceDown), Do(FaceUp),
                                   Do(Speed, {9})}));
@@ -35,11 +35,11 @@ TEST_F(Routes, StepsTakeTimeTheRestFollowsAtOnce) {
     Frame();
     EXPECT_EQ(walker.direction, 8);
     Frame();
-    EXPECT_EQ(walker.speed, 6) << "as fast as there is";
+    EXPECT_EQ(walker.speed, 6) << "the speed is clamped to the maximum";
     EXPECT_FALSE(walker.forcedRoute);
 }
 
-TEST_F(Routes, EveryStepGoesItsWay) {
+TEST_F(Routes, EachStepMovesOrTurnsAsExpected) {
     const struct {
         MoveCommand command;
         Point ends;
@@ -72,13 +72,13 @@ TEST_F(Routes, EveryStepGoesItsWay) {
     }
 }
 
-TEST_F(Routes, LeadTowardACellHoweverFarAwayItIs) {
+TEST_F(Routes, StepTowardACellAtAnyDistance) {
     Event& walker = Walker();
     walker.ForceRoute(game, Make({Do(StepTowardCell, {INT32_MIN, 1})}));
     EXPECT_EQ(Place(walker), (Point{1, 2}));
 }
 
-TEST_F(Routes, AWayThatIsBlockedIsTriedAgainOrSkipped) {
+TEST_F(Routes, ABlockedStepIsRetriedOrSkipped) {
     for (const bool skips : {false, true}) {
         Draw({"@#.", "..."});
         Hero().ForceRoute(game, Make({Do(StepRight), Do(StepDown)}, skips ? MoveRoute::SkipBlocked : 0));
@@ -88,7 +88,7 @@ TEST_F(Routes, AWayThatIsBlockedIsTriedAgainOrSkipped) {
     }
 }
 
-TEST_F(Routes, TheOwnOneGoesOnAfterwards) {
+TEST_F(Routes, AnEventsOwnRouteResumesAfterAForcedOne) {
     EventPage page = Person();
     page.route = {.kind = MoveRoute::Own,
                   .speed = 6,
@@ -108,7 +108,7 @@ TEST_F(Routes, TheOwnOneGoesOnAfterwards) {
     EXPECT_FALSE(walker.savedRoute);
 }
 
-TEST_F(Routes, Waits) {
+TEST_F(Routes, AWaitDelaysTheNextStep) {
     Event& walker = Walker();
     walker.ForceRoute(game, Make({Do(Wait, {10}), Do(StepRight)}));
     Frames(10);
@@ -123,7 +123,7 @@ TEST_F(Routes, ReadAndWriteVariables) {
     walker.ForceRoute(game, Make({Do(SetVariable, {V + 2, V + 1}), Do(AddToVariable, {V + 2, 2}),
                                   Do(SetVariable, {1100005, 7}), Do(Opacity, {V + 1}), Do(Height, {9190003})}));
     EXPECT_EQ(Get(V + 2), 42);
-    EXPECT_EQ(Get(1000005), 7) << "its own";
+    EXPECT_EQ(Get(1000005), 7) << "the event's own self variable";
     EXPECT_EQ(walker.opacity, 40);
     EXPECT_EQ(walker.height, 2);
     EXPECT_TRUE(game.state.people->refreshRequested);
@@ -135,7 +135,7 @@ TEST_F(Routes, ReadAndWriteVariables) {
     EXPECT_EQ(Hero().opacity, 0);
 }
 
-TEST_F(Routes, ShowAPatternWhenTheDataAreNewEnough) {
+TEST_F(Routes, SettingTheRestPatternShowsItImmediatelyInNewerData) {
     for (const int version : {305, 306}) {
         Event& walker = Walker();
         data.basic.dataVersion = version;

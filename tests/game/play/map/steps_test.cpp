@@ -1,4 +1,4 @@
-// Steps, jumps and turns, and what is in their way. Places are half tiles: the middle of cell (2, 1) is at (4, 2).
+// Tests of steps, jumps, turns and collisions. Positions are in half tiles: a character on cell (2, 1) is at (4, 2).
 #include "game/play/map/people.h"
 #include "tests/game/play/map/map_world.h"
 
@@ -7,7 +7,7 @@ namespace {
 
 class Steps : public MapWorld {};
 
-TEST_F(Steps, StopAtWhatIsInTheWay) {
+TEST_F(Steps, StopAtObstacles) {
     const struct {
         const char* what;
         Sketch rows;
@@ -20,9 +20,9 @@ TEST_F(Steps, StopAtWhatIsInTheWay) {
         {"the lower edge", {"@", ".", "."}, 2, 9, 1, {0, 4}},
         {"a wall", {"@.#", "..."}, 6, 9, 1, {2, 0}},
         {"a wall below: the feet stop, the head doesn't", {".", "@", "#"}, 2, 9, 1, {0, 2}},
-        {"a wall above hides the upper half of him", {"#", "@", "."}, 8, 9, 1, {0, 1}},
+        {"a wall above: the upper half of the body overlaps it", {"#", "@", "."}, 8, 9, 1, {0, 1}},
         {"a person", {"@.a", "..."}, 6, 9, 1, {2, 0}},
-        {"round a corner no diagonal", {"@.", "#."}, 3, 1, 1, {1, 0}},
+        {"no diagonal step around a corner", {"@.", "#."}, 3, 1, 1, {1, 0}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
@@ -34,7 +34,7 @@ TEST_F(Steps, StopAtWhatIsInTheWay) {
     EXPECT_TRUE(reports.empty());
 }
 
-// Who slides goes along the wall; where both ways are free but not the corner, the ways take turns.
+// A character with `slides` set moves along the wall when a diagonal step is blocked.
 TEST_F(Steps, DiagonalsSlideAlongWalls) {
     Draw({"...@", "####"});
     EXPECT_TRUE(Hero().Step(game, 1));
@@ -52,9 +52,9 @@ TEST_F(Steps, CharactersBlockEachOther) {
     EventPage ghost = Person();
     ghost.graphic.clear();
     Draw({"@ab"}, {{ghost}});
-    EXPECT_TRUE(Hero().CanStep(game, 0, 0, 6)) << "nobody sees it, he passes";
-    EXPECT_FALSE(FindEvent(1).CanStep(game, 4, 0, 4)) << "other events don't";
-    EXPECT_TRUE(FindEvent(0).CanStep(game, 2, 0, 4)) << "what nobody sees passes the hero";
+    EXPECT_TRUE(Hero().CanStep(game, 0, 0, 6)) << "the hero passes through an invisible event";
+    EXPECT_FALSE(FindEvent(1).CanStep(game, 4, 0, 4)) << "other events are blocked by it";
+    EXPECT_TRUE(FindEvent(0).CanStep(game, 2, 0, 4)) << "an invisible event passes through the hero";
     Hero().MoveTo(game, 2, 0, Character::HalfTiles);
     EXPECT_FALSE(FindEvent(1).CanStep(game, 4, 0, 4));
     FindEvent(1).through = true;
@@ -62,7 +62,7 @@ TEST_F(Steps, CharactersBlockEachOther) {
 
     FindEvent(1).through = false;
     FindEvent(1).MoveTo(game, -5, 0, Character::HalfTiles);
-    EXPECT_TRUE(Hero().CanStep(game, 1, 0, 4)) << "who is put beside the map is in nobody's way on its other side";
+    EXPECT_TRUE(Hero().CanStep(game, 1, 0, 4)) << "an event outside the map doesn't block the opposite edge";
     EXPECT_EQ(game.state.people->FindEventAt(map, 1, 0), -1);
     FindEvent(1).MoveTo(game, 4, 0, Character::HalfTiles);
     EXPECT_EQ(game.state.people->FindEventAt(map, 2, 0), -1);
@@ -70,7 +70,7 @@ TEST_F(Steps, CharactersBlockEachOther) {
     EXPECT_EQ(game.state.people->FindEventAt(map, 6, 0), -1);
 }
 
-TEST_F(Steps, TallOnesTakeTheRowAbove) {
+TEST_F(Steps, TallCharactersAlsoOccupyTheRowAbove) {
     Draw({".a.", "...", "@.."});
     FindEvent(0).tall = true;
     Hero().MoveTo(game, 0, 1, Character::HalfTiles);  // a half tile below the event
@@ -79,7 +79,7 @@ TEST_F(Steps, TallOnesTakeTheRowAbove) {
     EXPECT_FALSE(Hero().CanStep(game, 0, 1, 6));
 }
 
-TEST_F(Steps, GoRoundTheMap) {
+TEST_F(Steps, WrapAroundALoopingMap) {
     Draw({"....", "@..."}, {}, 3);
     Hero().Step(game, 4);
     EXPECT_EQ(Hero().x, -1);
@@ -91,8 +91,8 @@ TEST_F(Steps, GoRoundTheMap) {
     EXPECT_EQ(Hero().x, 1);
 }
 
-// Whoever comes to a place within a frame is in the way at once, and leaves no trace in the next one.
-TEST_F(Steps, WalkersSeeWhereTheOthersAreNow) {
+// A character blocks its new position immediately, and its old position is free again in the next frame.
+TEST_F(Steps, CollisionsUseCurrentPositions) {
     Draw({"a.....b", "......@"}, {}, 3);
     for (int i = 0; i < 3; ++i) {
         Frame();
@@ -108,10 +108,10 @@ TEST_F(Steps, WalkersSeeWhereTheOthersAreNow) {
     Frame();
     EXPECT_TRUE(FindEvent(1).CanStep(game, 6, 0, 4));
     FindEvent(1).MoveTo(game, 0, 0, Character::HalfTiles);
-    EXPECT_FALSE(FindEvent(1).CanStep(game, 0, 0, 4)) << "across the seam";
+    EXPECT_FALSE(FindEvent(1).CanStep(game, 0, 0, 4)) << "blocked across the edge of the looping map";
 }
 
-TEST_F(Steps, PlacesBeyondTheMapAreReported) {
+TEST_F(Steps, PositionsOutsideTheMapAreReported) {
     Draw({"@...", "....", "...."});
     Hero().MoveTo(game, 25, 1, Character::Cells);
     EXPECT_EQ(Place(Hero()), (Point{6, 2}));
@@ -128,7 +128,7 @@ TEST_F(Steps, TowardAndAwayFromTheHero) {
         {{4, 4}, {12, 4}, 6, 4, 6, 4},
         {{4, 4}, {4, 12}, 2, 8, 2, 8},
         {{8, 8}, {2, 2}, 7, 3, 7, 3},
-        {{8, 8}, {1, 6}, 7, 6, 4, 6},  // nearly to the left
+        {{8, 8}, {1, 6}, 7, 6, 4, 6},  // almost directly to the left
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.event << " " << c.hero);
@@ -151,7 +151,7 @@ TEST_F(Steps, TowardAndAwayFromTheHero) {
     }
 }
 
-TEST_F(Steps, Turns) {
+TEST_F(Steps, TurnsRespectTheNumberOfFacings) {
     const struct {
         int facings, from, clockwise, back;
     } cases[] = {{8, 2, 1, 3}, {8, 9, 6, 8}, {4, 2, 4, 6}, {4, 6, 2, 8}};
@@ -166,7 +166,7 @@ TEST_F(Steps, Turns) {
         EXPECT_EQ(Hero().direction, c.back);
     }
     Hero().Face(6);
-    Hero().FaceRoughly(game, 1);  // with four facings: the side when it was behind him
+    Hero().FaceRoughly(game, 1);  // with four facings, turns sideways if it was facing the opposite side
     EXPECT_EQ(Hero().direction, 4);
     data.basic.settings[BasicInfo::Facings] = 8;
     for (const auto& [x, y, facing] : {std::array{0, -3, 8}, {3, 3, 3}, {-5, 1, 4}, {0, 0, 8}}) {
@@ -178,7 +178,7 @@ TEST_F(Steps, Turns) {
     EXPECT_EQ(Hero().direction, 8);
 }
 
-TEST_F(Steps, GlideAtTheSpeedOfTheTable) {
+TEST_F(Steps, TakeTheTimeGivenByTheSpeedTable) {
     const struct {
         int speed, frameStep, direction, percent, frames;
     } cases[] = {{3, 1, 6, 100, 8}, {3, 2, 6, 100, 4}, {6, 1, 2, 100, 1}, {3, 1, 3, 100, 8}, {3, 1, 3, 50, 16}};
@@ -208,13 +208,13 @@ TEST_F(Steps, JumpsRiseAndLand) {
     EXPECT_EQ(frames, 16);
     EXPECT_EQ(highest, 3 * 8 * 8 / 5);
     EXPECT_FALSE(Hero().IsMoving(game));
-    Hero().Jump(game, 9, 0);  // beyond the edge: only the turn
+    Hero().Jump(game, 9, 0);  // a jump off the map only turns the character
     EXPECT_FALSE(Hero().IsJumping());
     Hero().Jump(game, 0, 0);
     EXPECT_EQ(Hero().jumpLeft, 12);
 }
 
-TEST_F(Steps, SlideByPixelsAsFarAsTheWayIsFree) {
+TEST_F(Steps, SlideByPixelsUntilBlocked) {
     Draw({"#@..#"});
     const struct { int pixels, x, shift; } slides[] = {{20, 3, 4}, {-6, 2, 14}, {-30, 2, 0}, {200, 6, 0}, {-1, 5, 15}};
     for (const auto& [pixels, x, shift] : slides) {
@@ -225,7 +225,7 @@ TEST_F(Steps, SlideByPixelsAsFarAsTheWayIsFree) {
     }
 }
 
-TEST_F(Steps, ShakesSwingToAndFro) {
+TEST_F(Steps, ShakesSwingBackAndForth) {
     Draw({"@"});
     Hero().shake = {.reach = {8, 7}, .swings = 2, .half = 4, .countdown = 9};
     std::vector<int> across, upright;
@@ -239,9 +239,9 @@ TEST_F(Steps, ShakesSwingToAndFro) {
     EXPECT_EQ(upright, (std::vector{0, -2, -4, -6, -7, -5, -3, -1, 0, 2, 4, 6, 7, 5, 3, 1, 0}));
 }
 
-TEST_F(Steps, PatternsFollowTheWalk) {
+TEST_F(Steps, PatternsAnimateWhileWalking) {
     Draw({"@......."});
-    Hero().animationSpeed = 0;  // a new one in every frame
+    Hero().animationSpeed = 0;  // a new pattern every frame
     std::vector<int> patterns;
     for (int i = 0; i < 5; ++i) {
         Frame(6);
@@ -252,7 +252,7 @@ TEST_F(Steps, PatternsFollowTheWalk) {
     EXPECT_EQ(Hero().pattern, Hero().restPattern);
 }
 
-TEST_F(Steps, OverlaysTakeTheirSlots) {
+TEST_F(Steps, OverlaysAreStoredInTheirSlots) {
     Character one;
     one.SetOverlayGraphics("Hat", 3);
     EXPECT_EQ(one.overlays, (std::vector<std::string>{"", "", "Hat"}));

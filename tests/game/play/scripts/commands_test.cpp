@@ -1,4 +1,4 @@
-// Commands that work on texts, databases, windows, input and files.
+// Tests of the commands for strings, databases, windows, input and files.
 #include <cstdlib>
 #include <ctime>
 #include <filesystem>
@@ -19,7 +19,7 @@ namespace {
 
 class Commands : public ScriptWorld {};
 
-TEST_F(Commands, EditTexts) {
+TEST_F(Commands, EditStrings) {
     const struct {
         std::vector<int> what;  // what, a, b
         std::vector<std::string> texts;
@@ -65,18 +65,18 @@ TEST_F(Commands, EditTexts) {
     EXPECT_TRUE(reports.empty());
     Run({Line(0, Code::EditText, {S + 1, 18}, {"%%%"}), Line(0, Code::EditText, {S + 1, 0}, {"\xFF"})});
     EXPECT_EQ(reports.size(), 2u);
-    EXPECT_EQ(GetText(S + 1), "a\nb\nc");  // stays
+    EXPECT_EQ(GetText(S + 1), "a\nb\nc");  // unchanged
 }
 
-// Codes that only drawing understands are one character each and are never cut.
-TEST_F(Commands, DrawingCodesStayWhole) {
+// A formatting code counts as one character and is never split.
+TEST_F(Commands, FormattingCodesAreNeverSplit) {
     const std::string red = "\x01\x06\x02\x0E\x0E\x1A\x01";
     Variables(game).Put(S + 1, red + "日本");
     Run({Line(0, Code::TextInfo, {V + 1, 0}, {"\\s[1]"}), Line(0, Code::EditText, {S + 2, 1, 0, 2}, {"\\s[1]"})});
     EXPECT_EQ(Get(V + 1), 3);
     EXPECT_EQ(GetText(S + 2), red + "日");
 
-    // Their bytes may look like letters: these are colour 18, a space, colour 55, an "E", and icon 18, a space.
+    // Token bytes can look like characters: colour 18 and icon 18 contain a space, and colour 55 contains an "E".
     Run({Line(0, Code::EditText, {S + 3, 3}, {"\\c[18]a b", " ", ""}),
          Line(0, Code::EditText, {S + 4, 9}, {"\\c[55]AB"}), Line(0, Code::EditText, {S + 5, 7}, {" a\\i[18] "}),
          Line(0, Code::SplitText, {S + 6, 9, V + 1}, {"a\\i[18]b", " "})});
@@ -88,7 +88,7 @@ TEST_F(Commands, DrawingCodesStayWhole) {
     EXPECT_EQ(Get(V + 1), 1);
 }
 
-TEST_F(Commands, SearchLongTextsOnce) {  // for minutes, if each match looked through the rest
+TEST_F(Commands, SearchLongStringsInLinearTime) {  // would take minutes if each match rescanned the rest
     constexpr int parts = 3'000'000;
     std::string text;
     for (int i = 0; i < parts; ++i) text += "a,";
@@ -100,7 +100,7 @@ TEST_F(Commands, SearchLongTextsOnce) {  // for minutes, if each match looked th
     EXPECT_EQ(GetText(S + 3), "a");
 }
 
-TEST_F(Commands, TellAboutTexts) {
+TEST_F(Commands, QueryStringProperties) {
     const struct {
         int what, a;
         std::vector<std::string> texts;
@@ -127,7 +127,7 @@ TEST_F(Commands, TellAboutTexts) {
     }
 }
 
-TEST_F(Commands, SplitAndJoinNeighbours) {
+TEST_F(Commands, SplitJoinCopyAndFillConsecutiveVariables) {
     Run({Line(0, Code::SplitText, {S + 1, 9, V + 1}, {"a,b,,d", ","}),
          Line(0, Code::SplitText, {V + 2, 2}, {"7\n8\n9", ""}), Line(0, Code::JoinText, {S + 9, S + 1, 4}, {"-"}),
          Line(0, Code::JoinText, {S + 10, V + 1, 3}, {"+"}), Line(0, Code::PickText, {S + 11, 1}, {"x", "y"}),
@@ -168,7 +168,7 @@ TEST_F(Databases, CellsAreReadAndWrittenByNumberAndByName) {
     EXPECT_TRUE(reports.empty());
 }
 
-TEST_F(Databases, AreAskedForNamesWithoutAWord) {
+TEST_F(Databases, LookingUpAMissingNameIsNotAnError) {
     const struct {
         std::vector<std::string> names;
         int what, answer;
@@ -184,21 +184,21 @@ TEST_F(Databases, AreAskedForNamesWithoutAWord) {
     EXPECT_TRUE(reports.empty());
 }
 
-TEST_F(Databases, WrongKindsAndNamesAreReported) {
+TEST_F(Databases, WrongTypesNamesAndIndicesAreReported) {
     const EventCommand wrong[] = {
-        Line(0, Code::DbGet, {1, 0, 0, 0, V + 1}),                  // text into a number
-        Line(0, Code::DbGet, {1, 0, 0, 1, S + 1}),                  // number into a text
-        Line(0, Code::DbSet, {1, 0, 0, 0, 5}),                      // number into a text field
-        Line(0, Code::DbSetText, {1, 0, 0, 1}, {"", "", "", "x"}),  // text into a number field
-        Line(0, Code::DbGet, {1, 0, 0, 0, V + 1}, {"nothing"}),     // unknown
+        Line(0, Code::DbGet, {1, 0, 0, 0, V + 1}),                  // string into a number variable
+        Line(0, Code::DbGet, {1, 0, 0, 1, S + 1}),                  // number into a string variable
+        Line(0, Code::DbSet, {1, 0, 0, 0, 5}),                      // number into a string field
+        Line(0, Code::DbSetText, {1, 0, 0, 1}, {"", "", "", "x"}),  // string into a number field
+        Line(0, Code::DbGet, {1, 0, 0, 0, V + 1}, {"nothing"}),     // unknown table
         Line(0, Code::DbGet, {1, 0, 0, 0, V + 1}, {"", "axe"}),
         Line(0, Code::DbGet, {1, 0, -1, 0, V + 1}),
         Line(0, Code::DbGet, {1, 0, 7, 1, V + 1}),  // beyond the end
-        Line(0, Code::DbResize, {0, 0, 5}),         // only the changeable database changes its size
+        Line(0, Code::DbResize, {0, 0, 5}),         // only the changeable database can be resized
         Line(0, Code::DbResize, {1, 0, 5}, {"nothing"}),
         Line(0, Code::DbInsert, {1, 3, 0}),
         Line(0, Code::DbExtract, {1, 0, 2}),
-        Line(0, Code::DbCopy, {0, 0, 0, 1, 0, 1, 2}),  // the second one finds no place
+        Line(0, Code::DbCopy, {0, 0, 0, 1, 0, 1, 2}),  // the second entry doesn't fit
     };
     for (const auto& command : wrong) {
         SCOPED_TRACE(testing::PrintToString(command.args));
@@ -211,32 +211,32 @@ TEST_F(Databases, WrongKindsAndNamesAreReported) {
     EXPECT_EQ(Get(1100000001), 10);
 }
 
-TEST_F(Databases, AMissingCellDoesNotStopTheGameInEveryFrame) {
+TEST_F(Databases, AMissingCellIsNotReportedEveryFrame) {
     for (int frame = 0; frame < 9; ++frame)
         Run({Line(0, Code::If, {0, 1105000000, 0, 1}), Line(0, Code::End),
              Line(0, Code::SetText, {S + 1}, {"\\cdb[5:0:0]"})});
-    EXPECT_EQ(reports.size(), 6u);  // three of each line
+    EXPECT_EQ(reports.size(), 6u);  // three for each line
 }
 
-TEST_F(Databases, EntriesAreInsertedTakenOutAndReset) {
+TEST_F(Databases, EntriesAreInsertedRemovedAndReset) {
     Run({Line(0, Code::DbInsert, {1, 0, 1, 1})});
     EXPECT_EQ(GetText(1100000200), "sword");
-    EXPECT_EQ(Get(1100000101), 3);  // as new entries begin
+    EXPECT_EQ(Get(1100000101), 3);  // the field's initial value
     Run({Line(0, Code::DbCopy, {0, 0, 1, 1, 0, 0, 1}), Line(0, Code::DbExtract, {1, 0, 1, 1})});
     EXPECT_EQ(GetText(1100000000) + GetText(1100000100), "swordsword");
     Run({Line(0, Code::DbResize, {1, 0, 9}), Line(0, Code::DbReset, {1, 0})});
     EXPECT_EQ(game.state.changeable[0].Count(), 2);
     EXPECT_EQ(GetText(1100000000), "bread");
     Run({Line(0, Code::Set, {1100000001, 7}), Line(0, Code::Set, {1100000101, 8}), Line(0, Code::DbReset, {1, -1, 1})});
-    EXPECT_EQ(std::pair(Get(1100000001), Get(1100000101)), std::pair(7, 20)) << "one entry of all types";
+    EXPECT_EQ(std::pair(Get(1100000001), Get(1100000101)), std::pair(7, 20)) << "one entry is reset in every table";
 }
 
-TEST_F(Databases, TablesGoOutAndComeBack) {
+TEST_F(Databases, TablesSurviveARoundTripThroughCsv) {
     const ProgramFolder folder;
     Variables(game).Put(1100000000, "a \"b\", c\nd");
     Run({Line(0, Code::DbCsv, {1, 1, 0}, {"out/items.csv"})});
     EXPECT_EQ(support::ReadText(folder / "out/items.csv"), "\"a \"\"b\"\", c\r\nd\",10\r\nsword,20\r\n");
-    Run({Line(0, Code::DbCsv, {0, 1, 0, 1}, {"out/items.csv"})});  // from entry 1 on
+    Run({Line(0, Code::DbCsv, {0, 1, 0, 1}, {"out/items.csv"})});  // imports starting at entry 1
     EXPECT_EQ(game.state.changeable[0].Count(), 3);
     EXPECT_EQ(GetText(1100000100), "a \"b\", c\nd");
     EXPECT_EQ(GetText(1100000200), "sword");
@@ -244,8 +244,8 @@ TEST_F(Databases, TablesGoOutAndComeBack) {
     EXPECT_TRUE(reports.empty());
 }
 
-// A loop could fill the memory: the texts with long ones, the self variables with maps that there are not.
-TEST_F(Commands, MemoryHasAnEnd) {
+// A loop could otherwise exhaust memory with long strings, or with self variables of maps that don't exist.
+TEST_F(Commands, MemoryUseIsLimited) {
     const std::string longest(limits::ScriptText, 'x');
     for (int i = 0; i < int(limits::AllTexts / limits::ScriptText); ++i) Variables(game).Put(S + i, longest);
     EXPECT_TRUE(reports.empty());
@@ -260,7 +260,7 @@ TEST_F(Commands, MemoryHasAnEnd) {
          Line(0, Code::Picture, {1, Keep, 1, 9, 9, 0, 0}, {"<SQUARE>" + std::string(limits::ScriptText / 2, ' ')}),
          Line(0, Code::PictureEffect, {2, 9, 15, 1}), Line(0, Code::PictureEffect, {2, Keep, 16, 1}),
          Line(0, Code::Query, {V + 1, 42})});
-    EXPECT_EQ(Get(V + 1), 1) << "there is no room for copies, but it can be moved";
+    EXPECT_EQ(Get(V + 1), 1) << "copying the picture exceeds the budget, but moving it works";
     EXPECT_EQ(reports.size(), 1u);
     reports.clear();
 
@@ -271,11 +271,11 @@ TEST_F(Commands, MemoryHasAnEnd) {
     EXPECT_EQ(reports.size(), 1u);
 }
 
-TEST_F(Commands, SavesKeepWhatVariablesHold) {
+TEST_F(Commands, SavesKeepTheValuesOfVariables) {
     Common(1, {});
     Put(V + 99, -5);
     Put(2300019, 7);
-    Put(15000107, 0);  // reported: a text
+    Put(15000107, 0);  // reported, because this is a string variable
     Put(15000199, 9);
     Put(1000034, 0);
     game.state.variables.OfEvent(12, 34)[9] = 77;
@@ -298,7 +298,7 @@ TEST_F(Commands, SavesKeepWhatVariablesHold) {
     EXPECT_EQ(GetText(S + 3) + GetText(15000106), "étext");
     EXPECT_EQ(game.state.variables.random.state, 99);
 
-    // Cut anywhere, the block is refused; nothing reads beyond it.
+    // A truncated block is rejected, without reading past its end.
     for (size_t size = 0; size < writer.bytes.size(); size += 7) {
         SaveReader cut(std::span(writer.bytes).first(size));
         VariableStore broken;
@@ -307,7 +307,7 @@ TEST_F(Commands, SavesKeepWhatVariablesHold) {
     }
 }
 
-// The windows as they answer.
+// Simulates the responses of the message and choice windows.
 class Windows : public ScriptWorld {
 protected:
     void CloseMessage() {
@@ -322,7 +322,7 @@ protected:
     }
 };
 
-TEST_F(Windows, AMessageHoldsItsScriptUntilItCloses) {
+TEST_F(Windows, AMessageBlocksItsScriptUntilItCloses) {
     Run({Line(0, Code::Message, {}, {"Hello"}), Line(0, Code::Message, {1}, {"and"}), Line(0, Code::Set, {V + 1, 1}),
          Line(0, Code::Message, {}, {""}), Line(0, Code::Set, {V + 2, 1})},
         5);
@@ -331,12 +331,12 @@ TEST_F(Windows, AMessageHoldsItsScriptUntilItCloses) {
     CloseMessage();
     RunFrames(3);
     EXPECT_EQ(game.now.dialogue.message.text, "and");
-    EXPECT_EQ(Get(V + 1), 1);  // it goes on, but the next message waits
+    EXPECT_EQ(Get(V + 1), 1);  // the script continues, but the next message waits
     EXPECT_EQ(Get(V + 2), 0);
     CloseMessage();
     RunFrames(1);
     EXPECT_EQ(Get(V + 2), 1);
-    game.state.system.messagePrefix = "<C>";  // around every message, but no message
+    game.state.system.messagePrefix = "<C>";  // a prefix alone doesn't make an empty message appear
     Run({Line(0, Code::Message, {}, {"\\s[1]"}), Line(0, Code::Set, {V + 2, 2})});
     EXPECT_EQ(Get(V + 2), 2);
     EXPECT_EQ(GetText(system_id::LastMessage), "and");
@@ -363,17 +363,17 @@ TEST_F(Windows, EveryChoiceReachesItsCase) {
     }
     EXPECT_EQ(Get(V + 3), 5);
 
-    // Nothing to choose: the cancelled case.
+    // If all choices are empty, the cancel case runs.
     Run({Line(0, Code::Choices, {1, 0, 1}, {"", ""}), Line(1, Code::Set, {V + 1, 1}), Line(0, Code::Case, {1}),
          Line(1, Code::Set, {V + 1, 2})},
         2);
     EXPECT_EQ(Get(V + 1), 2);
-    EXPECT_EQ(Get(system_id::FirstChoice), 0) << "it is not meant for the next choices";
+    EXPECT_EQ(Get(system_id::FirstChoice), 0) << "the initial selection must not carry over to the next choices";
 }
 
-TEST_F(Windows, AnAnswerOutlastsTheNextQuestion) {
+TEST_F(Windows, AnAnswerIsKeptWhenAnotherScriptAsksNext) {
     Run({Line(0, Code::Choices, {-1, 0, Keep, V + 1}, {"a", "b"}), Line(0, Code::End)});
-    Interpreter earlier;  // in each frame
+    Interpreter earlier;  // runs before the first script in each frame
     earlier.Start(game, List({Line(0, Code::Choices, {-1, 0, Keep, V + 2}, {"c", "d", "e"}), Line(0, Code::End)}), 1,
                   4);
     for (const int result : {1, 2}) {
@@ -396,7 +396,7 @@ TEST_F(Windows, AnEndedScriptLeavesNoOpenQuestion) {
     EXPECT_EQ(Get(V + 1), 1);
 }
 
-TEST_F(Commands, ButtonsAreReadSimulatedAndForbidden) {
+TEST_F(Commands, ButtonsAreReadSimulatedAndDisabled) {
     game.input.decide.pressed = game.input.sides[Input::Left].held = true;
     Run({Line(0, Code::ReadInput, {V + 1, 0, 1}), Line(0, Code::ReadInput, {V + 2, 0, 0}),
          Line(0, Code::WaitInput, {V + 3, 6}), Line(0, Code::Set, {V + 4, 1})},
@@ -417,15 +417,15 @@ TEST_F(Commands, ButtonsAreReadSimulatedAndForbidden) {
     EXPECT_EQ(game.input.allowed.hero, (std::array{false, true, true, true, false, true, true}));
     game.run.start.screenScale = 2;
     Run({Line(0, Code::ReadInput, {V + 1, 20})});
-    EXPECT_EQ(Get(V + 1), -1);  // nobody touches the screen
+    EXPECT_EQ(Get(V + 1), -1);  // no touch input
     Run({Line(0, Code::SimulateInput, {1, 8, 100, 50})});
     game.input.Poll(game, {});
     EXPECT_EQ(Get(system_id::MouseX), 100);
     EXPECT_EQ(Get(system_id::MouseY), 50);
 }
 
-// As a parallel event asks: its list begins again in every frame.
-TEST_F(Commands, AButtonOfThePadIsNewlyPressedOnce) {
+// Polls as a parallel event does, by restarting the command list every frame.
+TEST_F(Commands, AGamepadButtonCountsAsPressedForOneFrame) {
     constexpr uint32_t first = 0x10, second = 0x20;
     const struct {
         uint32_t held;
@@ -439,11 +439,11 @@ TEST_F(Commands, AButtonOfThePadIsNewlyPressedOnce) {
         Run({Line(0, Code::ReadInput, {V + 1, 4, 1, 301}), Line(0, Code::ReadInput, {V + 2, 4, 1, 302}),
              Line(0, Code::ReadInput, {V + 3, 4, 1}), Line(0, Code::ReadInput, {V + 4, 4, 1, -1})});
         EXPECT_EQ(std::tuple(Get(V + 1), Get(V + 2), Get(V + 3)), std::tuple(frame.isFirst, frame.isSecond, frame.any));
-        EXPECT_EQ(Get(V + 4), frame.any != 0) << "what is no code stands for any button";
+        EXPECT_EQ(Get(V + 4), frame.any != 0) << "an invalid code means any button";
     }
 }
 
-TEST_F(Commands, WhatIsTypedCanBeReadByAll) {
+TEST_F(Commands, TypedTextIsReadableDuringInput) {
     library::StartTextInput();
     Run({Line(0, Code::InputText, {S + 1}, {"Aki\\Save"})});
     EXPECT_EQ(GetText(system_id::TypedText), "Aki\\Save");
@@ -452,7 +452,7 @@ TEST_F(Commands, WhatIsTypedCanBeReadByAll) {
     library::EndTextInput();
 }
 
-TEST_F(Commands, ThePlayerGoesOnTypingBehindAnotherScriptsField) {
+TEST_F(Commands, TypingResumesAfterAnotherScriptsTextField) {
     library::StartTextInput();
     const auto type = [](std::u32string_view text) {
         for (const char32_t code : text) library::PushInputChar(code);
@@ -478,7 +478,7 @@ protected:
     ProgramFolder folder;
 };
 
-TEST_F(Files, TextsGoOutAndComeBack) {
+TEST_F(Files, AreWrittenReadCopiedListedAndDeleted) {
     Run({Line(0, Code::WriteFile, {0, 0, V + 1}, {"notes/a.txt", "one\ntwo"}),
          Line(0, Code::WriteFile, {0, 1}, {"notes/a.txt", "3"}),
          Line(0, Code::ReadFile, {S + 1, 0, V + 2}, {"notes/a.txt"}), Line(0, Code::WriteFile, {2}, {"b.bin", "AP8="}),
@@ -494,17 +494,17 @@ TEST_F(Files, TextsGoOutAndComeBack) {
     const std::string drawn = R"(\c[2]red \f[30]large \i[7] \mx[-4]\cE[-1]\sp[0]\-[-3])";
     Run({Line(0, Code::WriteFile, {}, {"d.txt", drawn})});
     EXPECT_EQ(support::ReadText(folder / "d.txt"), drawn);
-    Variables(game).Put(S + 5, "a\r\nb");  // from elsewhere
+    Variables(game).Put(S + 5, "a\r\nb");  // a string that already contains CRLF
     Run({Line(0, Code::WriteFile, {}, {"c.txt", "\\s[5]"})});
     EXPECT_EQ(support::ReadText(folder / "c.txt"), "a\r\nb");
     EXPECT_EQ(GetText(S + 3), "B.bin");
     const int expected[] = {1, 1, 1, 1, 1, 0, 2};
     for (int i = 0; i < 7; ++i) EXPECT_EQ(Get(V + 1 + i), expected[i]) << i;
     game.run.start.dataFolder = folder / "Data/";
-    EXPECT_EQ(GetText(system_id::DataFolder), "Data/");  // as scripts name files
+    EXPECT_EQ(GetText(system_id::DataFolder), "Data/");  // relative to the game folder
 }
 
-TEST_F(Files, ACopiedSaveIsOneAtOnce) {
+TEST_F(Files, ACopiedSaveIsReadableImmediately) {
     constexpr int holdsSave = system_id::HoldsSave;
     data.databases[Database::Changeable] = std::make_shared<const Database>();
     Run({Line(0, Code::Save, {1}), Line(0, Code::ReadSave, {2, holdsSave, V + 1}),
@@ -514,13 +514,13 @@ TEST_F(Files, ACopiedSaveIsOneAtOnce) {
     EXPECT_EQ(Get(V + 2), 1);
 }
 
-TEST_F(Files, ASaveIsOneHoweverItIsCalled) {
+TEST_F(Files, AllSpellingsOfASaveNameReferToTheSameSave) {
     constexpr int holdsSave = system_id::HoldsSave;
     data.databases[Database::Changeable] = std::make_shared<const Database>();
     Run({Line(0, Code::WriteSave, {1, V + 1, 5}, {"Save/Slot"}),
          Line(0, Code::ReadSave, {1, V + 1, V + 2}, {"SAVE/slot"})});
     EXPECT_EQ(Get(V + 2), 5);
-    Put(V + 1, 6);  // the player has come further
+    Put(V + 1, 6);  // the player has made progress
     Run({Line(0, Code::ReadSave, {0, V + 1, V + 7}, {"Save/Slot01.sav ."}), Line(0, Code::Save, {1}, {"save\\\\Slot"}),
          Line(0, Code::WriteSave, {1, V + 3, 7}, {"Save/Slot"}),
          Line(0, Code::ReadSave, {0, V + 1, V + 7}, {"Save/Slot01.sav ."}),
@@ -536,15 +536,15 @@ TEST_F(Files, ASaveIsOneHoweverItIsCalled) {
     EXPECT_TRUE(reports.empty());
 }
 
-TEST_F(Files, ARandomSaveSlotIsDrawnOnce) {
+TEST_F(Files, ARandomSaveSlotIsEvaluatedOnce) {
     auto expected = game.state.variables.random;
     expected.Next();
     Run({Line(0, Code::ReadSave, {RandomIds + 9, V + 1, V + 2}, {"Save/Slot"})});
     EXPECT_EQ(game.state.variables.random.state, expected.state);
 }
 
-// In the same frame, before it is written and while it is on its way to the disk.
-TEST_F(Files, ASaveIsThereForEveryCommand) {
+// Each command runs in the same frame as the save, while the write is still pending or in progress.
+TEST_F(Files, APendingSaveIsVisibleToEveryFileCommand) {
     data.databases[Database::Changeable] = std::make_shared<const Database>();
     const std::string save = "Save/Slot01.sav";
     const EventCommand commands[] = {
@@ -563,8 +563,8 @@ TEST_F(Files, ASaveIsThereForEveryCommand) {
     EXPECT_TRUE(reports.empty());
 }
 
-// A menu has looked into a save: whichever command changes its file, it looks again.
-TEST_F(Files, AreLookedAtAnewWhicheverCommandChangesThem) {
+// A save is cached once a menu has read it. Every command that changes its file must evict it.
+TEST_F(Files, ChangingASaveFileEvictsItFromTheCache) {
     game.state.changeable.tables = {
         DataTable{.name = "items", .fields = PlaceFields({{"price"}}), .entries = {{"", {10}}}}};
     support::WriteText(folder / "other.txt", "other");
@@ -585,14 +585,14 @@ TEST_F(Files, AreLookedAtAnewWhicheverCommandChangesThem) {
     EXPECT_TRUE(reports.empty());
 }
 
-TEST_F(Files, AreMissedWhereTheyAreNeeded) {
+TEST_F(Files, MissingFilesAreReportedOnlyWhenNeeded) {
     support::WriteText(folder / "starter", "#!/bin/sh\n");
     const struct {
         EventCommand command;
-        const char* named;  // in the report, if there is one
+        const char* named;  // expected in the report; null means no report
     } cases[] = {
         {Line(0, Code::CopyFile, {V + 1}, {"missing.txt", "b.txt"}), "missing.txt"},
-        {Line(0, Code::DeleteFile, {V + 1}, {"missing.txt"}), nullptr},  // there is nothing to tidy up
+        {Line(0, Code::DeleteFile, {V + 1}, {"missing.txt"}), nullptr},  // nothing to delete
         {Line(0, Code::DeleteFile, {V + 1}, {"missing.sh"}), nullptr},
         {Line(0, Code::DeleteFile, {V + 1}, {"starter"}), "starter"},
     };
@@ -609,7 +609,7 @@ TEST_F(Files, AreMissedWhereTheyAreNeeded) {
     }
 }
 
-TEST_F(Files, DoNotStopTheGameInEveryFrame) {
+TEST_F(Files, ErrorsAreNotReportedEveryFrame) {
     game.state.changeable.tables.resize(1);
     std::filesystem::create_directory(folder / "taken");
     interpreter.main = true;
@@ -631,8 +631,8 @@ TEST_F(Files, DoNotStopTheGameInEveryFrame) {
     }
 }
 
-// The memory stick was pulled out.
-TEST_F(Files, ThePlayerIsToldThatTheGamesFolderIsGone) {
+// For example, the game's USB stick was unplugged.
+TEST_F(Files, AMissingGameFolderIsReported) {
     const support::TemporaryFolder elsewhere;
     std::filesystem::rename(folder.path, elsewhere / "game");
     Put(V + 1, 5);
@@ -642,7 +642,7 @@ TEST_F(Files, ThePlayerIsToldThatTheGamesFolderIsGone) {
     EXPECT_EQ(reports[0].find("space"), std::string::npos) << reports[0];
 }
 
-TEST_F(Files, ScriptsStayInTheirFolder) {
+TEST_F(Files, ScriptsCannotAccessForbiddenPaths) {
     support::WriteText(folder / "a.txt", "x");  // so that copying doesn't fail for lack of a source
     support::WriteText(folder / "Data/b.txt", "x");
     const EventCommand refused[] = {
@@ -662,7 +662,7 @@ TEST_F(Files, ScriptsStayInTheirFolder) {
     for (const auto& command : refused) {
         SCOPED_TRACE(testing::PrintToString(command.texts));
         reports.clear();
-        game.now.reports.times.clear();  // else the fourth of a kind is only logged
+        game.now.reports.times.clear();  // otherwise the fourth identical report would only be logged
         Put(V + 1, 5);
         Run({command});
         EXPECT_EQ(reports.size(), 1u);
@@ -670,7 +670,7 @@ TEST_F(Files, ScriptsStayInTheirFolder) {
     }
 }
 
-TEST_F(Files, NoLinkLeadsScriptsOut) {
+TEST_F(Files, LinksDoNotLetScriptsLeaveTheGameFolder) {
     const support::TemporaryFolder outside;
     support::WriteText(outside / "secret.txt", "secret");
     for (const char* name : {"link.txt", "notes.txt.new", "shot.png.new", "_NetDownloadData"})
@@ -687,7 +687,7 @@ TEST_F(Files, NoLinkLeadsScriptsOut) {
     EXPECT_EQ(support::ReadText(folder / "hard.txt"), "secretx");
 }
 
-TEST_F(Files, TheDesktopOpensOnlyWhatShowsSomething) {
+TEST_F(Files, OnlyDocumentsInTheGameFolderAreOpenedExternally) {
     support::WriteText(folder / "xdg-open", "#!/bin/sh\necho \"${1##*/}\" >> \"$0.txt\"\n");
     std::filesystem::permissions(folder / "xdg-open", std::filesystem::perms::owner_all);
     for (const char* name : {"setup.exe", "Notes.txt"}) support::WriteText(folder / name, "");
@@ -702,7 +702,7 @@ TEST_F(Files, TheDesktopOpensOnlyWhatShowsSomething) {
     EXPECT_EQ(opened(), "Notes.txt\n");
 }
 
-TEST_F(Files, TheKeyIsOutOfReach) {
+TEST_F(Files, ScriptsCannotAccessTheKeyFile) {
     support::WriteText(folder / "Data.key", "secret");
     ASSERT_TRUE(library::ReadKeyFile(folder / "Data.key"));
     for (const auto& command : {Line(0, Code::ReadFile, {S + 1, 0, V + 1}, {"Data.key"}),
@@ -719,7 +719,7 @@ TEST_F(Files, TheKeyIsOutOfReach) {
     EXPECT_EQ(support::ReadText(folder / "Data.key"), "secret");
 }
 
-TEST_F(Files, PackedOnesAnswerLikeLooseOnes) {
+TEST_F(Files, PackedFilesBehaveLikeLooseFiles) {
     support::WriteText(folder / "Data/Picture/a.png", "12345");
     const auto ask = [&] {
         Run({Line(0, Code::ListFiles, {S + 1, 0, V + 1}, {"Data/picture/*.PNG"}),
@@ -756,7 +756,7 @@ TEST_F(Files, PackedOnesAnswerLikeLooseOnes) {
     library::SetArchiveSettings({});
 }
 
-// The main interpreter and its queue.
+// Tests the main interpreter and its queue of reserved events.
 TEST_F(Commands, AutomaticAndReservedEventsTakeTurns) {
     data.commonEvents.resize(5);
     for (int id = 1; id <= 2; ++id) {

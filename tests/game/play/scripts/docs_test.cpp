@@ -1,4 +1,4 @@
-// What the documentation says is what the program has.
+// Checks that the documented commands, route steps, variables, text codes and examples match the program.
 #include <charconv>
 #include <set>
 #include <sstream>
@@ -14,7 +14,7 @@
 namespace varn {
 namespace {
 
-// The rows below a heading that begin with a number, without their last column: that one explains.
+// Returns the table rows between two headings that start with a number, without their last (description) column.
 std::string Rows(const std::string& file, std::string_view from, std::string_view to) {
     const std::string text = support::ReadText(std::string(DOCS "/") + file);
     const size_t begin = text.find(from), end = text.find(to, begin);
@@ -26,7 +26,7 @@ std::string Rows(const std::string& file, std::string_view from, std::string_vie
     return rows;
 }
 
-TEST(Documentation, NamesEveryCommandWithItsArguments) {
+TEST(Documentation, ListsEveryCommandWithItsArguments) {
     std::ostringstream commands;
     for (const CommandInfo* info : CommandsByCode())
         if (info)
@@ -35,7 +35,7 @@ TEST(Documentation, NamesEveryCommandWithItsArguments) {
     EXPECT_EQ(Rows("event-commands.md", "\n## Commands\n", "\n## Command details"), commands.str());
 }
 
-TEST(Documentation, NamesEveryStepOfRoutes) {
+TEST(Documentation, ListsEveryRouteStep) {
     std::ostringstream steps;
     for (const RouteStep& step : RouteSteps())
         steps << "| " << int(step.code) << " | `" << step.name << "` | " << step.numbers << " |\n";
@@ -49,12 +49,12 @@ std::string Describe(const auto& table) {
     return rows.str();
 }
 
-TEST(Documentation, NamesEverySystemVariableAndString) {
+TEST(Documentation, ListsEverySystemVariableAndString) {
     EXPECT_EQ(Rows("variables.md", "\n## System variables", "\n## System strings"), Describe(SystemVariables()));
     EXPECT_EQ(Rows("variables.md", "\n## System strings", "\n## Characters"), Describe(SystemTexts()));
 }
 
-// A line of an example: indent, code, numbers with "," between them, texts in quotes, and an explanation.
+// Parses a line of an example: indent, code, comma-separated numbers, quoted strings and an explanation.
 EventCommand ReadExample(std::string_view line) {
     const auto skipSpace = [&] { line.remove_prefix(std::min(line.find_first_not_of(' '), line.size())); };
     const auto readNumber = [&] {
@@ -81,7 +81,7 @@ EventCommand ReadExample(std::string_view line) {
     return command;
 }
 
-// The examples, each a list of commands.
+// Returns the command list of each example.
 std::vector<std::vector<EventCommand>> Examples() {
     std::istringstream lines(support::ReadText(DOCS "/event-commands.md"));
     std::vector<std::vector<EventCommand>> examples;
@@ -101,7 +101,7 @@ bool Fit(const Parameters& parameters, size_t given) { return parameters.repeate
 
 class ExamplesOfTheDocumentation : public ScriptWorld {};
 
-TEST_F(ExamplesOfTheDocumentation, AreRightCommands) {
+TEST_F(ExamplesOfTheDocumentation, AreValidCommandLists) {
     const auto examples = Examples();
     EXPECT_GE(examples.size(), 6u);
     for (const auto& example : examples) {
@@ -117,15 +117,15 @@ TEST_F(ExamplesOfTheDocumentation, AreRightCommands) {
     }
 }
 
-// The one with the lamps is the hardest to read, so it is run.
-TEST_F(ExamplesOfTheDocumentation, LightsFiveLamps) {
+// The lamp example is the hardest to verify by reading, so it is also run.
+TEST_F(ExamplesOfTheDocumentation, TheLampExampleLightsFiveLamps) {
     for (const auto& example : Examples())
         if (example[0].Code() == Code::Loop) Run(example, 100);
     for (int event = 0; event < 7; ++event) EXPECT_EQ(Get(1000000 + event * 10), event && event < 6);
     EXPECT_TRUE(reports.empty());
 }
 
-TEST_F(ExamplesOfTheDocumentation, NameEveryTextCode) {
+TEST_F(ExamplesOfTheDocumentation, ListEveryTextCode) {
     std::istringstream lines(support::ReadText(DOCS "/text-codes.md"));
     std::set<int> tokens;
     int values = 0;
@@ -142,7 +142,7 @@ TEST_F(ExamplesOfTheDocumentation, NameEveryTextCode) {
     }
     std::set<int> known;
     for (int token = int(Token::Backslash); token <= int(Token::ShadowOff); ++token)
-        if (token != 8 && token != 10 && token != 13 && token != 28) known.insert(token);  // these have no code
+        if (token != 8 && token != 10 && token != 13 && token != 28) known.insert(token);  // unused token numbers
     EXPECT_EQ(tokens, known);
     EXPECT_EQ(values, 11);
 }

@@ -1,4 +1,4 @@
-// Commands that need a window, and what they show in it.
+// Tests of commands that need a window, and of what they draw in it.
 #include "game/data/script_writer.h"
 #include "game/play/frame.h"
 #include "game/play/scripts/interpreter.h"
@@ -10,7 +10,7 @@
 namespace varn {
 namespace {
 
-// An empty map, and nobody on it.
+// An empty map without characters.
 class OnTheScreen : public TextWorld {
 protected:
     OnTheScreen() {
@@ -23,7 +23,7 @@ protected:
         TextWorld::TearDown();
     }
 
-    void Run(std::vector<EventCommand> commands) {  // for one frame
+    void Run(std::vector<EventCommand> commands) {  // runs and draws one frame
         interpreter.Start(game, List(std::move(commands)), 1, -1);
         interpreter.RunFrame(game);
         game.state.pictures->UpdateAll(game);
@@ -35,7 +35,7 @@ protected:
     Interpreter interpreter;
 };
 
-TEST_F(OnTheScreen, AColourThatIsNotGivenStays) {
+TEST_F(OnTheScreen, AnOmittedColourChannelIsUnchanged) {
     const struct {
         int red, green, blue;
         uint32_t seen;
@@ -43,11 +43,11 @@ TEST_F(OnTheScreen, AColourThatIsNotGivenStays) {
     for (const auto& [red, green, blue, seen] : cases) {
         Run({Square(1),
              Line(0, Code::MovePicture, {1, Keep, 0, 0, Keep, Keep, 15, 0, Keep, Keep, Keep, 0, red, green, blue})});
-        EXPECT_EQ(Corner() & 0xF0F0F0, seen);  // however it is rounded
+        EXPECT_EQ(Corner() & 0xF0F0F0, seen);  // ignores rounding differences
     }
 }
 
-TEST_F(OnTheScreen, AStillMapIsTakenWhenItIsAskedFor) {
+TEST_F(OnTheScreen, AStillMapIsCapturedEachTimeItIsRequested) {
     Run({Square(-1), Line(0, Code::Display, {0})});
     Run({Line(0, Code::ErasePicture, {-1})});
     EXPECT_EQ(Corner(), 0xFFFFFFu);
@@ -55,7 +55,7 @@ TEST_F(OnTheScreen, AStillMapIsTakenWhenItIsAskedFor) {
     EXPECT_EQ(Corner(), 0u);
 }
 
-TEST_F(OnTheScreen, AMovieIsAwaitedFromTheFrameThatShowsIt) {
+TEST_F(OnTheScreen, AMovieCanBeAwaitedInTheFrameThatShowsIt) {
     support::RunFfmpeg("-f lavfi -i \"color=red:s=32x16:r=25:d=1\" -c:v libtheora " + folder / "Clip.ogv");
     Run({Line(0, Code::Picture, {1}, {"Clip.ogv"}), Line(0, Code::WaitUntil, {8, 1})});
     EXPECT_TRUE(interpreter.Running());
@@ -64,7 +64,7 @@ TEST_F(OnTheScreen, AMovieIsAwaitedFromTheFrameThatShowsIt) {
     EXPECT_FALSE(interpreter.Running());
 }
 
-TEST_F(OnTheScreen, TheClipboardGetsCodesAsTheyAreWritten) {
+TEST_F(OnTheScreen, TheClipboardGetsCodesAsWritten) {
     const std::string text = R"(\c[2]C:\Town)";
     Run({Line(0, Code::SetText, {system_id::Clipboard}, {text})});
     EXPECT_EQ(library::ReadClipboardText(), text);

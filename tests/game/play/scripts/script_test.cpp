@@ -20,7 +20,7 @@ constexpr int Most = std::numeric_limits<int>::max(), Least = std::numeric_limit
 
 class Scripts : public ScriptWorld {};
 
-TEST_F(Scripts, CalculateWithoutSurprises) {
+TEST_F(Scripts, ArithmeticHandlesOverflowAndEdgeCases) {
     const struct {
         int old, assign, value, flags, result;
     } cases[] = {
@@ -36,15 +36,15 @@ TEST_F(Scripts, CalculateWithoutSurprises) {
         Put(V + 1, c.old);
         Put(V + 2, c.old);
         Put(V + 3, c.value);
-        Run({Line(0, Code::Set, {V + 1, V + 3, c.assign, 0, 0, c.flags}),            // assigned
-             Line(0, Code::Set, {V + 2, V + 2, 0, c.assign, V + 3, c.flags | 8}),    // a is the id itself ...
-             Line(0, Code::Set, {V + 4, V + 2, 0, c.assign, V + 3, c.flags | 2})});  // ... and is read through
+        Run({Line(0, Code::Set, {V + 1, V + 3, c.assign, 0, 0, c.flags}),            // as the assignment operator
+             Line(0, Code::Set, {V + 2, V + 2, 0, c.assign, V + 3, c.flags | 8}),    // `a` is a literal
+             Line(0, Code::Set, {V + 4, V + 2, 0, c.assign, V + 3, c.flags | 2})});  // `a` is read indirectly
         EXPECT_EQ(Get(V + 1), c.result);
     }
 }
 
-// The same calculation as steps and as a command that looks everything up.
-TEST_F(Scripts, GiveTheSameResultByEveryRoad) {
+// The same calculation must give the same result as compiled steps and as a command that looks up its operands.
+TEST_F(Scripts, CompiledAndGeneralCalculationsAgree) {
     for (int calculate = 0; calculate <= 21; ++calculate) {
         if (calculate == 13) continue;  // random
         SCOPED_TRACE(calculate);
@@ -60,7 +60,7 @@ TEST_F(Scripts, GiveTheSameResultByEveryRoad) {
     }
 }
 
-TEST_F(Scripts, TellNumbersFromPlaces) {
+TEST_F(Scripts, DistinguishNumbersFromVariableIds) {
     Run({Line(0, Code::Set, {V + 1, 999999}), Line(0, Code::Set, {V + 2, -1000000}),
          Line(0, Code::Set, {V + 3, 1000000}), Line(0, Code::Set, {V + 4, 1000000, 0, 0, 0, 8})});
     EXPECT_EQ(Get(V + 1), 999999);
@@ -77,18 +77,18 @@ TEST_F(Scripts, TellNumbersFromPlaces) {
     EXPECT_EQ(Get(system_id::RuntimeVersion), 306);
 }
 
-TEST_F(Scripts, ReportWrongPlacesAndChangeNothing) {
+TEST_F(Scripts, ReportInvalidReferencesAndChangeNothing) {
     const struct {
         EventCommand command;
         const char* says;
     } cases[] = {
         {Line(0, Code::Set, {V + 200, 1}), "201"},      // beyond the 100 variables
         {Line(0, Code::Set, {2100020, 1}), "21"},       // beyond the spare set
-        {Line(0, Code::Set, {1500000, 1}), "1500000"},  // the old form
+        {Line(0, Code::Set, {1500000, 1}), "1500000"},  // an obsolete kind of ID
         {Line(0, Code::Set, {V + 1, 1500000}), "1500000"},
-        {Line(0, Code::Set, {12345, 1}), "12345"},      // a number is no place
-        {Line(0, Code::Set, {15000005, 1, 1}), ""},     // a text, not a number
-        {Line(0, Code::Set, {S + 1, 3, 0, 1, 4}), ""},  // a string takes no sum
+        {Line(0, Code::Set, {12345, 1}), "12345"},      // a plain number is not a variable
+        {Line(0, Code::Set, {15000005, 1, 1}), ""},     // a string variable
+        {Line(0, Code::Set, {S + 1, 3, 0, 1, 4}), ""},  // a string can't be assigned a calculation
         {Line(0, Code::SetText, {V + 1}, {"text"}), "text"},
         {Line(0, Code::Call, {77}), "77"},
         {Line(0, Code::Jump, {}, {"nowhere"}), "nowhere"},
@@ -103,13 +103,13 @@ TEST_F(Scripts, ReportWrongPlacesAndChangeNothing) {
         EXPECT_THAT(reports[0], HasSubstr(c.says));
         EXPECT_EQ(Get(V + 1), 0);
     }
-    EXPECT_EQ(Get(V + 50), int(std::size(cases)));  // each script went on
+    EXPECT_EQ(Get(V + 50), int(std::size(cases)));  // every script continued
     EXPECT_EQ(Get(V + 200), 0);
     EXPECT_EQ(reports.size(), 1u);
 }
 
-// Also of values that are looked up in front of a comparison or a loop.
-TEST_F(Scripts, ReportTheLineThatIsWrong) {
+// This includes operands that are looked up before a comparison or a loop.
+TEST_F(Scripts, ReportTheLineOfAnError) {
     for (const auto& wrong : {Line(0, Code::If, {0, 1500000, 0, 1}), Line(0, Code::Loop, {1, 1500000})}) {
         SCOPED_TRACE(wrong.args[0]);
         reports.clear();
@@ -119,14 +119,14 @@ TEST_F(Scripts, ReportTheLineThatIsWrong) {
     }
 }
 
-TEST_F(Scripts, PutNumbersIntoTextsOnlyAsTheyAre) {
+TEST_F(Scripts, StoreOnlyPlainNumbersInStrings) {
     Run({Line(0, Code::Set, {S + 1, 42}), Line(0, Code::Set, {S + 2, 40, 0, 1, 2})});
     EXPECT_EQ(GetText(S + 1), "42");
     EXPECT_EQ(GetText(S + 2), "");
     EXPECT_EQ(reports.size(), 1u);
 }
 
-// What a list does, written down as it passes: every Note adds its number to the trace.
+// Traces the control flow of a command list: each `Mark` appends its text to a string variable.
 class Flow : public ScriptWorld {
 protected:
     static EventCommand Mark(int indent, std::string letter) {
@@ -138,7 +138,7 @@ protected:
         return GetText(S);
     }
 
-    // An endless loop of the command, until the window is closed at its third look.
+    // Runs `command` in an endless loop. The window is closed the third time that its messages are pumped.
     void LiveWith(const EventCommand& command) {
         ASSERT_TRUE(library::StartWindow());
         static int looks;
@@ -152,14 +152,14 @@ protected:
         const int passes = Get(V + 1);
         EXPECT_LT(passes, 10000);
         RunFrames(1);
-        EXPECT_LE(Get(V + 1), passes + 1) << "nothing runs any more";
+        EXPECT_LE(Get(V + 1), passes + 1) << "the loop has stopped";
         library::EndWindow();
-        ASSERT_TRUE(library::StartWindow());  // takes the request back
+        ASSERT_TRUE(library::StartWindow());  // clears the quit request
         library::EndWindow();
     }
 };
 
-TEST_F(Flow, LoopsRunTheirBodyAsOftenAsAsked) {
+TEST_F(Flow, LoopsRunTheGivenNumberOfTimes) {
     const auto loop = [](int count) {
         return std::vector{Line(0, Code::Loop, {count, V + 1}), Mark(1, "\\v[1]"), Line(0, Code::End), Mark(0, ".")};
     };
@@ -167,13 +167,13 @@ TEST_F(Flow, LoopsRunTheirBodyAsOftenAsAsked) {
     EXPECT_EQ(Trace(loop(3)), "012.");
     Put(V + 2, 2);
     EXPECT_EQ(Trace(loop(V + 2)), "01.");
-    // The counter may lie where only a command can write.
+    // The counter may be a variable that only a command, not a compiled step, can write.
     EXPECT_EQ(Trace({Line(0, Code::Loop, {3, 15000001}), Mark(1, "x"), Line(0, Code::End),
                      Line(0, Code::Loop, {2, 1000017}), Mark(1, "\\self[7]"), Line(0, Code::End)}),
               "xxx00");
 }
 
-TEST_F(Flow, BreakAndContinueCountTheirLevels) {
+TEST_F(Flow, BreakAndContinueApplyToTheGivenLevel) {
     const auto nested = [](EventCommand leave) {
         return std::vector{Line(0, Code::Loop, {2}), Mark(1, "a"), Line(1, Code::Loop, {2}), Mark(2, "b"),
                            std::move(leave),         Mark(2, "c"), Line(1, Code::End),       Mark(1, "d"),
@@ -186,7 +186,7 @@ TEST_F(Flow, BreakAndContinueCountTheirLevels) {
     EXPECT_EQ(Trace(nested(Line(2, Code::Continue, {2}))), "abab.");
 }
 
-TEST_F(Flow, BranchesTakeTheCaseThatHolds) {
+TEST_F(Flow, BranchesRunTheMatchingCase) {
     const auto with = [](EventCommand opener) {
         return std::vector{std::move(opener),        Mark(1, "0"), Line(0, Code::Case, {1}), Mark(1, "1"),
                            Line(0, Code::Case, {2}), Mark(1, "2"), Line(0, Code::Else),      Mark(1, "e"),
@@ -199,14 +199,14 @@ TEST_F(Flow, BranchesTakeTheCaseThatHolds) {
     } cases[] = {
         {Line(0, Code::If, {0, V + 1, 0, 5}), "0."},
         {Line(0, Code::If, {0, V + 1, 2, 5}), "e."},
-        {Line(0, Code::If, {0, V + 1, 2, 5, V + 1, 5, 5}), "1."},               // the first one that holds
+        {Line(0, Code::If, {0, V + 1, 2, 5, V + 1, 5, 5}), "1."},               // the first match wins
         {Line(0, Code::If, {0, V + 1, 6, 8, V + 1, 7, 5, V + 1, 6, 4}), "2."},  // bits
         {Line(0, Code::If, {0, V + 1, 1, 5, V + 1, 1, 5}), "e."},
         {Line(0, Code::If, {1, V + 1, 0, 5, V + 1, 4, 4}), "0."},  // all
         {Line(0, Code::If, {1, V + 1, 0, 5, V + 1, 4, 6}), "e."},
-        {Line(0, Code::If, {2, V + 1, 0, 4, V + 1, 0, 5}), "0."},  // one
+        {Line(0, Code::If, {2, V + 1, 0, 4, V + 1, 0, 5}), "0."},  // any
         {Line(0, Code::If, {2, V + 1, 0, 4, V + 1, 0, 6}), "e."},
-        {Line(0, Code::If, {0, 1000000, 0, 1, 4000000, 0, 0}), "1."},  // places that must be looked up
+        {Line(0, Code::If, {0, 1000000, 0, 1, 4000000, 0, 0}), "1."},  // IDs that need a lookup
         {Line(0, Code::IfText, {0, 0}, {"\\v[1]", "5"}), "0."},
         {Line(0, Code::IfText, {0, 2, 4}, {"abc", "x", "abc", "ab"}), "1."},
         {Line(0, Code::IfText, {1, 5, 6}, {"abc", "bc", "a", "b"}), "0."},
@@ -214,7 +214,7 @@ TEST_F(Flow, BranchesTakeTheCaseThatHolds) {
         {Line(0, Code::Switch, {V + 1, 3, 4, 5}), "2."},
         {Line(0, Code::Switch, {V + 1, 5, 5}), "0."},
         {Line(0, Code::Switch, {V + 1, 7}), "e."},
-        {Line(0, Code::Switch, {V + 1, 1, 1, 1, 5}), "."},  // a case without a part of its own
+        {Line(0, Code::Switch, {V + 1, 1, 1, 1, 5}), "."},  // the matching case has no block
         {Line(0, Code::SwitchText, {}, {"b", "a", "b", "b"}), "1."},
         {Line(0, Code::SwitchText, {}, {"x", "a"}), "e."},
     };
@@ -224,11 +224,11 @@ TEST_F(Flow, BranchesTakeTheCaseThatHolds) {
     }
 }
 
-TEST_F(Flow, CaseZeroMayHaveItsMarker) {
+TEST_F(Flow, CaseZeroMayHaveAnExplicitMarker) {
     EXPECT_EQ(Trace({Line(0, Code::Switch, {4, 4, 5}), Line(0, Code::Case, {0}), Mark(1, "0"), Line(0, Code::Case, {1}),
                      Mark(1, "1"), Line(0, Code::End), Mark(0, ".")}),
               "0.");
-    // Also behind a note, or behind another case.
+    // The marker may also come after a note or another case.
     for (const EventCommand& opener : {Line(0, Code::Switch, {4, 4, 5}), Line(0, Code::If, {0, 4, 0, 4})})
         for (const EventCommand& first : {Line(0, Code::Note), Line(0, Code::Case, {1})})
             EXPECT_EQ(Trace({opener, first, Line(0, Code::Case, {0}), Mark(1, "0"), Line(0, Code::End)}), "0");
@@ -239,9 +239,9 @@ TEST_F(Flow, CaseZeroMayHaveItsMarker) {
                   "a");
 }
 
-TEST_F(Flow, ListsWithoutAnEndCloseAtTheirEnd) {
+TEST_F(Flow, UnclosedBlocksCloseAtTheEndOfTheList) {
     EXPECT_EQ(Trace({Line(0, Code::Loop, {2}), Mark(1, "a"), Line(1, Code::If, {0, 1, 0, 2}), Mark(2, "b")}), "aa");
-    ASSERT_EQ(reports.size(), 1u);  // of all mistakes in the list
+    ASSERT_EQ(reports.size(), 1u);  // one report lists all errors in the list
     EXPECT_THAT(reports[0], HasSubstr("line 0 ]: Loop has no matching End"));
     EXPECT_THAT(reports[0], HasSubstr("line 2 ]: If has no matching End"));
     EXPECT_EQ(Trace({Line(0, Code::Case, {1}), Mark(0, "a"), Line(60, Code::Loop, {3}), Mark(0, "b"),
@@ -250,7 +250,7 @@ TEST_F(Flow, ListsWithoutAnEndCloseAtTheirEnd) {
     EXPECT_EQ(reports.size(), 2u);
 }
 
-TEST_F(Flow, MistakesAreToldOnceUntilTheListChanges) {
+TEST_F(Flow, ErrorsAreReportedOnceUntilTheListChanges) {
     bool wasSlow = false;
     SetErrorPresenter([&](const ErrorReport& report) {
         if (IsAboutSlowFrame(report)) {
@@ -258,12 +258,11 @@ TEST_F(Flow, MistakesAreToldOnceUntilTheListChanges) {
             return;
         }
         reports.push_back(report.text);
-        if (reports.size() == 2) usleep(600000);  // the author reads it
+        if (reports.size() == 2) usleep(600000);  // the author reads the report
     });
     Common(1, {Line(0, Code::Loop), Line(1, Code::Wait, {1})});
     EXPECT_EQ(reports.size(), 1u);
-    Run({Line(0, Code::WatchVariable, {1, V + 1}),
-         Line(0, Code::WatchVariable, {0, V + 1})});  // everything is compiled anew
+    Run({Line(0, Code::WatchVariable, {1, V + 1}), Line(0, Code::WatchVariable, {0, V + 1})});  // recompiles every list
     EXPECT_EQ(reports.size(), 1u);
     data.commonEvents[1].commands = List({Line(0, Code::Case)});
     wasSlow = false;
@@ -272,7 +271,7 @@ TEST_F(Flow, MistakesAreToldOnceUntilTheListChanges) {
          Line(0, Code::WatchVariable, {0, V + 1})});
     EXPECT_EQ(reports.size(), 2u);
     const int64_t scriptMs = library::GetMillisecondTime() - begin - 600;
-    EXPECT_TRUE(!wasSlow || scriptMs >= 500) << "the time for which the report was open must not count as the script's";
+    EXPECT_TRUE(!wasSlow || scriptMs >= 500) << "time spent showing a report must not count as script time";
 }
 
 TEST_F(Flow, JumpsFindLabels) {
@@ -282,37 +281,37 @@ TEST_F(Flow, JumpsFindLabels) {
     EXPECT_EQ(Trace({Mark(0, "n"), Line(0, Code::Jump, {}, {"\\s[0]"}), Mark(0, "a"), Line(0, Code::Label, {}, {"n"}),
                      Mark(0, "b")}),
               "nb");
-    // Into a loop that has not begun: it ends at its End.
+    // After a jump into a loop that hasn't started, the loop exits at its End.
     EXPECT_EQ(Trace({Line(0, Code::Jump, {}, {"in"}), Line(0, Code::Loop, {5}), Line(1, Code::Label, {}, {"in"}),
                      Mark(1, "a"), Line(0, Code::End)}),
               "a");
     Trace({Line(0, Code::Loop, {0}), Line(1, Code::Label, {}, {"in"}), Line(1, Code::Set, {V + 1, 1, 1}),
            Line(0, Code::End), Line(0, Code::If, {0, V + 1, 0, 0}), Line(1, Code::Jump, {}, {"in"}),
            Line(0, Code::End)});
-    EXPECT_EQ(Get(V + 1), 1) << "nor has one without passes";
+    EXPECT_EQ(Get(V + 1), 1) << "the same applies to a loop with a count of 0";
 }
 
-TEST_F(Flow, CallsHandOverNumbersAndTextsAndReturnAResult) {
+TEST_F(Flow, CallsPassNumbersAndStringsAndReturnAResult) {
     Common(1, {Mark(0, "\\cself[0]\\cself[5]"), Line(0, Code::Return, {1600001}, {"\\cself[5]!"}), Mark(0, "never")});
     EXPECT_EQ(
         Trace({Line(0, Code::Call, {1, V + 1, 7, 8}, {"", "x"}), Line(0, Code::Call, {1, S + 1, 9}), Mark(0, ".")}),
         "7x9x.");
     EXPECT_EQ(Get(V + 1), 8);
     EXPECT_EQ(GetText(S + 1), "x!");
-    // By name, and with a result that is another self variable of the caller.
+    // Call by name, storing the result in one of the caller's self variables.
     data.commonEvents[1].name = "shop";
     EXPECT_EQ(Trace({Line(0, Code::Call, {0, 1100003, 1, 2}, {"shop"})}), "1x");
-    EXPECT_EQ(Get(1100003), 0);  // no event runs now
+    EXPECT_EQ(Get(1100003), 0);  // no event is running now
     EXPECT_EQ(game.state.variables.FindSelf(1, 3, 3), 2);
 }
 
-TEST_F(Flow, AnEventMayCallItselfWithItsNumbersExchanged) {
+TEST_F(Flow, AnEventMayCallItselfWithSwappedArguments) {
     Common(1, {Mark(0, "\\cself[0]\\cself[1] "), Line(0, Code::If, {0, 1600000, 2, 1600001}),
                Line(1, Code::Call, {1, 0, 1600001, 1600000}), Line(0, Code::End)});
     EXPECT_EQ(Trace({Line(0, Code::Call, {1, 0, 3, 8})}), "38 83 ");
 }
 
-TEST_F(Flow, WithoutAMapEventThereAreNoOwnVariables) {
+TEST_F(Flow, SelfVariablesWithoutAMapEventAreReported) {
     Common(1, {Mark(0, "\\self[3]"), Mark(0, "<C>\\self[3]")});
     interpreter.Start(game, data.commonEvents[1].commands, 1, -1, 1);
     RunFrames(1);
@@ -326,7 +325,7 @@ TEST_F(Flow, StopEndsAllCallers) {
     EXPECT_FALSE(interpreter.Running());
 }
 
-TEST_F(Flow, TheFiveHundredFirstLevelDoesNotRun) {
+TEST_F(Flow, CallDepthIsLimitedToFiveHundred) {
     Common(1, {Line(0, Code::Set, {V + 1, 1, 1}), Line(0, Code::Call, {1}), Line(0, Code::Set, {V + 2, 1, 1})});
     Run({Line(0, Code::Call, {1}), Line(0, Code::Set, {V + 3, 1})});
     EXPECT_EQ(Get(V + 1), 499);  // the list itself is the first level
@@ -335,7 +334,7 @@ TEST_F(Flow, TheFiveHundredFirstLevelDoesNotRun) {
     EXPECT_EQ(reports.size(), 1u);
 }
 
-TEST_F(Flow, WaitsCountSixtieths) {
+TEST_F(Flow, WaitsAreInSixtiethsOfASecond) {
     for (const auto& [step, frames] : {std::pair(1, 10), {2, 5}}) {
         game.run.start.frameStep = step;
         EXPECT_EQ(Trace({Mark(0, "a"), Line(0, Code::Wait, {10}), Mark(0, "b"), Line(0, Code::Wait, {0}), Mark(0, "c")},
@@ -346,7 +345,7 @@ TEST_F(Flow, WaitsCountSixtieths) {
     }
 }
 
-TEST_F(Flow, AnEndlessLoopRestsAndLeavesTheOthersTheirShare) {
+TEST_F(Flow, AnEndlessLoopIsSuspendedAndOtherScriptsStillRun) {
     Run({Line(0, Code::Loop), Line(1, Code::Set, {V + 1, 1, 1}), Line(0, Code::End)});
     EXPECT_EQ(reports.size(), 1u);
     EXPECT_NEAR(Get(V + 1), 2500000, 100000);
@@ -355,12 +354,12 @@ TEST_F(Flow, AnEndlessLoopRestsAndLeavesTheOthersTheirShare) {
     other.RunFrame(game);
     EXPECT_EQ(Get(V + 2), 1000);
     for (int i = 0; i < 6; ++i) RunFrames(1);
-    EXPECT_EQ(reports.size(), 3u);  // said three times, then only in the log
+    EXPECT_EQ(reports.size(), 3u);  // reported three times, then only logged
     EXPECT_TRUE(interpreter.Running());
 }
 
-// The window is asked again and again: one pass takes a while, and 65536 steps take minutes.
-TEST_F(Flow, AnEndlessLoopOfSlowCommandsLetsTheWindowLive) {
+// Messages must be pumped between slow commands: waiting for the usual check every 65536 steps would take minutes.
+TEST_F(Flow, AnEndlessLoopOfSlowCommandsKeepsTheWindowResponsive) {
     platform::UseHiddenDisplay();
     library::SetMainWindowTitle("script test");
     Variables(game).Put(S + 2, std::string(8 << 20, 'a'));
@@ -372,7 +371,7 @@ TEST_F(Flow, AnEndlessLoopOfSlowCommandsLetsTheWindowLive) {
     }
     platform::UseHiddenDisplay(false);
 }
-TEST_F(Flow, SoDoesOneOfJumpsToANameThatIsWorkedOut) {
+TEST_F(Flow, AnEndlessLoopOfComputedJumpsIsSuspended) {
     Variables(game).Put(S + 1, "again");
     interpreter.Start(game,
                       List({Line(0, Code::Label, {}, {"again"}), Line(0, Code::Set, {V + 1, 1, 1}),
@@ -384,7 +383,7 @@ TEST_F(Flow, SoDoesOneOfJumpsToANameThatIsWorkedOut) {
     EXPECT_NEAR(Get(V + 1), 50000, 5000);
 }
 
-// A new layout of the variables: the lists are compiled anew, the script goes on where it was.
+// Changing the variable layout recompiles the command lists, and a running script must continue where it was.
 TEST_F(Flow, ANewLayoutDoesNotDisturbARunningScript) {
     Common(1, {Line(0, Code::Loop, {3, 1600001}), Mark(1, "\\cself[1]"), Line(1, Code::Wait, {1}), Line(0, Code::End),
                Mark(0, "c")});
@@ -405,7 +404,7 @@ TEST_F(Flow, WatchedVariablesKeepTheirValues) {
               "2 3");
 }
 
-TEST_F(Flow, WatchedTextsAreToldAsTheyWereWritten) {
+TEST_F(Flow, WatchedStringsAreLoggedAsWritten) {
     game.run.start.testPlay = true;
     Run({Line(0, Code::WatchVariable, {1, S + 1}), Line(0, Code::SetText, {S + 1}, {"Pic\\Night.png"})});
     EXPECT_TRUE(game.run.debugText.ends_with("=Pic\\Night.png\n")) << game.run.debugText;

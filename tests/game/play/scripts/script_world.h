@@ -1,4 +1,4 @@
-// A small game for tests of scripts, with three common events.
+// A fixture for script tests: a small game with three common events.
 #pragma once
 #include <string>
 #include <vector>
@@ -20,12 +20,12 @@ protected:
     }
     ~ScriptWorld() override { SetErrorLocator({}); }
 
-    // Gives a common event its list.
+    // Sets a common event's command list.
     void Common(int id, std::vector<EventCommand> commands) {
         data.commonEvents[size_t(id)].commands = List(std::move(commands));
         CompileCommonEvents(game);
     }
-    // Starts a list as map event 3 of map 1 and runs it for some frames.
+    // Starts a command list as map event 3 of map 1 and runs it for `frames` frames.
     void Run(std::vector<EventCommand> commands, int frames = 1) {
         interpreter.Start(game, List(std::move(commands)), 1, 3);
         RunFrames(frames);
@@ -43,6 +43,6 @@ protected:
     Interpreter interpreter;
 };
 
-constexpr int V = 2000000, S = 3000000;  // normal and string variables
+constexpr int V = 2000000, S = 3000000;  // IDs of the first normal variable and the first string variable
 
 }  // namespace varn

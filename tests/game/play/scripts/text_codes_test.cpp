@@ -27,7 +27,7 @@ protected:
     }
 };
 
-TEST_F(TextCodes, BecomeValuesAndTokens) {
+TEST_F(TextCodes, ExpandToValuesAndTokens) {
     const struct {
         std::string text, expanded, asName;
         int reports = 0;
@@ -63,7 +63,7 @@ TEST_F(TextCodes, BecomeValuesAndTokens) {
         {"\\v[5", "-12[5", "-12[5", 2},
         {"\\udb[0", "\\udb[0", "\\udb[0", 2},
         {"\\v[", "\\v[", "\\v["},
-        {"\1\6\2\\c<\\\1", "\1\6\2\\c<\\\1", "\1\6\2\\c<\\\1"},  // tokens are passed over
+        {"\1\6\2\\c<\\\1", "\1\6\2\\c<\\\1", "\1\6\2\\c<\\\1"},  // existing tokens are skipped
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.text);
@@ -74,7 +74,7 @@ TEST_F(TextCodes, BecomeValuesAndTokens) {
     }
 }
 
-TEST_F(TextCodes, OfMessagesSetTheFace) {
+TEST_F(TextCodes, InMessagesSetTheFaceNumber) {
     game.state.system.messagePrefix = "<C>";
     game.state.system.messageSuffix = "!";
     const auto message = [&](std::string_view text) { return ExpandEscapeCodes(game, text, {.message = true}); };
@@ -87,12 +87,12 @@ TEST_F(TextCodes, OfMessagesSetTheFace) {
     EXPECT_EQ(reports.size(), 1u);
 }
 
-TEST_F(TextCodes, AreRestoredForNames) {
+TEST_F(TextCodes, AreRestoredForFileNames) {
     EXPECT_EQ(RestoreEscapeCodes(Expand("a\\\\b<R>\\^\\img[x]\\A+")), "a\\b<R>\\^\\img[x]\\A+");
     EXPECT_EQ(RestoreEscapeCodes(Expand("a\\mx[3]\\c[1]b")), "a\1\6\2\x0E\x0E\x0F\1b");
 }
 
-TEST_F(TextCodes, OfALongTextTakeNoLongTime) {  // hours, if each one moved the rest of the text
+TEST_F(TextCodes, ExpandInLinearTime) {  // would take hours if each code moved the rest of the text
     std::string text;
     for (int i = 0; i < 200'000; ++i) text += "\\v[5] and \\c[1]";
     EXPECT_EQ(Expand(text).size(), 200'000u * (3 + 5 + 7));

@@ -1,4 +1,4 @@
-// The one door to all that ids name.
+// Tests of `Variables`, the single entry point to everything that a variable ID can refer to.
 #include "game/play/scripts/variables.h"
 
 #include "game/play/scripts/scripts.h"
@@ -20,8 +20,8 @@ protected:
 
 }  // namespace
 
-// Each place is given 7 and "a", then read as a number and as a text.
-TEST_F(VariablesOf, EachKindTakeWhatTheyHold) {
+// Writes 7 and "a" to each ID, then reads it as a number and as a string.
+TEST_F(VariablesOf, EachKindAcceptsOnlyItsOwnType) {
     constexpr const char* no = "<<ERROR>>";
     const struct {
         const char* what;
@@ -31,27 +31,27 @@ TEST_F(VariablesOf, EachKindTakeWhatTheyHold) {
         const char* text;
         int reports;
     } cases[] = {
-        {"the number itself", 25, false, 25, "25", 2},
+        {"a plain number", 25, false, 25, "25", 2},
         {"variable", V + 3, false, 7, no, 1},
         {"variable beyond its set", V + 100, false, 0, no, 2},
         {"string variable", S + 3, true, 0, "a", 2},
         {"self variable of an event", 1000034, false, 7, no, 1},
-        {"of the event that runs, where none does", 1100003, false, 0, "", 4},
-        {"of a common event", 15000104, false, 7, no, 1},
-        {"its text", 15000105, true, 0, "a", 2},
-        {"of one that is not there", 15999904, false, 0, no, 2},
-        {"text of the common event that runs, where none does", 1600005, true, 0, "", 4},
+        {"self variable of the running event, with none running", 1100003, false, 0, "", 4},
+        {"self variable of a common event", 15000104, false, 7, no, 1},
+        {"self string of a common event", 15000105, true, 0, "a", 2},
+        {"self variable of a missing common event", 15999904, false, 0, no, 2},
+        {"self string of the running common event, with none running", 1600005, true, 0, "", 4},
         {"an old kind of self variable", 1500000, false, 0, "", 4},
         {"system variable", system_id::PictureTextSpeed, false, 7, no, 1},
-        {"one that can't be written", system_id::TestPlay, false, 1, "1", 2},
+        {"read-only system variable", system_id::TestPlay, false, 1, "1", 2},
         {"system string", system_id::MessagePrefix, true, 0, "a", 2},
         {"height of the hero", 9099984, false, 7, no, 1},
-        {"his image", 9099987, true, 0, "a", 0},
-        {"field of an event that is not there", 9100004, false, 0, no, 3},
+        {"image of the hero", 9099987, true, 0, "a", 0},
+        {"field of a missing event", 9100004, false, 0, no, 3},
         {"number in a database", 1100000000, false, 7, no, 1},
-        {"text in a database", 1100000001, true, 0, "a", 1},
-        {"cell that is not there", 1100000100, false, 0, no, 4},
-        {"nothing", 20000000, false, 0, "", 4},
+        {"string in a database", 1100000001, true, 0, "a", 1},
+        {"missing database cell", 1100000100, false, 0, no, 4},
+        {"unassigned ID", 20000000, false, 0, "", 4},
     };
     const Variables variables(game);
     for (const auto& c : cases) {
@@ -66,7 +66,7 @@ TEST_F(VariablesOf, EachKindTakeWhatTheyHold) {
     }
 }
 
-TEST_F(VariablesOf, OtherMapsAndSavesStayApart) {
+TEST_F(VariablesOf, OtherMapsAndSavesAreIndependent) {
     constexpr VariableId self = 1000034;
     game.state.map.id = 1;
     game.now.scripts->watchedVariables = {self};
@@ -91,8 +91,8 @@ TEST_F(VariablesOf, OtherMapsAndSavesStayApart) {
     EXPECT_TRUE(reports.empty());
 }
 
-// In test play the author's events are read anew; those from ".common" files are gone until they are called again.
-TEST_F(VariablesOf, CommonEventsStayWithTheirEvent) {
+// Test play reloads the common events. Those from ".common" files are dropped until they are called again.
+TEST_F(VariablesOf, CommonEventsStayWithTheirEventAfterAReload) {
     constexpr int own = 3;
     const CommonEventList before = data.commonEvents;
     for (const int now : {own - 1, own, own + 1, own + 2}) {
@@ -116,7 +116,7 @@ TEST_F(VariablesOf, CommonEventsStayWithTheirEvent) {
     }
 }
 
-TEST_F(VariablesOf, TheWaitCursorKnowItsUsualPlace) {
+TEST_F(VariablesOf, TheWaitCursorResetToTheDefaultOnMinusOne) {
     const SystemState usual(game.run.start, data.basic);
     for (const int variable : {system_id::WaitCursorX, system_id::WaitCursorY}) {
         Put(variable, 7);

@@ -1,4 +1,4 @@
-// Scripts in a whole little game: two maps, a hero, events that meet him.
+// Tests of scripts in a small but complete game, with maps, a hero and events.
 #include <gmock/gmock.h>
 
 #include <filesystem>
@@ -30,7 +30,7 @@ namespace {
 
 using testing::HasSubstr;
 
-// Map 1 and 2 are 20 x 15 cells of open ground.
+// Maps 0 to 2 are each 20 x 15 cells of open ground.
 class World : public ScriptWorld {
 protected:
     World() {
@@ -59,7 +59,7 @@ protected:
         page.commands = List(std::move(commands));
         return page;
     }
-    // The events of map 1, each with its pages, in a row from cell (5, 5) on downward.
+    // Sets the events of map 1 from their pages. They are placed on every second cell from (5, 5) downwards.
     void PutEvents(std::vector<std::vector<EventPage>> events) {
         MapData map{.name = "1.map"};
         for (int id = 0; id < int(events.size()); ++id)
@@ -87,12 +87,12 @@ protected:
             game.input.decide = {};
         }
     }
-    void Speak() {  // to who stands to the left of the hero
+    void Speak() {  // talks to the event on the hero's left
         game.state.people->hero.direction = 4;
         game.input.decide.pressed = true;
         Frame(2);
     }
-    // As map event 0 of map 1.
+    // Runs the commands for one frame as map event 0 of map 1.
     void RunAsEvent(std::vector<EventCommand> commands) {
         interpreter.Start(game, List(std::move(commands)), 1, 0);
         RunFrames(1);
@@ -102,7 +102,7 @@ protected:
     support::TemporaryFolder folder;
 };
 
-TEST_F(World, WhoIsSpokenToTurnsTowardTheHeroAndBack) {
+TEST_F(World, AnEventFacesTheHeroWhileTalkingAndThenTurnsBack) {
     PutEvents({{Page(StartCondition::DecideKey, {Line(0, Code::Set, {V + 1, 9190006}), Line(0, Code::Wait, {2})})}});
     Speak();
     EXPECT_EQ(Get(V + 1), 6);
@@ -113,7 +113,7 @@ TEST_F(World, WhoIsSpokenToTurnsTowardTheHeroAndBack) {
     EXPECT_FALSE(game.now.scripts->main.Running());
 }
 
-TEST_F(World, ATransferLeavesThisEventBehind) {
+TEST_F(World, AfterATransferThisEventIsGoneButItsScriptContinues) {
     EventCommand route = Line(0, Code::Route, {-1});
     route.route.emplace();
     PutEvents(
@@ -124,13 +124,13 @@ TEST_F(World, ATransferLeavesThisEventBehind) {
     EXPECT_EQ(Get(V + 1), 0);
     Frame();
     EXPECT_EQ(Get(V + 1), 2);
-    EXPECT_EQ(Get(V + 2), 7);  // its self variables stay
+    EXPECT_EQ(Get(V + 2), 7);  // its self variables are still accessible
     EXPECT_EQ(Get(V + 3), 3);
     ASSERT_EQ(reports.size(), 1u);
     EXPECT_THAT(reports[0], HasSubstr(Say("Can't find [this Event]'s ID event.")));
 }
 
-TEST_F(World, AMapThatCantBeReadLeavesTheHeroWhereHeIs) {
+TEST_F(World, AnUnreadableMapLeavesTheHeroInPlace) {
     const library::Point place = {game.state.people->hero.x, game.state.people->hero.y};
     const auto goThere = [&] {
         reports.clear();
@@ -145,15 +145,15 @@ TEST_F(World, AMapThatCantBeReadLeavesTheHeroWhereHeIs) {
         EXPECT_EQ((library::Point{game.state.people->hero.x, game.state.people->hero.y}), place);
         EXPECT_EQ(game.now.outcome, Outcome::GoesOn);
     }
-    for (int i = 0; i < 5; ++i) Enter(2, 3, 4);  // an event that runs all the time
+    for (int i = 0; i < 5; ++i) Enter(2, 3, 4);  // as if an event kept retrying
     EXPECT_EQ(reports.size(), 2u);
     game.now.reports = {};
-    game.state.map.id = -1;  // as a game begins
+    game.state.map.id = -1;  // as at the start of a game
     goThere();
     EXPECT_EQ(game.now.outcome, Outcome::Ends);
 }
 
-TEST_F(World, AMapIsFoundByTheNameThatAScriptGave) {
+TEST_F(World, AMapIsFoundByAFileNameThatAScriptSet) {
     std::filesystem::create_directory(folder / "Map");
     std::filesystem::rename(folder / "2.map", folder / "Map/Town.map");
     Run({Line(0, Code::DbSetText, {Database::System, sys::Maps, 2, 0}, {"", "", "", "Map\\Town.map"})});
@@ -162,22 +162,22 @@ TEST_F(World, AMapIsFoundByTheNameThatAScriptGave) {
     EXPECT_TRUE(reports.empty());
 }
 
-TEST_F(World, PagesFollowWhatScriptsWrite) {
+TEST_F(World, PagesChangeWhenScriptsWriteVariables) {
     PutEvents({{Page(StartCondition::DecideKey, {}),
                 Page(StartCondition::Parallel, {Line(0, Code::Set, {V + 2, 1, 1})}, {{V + 1, Compare::Equal, 1}})}});
     Frame();
     EXPECT_EQ(FindEvent(0).page, 0);
-    RunAsEvent({Line(0, Code::Set, {V + 1, 1})});  // a step
+    RunAsEvent({Line(0, Code::Set, {V + 1, 1})});  // written by a compiled step
     Frame(3);
     EXPECT_EQ(FindEvent(0).page, 1);
     EXPECT_EQ(Get(V + 2), 3);                                   // once a frame
-    RunAsEvent({Line(0, Code::CopyRange, {V + 1, 1, V + 9})});  // a command
+    RunAsEvent({Line(0, Code::CopyRange, {V + 1, 1, V + 9})});  // written by a command
     Frame(2);
     EXPECT_EQ(FindEvent(0).page, 0);
     EXPECT_EQ(Get(V + 2), 3);
 }
 
-TEST_F(World, AnEndlessParallelEventLeavesTheOthersAlone) {
+TEST_F(World, AnEndlessParallelEventDoesNotBlockOtherEvents) {
     PutEvents({{Page(StartCondition::Auto, {Line(0, Code::Message, {}, {"Hello"})})},
                {Page(StartCondition::Parallel,
                      {Line(0, Code::Loop), Line(1, Code::Set, {V + 1, 1, 1}), Line(0, Code::End)})}});
@@ -187,7 +187,7 @@ TEST_F(World, AnEndlessParallelEventLeavesTheOthersAlone) {
     EXPECT_FALSE(reports.empty());
 }
 
-TEST_F(World, EventsOfAnyStartTakeTurns) {
+TEST_F(World, AutomaticCommonAndMapEventsTakeTurns) {
     data.commonEvents[1].start.kind = StartCondition::Automatic;
     Common(1, {Line(0, Code::SetText, {S, 1}, {"c"}), Line(0, Code::Wait, {1})});
     PutEvents({{Page(StartCondition::Auto, {Line(0, Code::SetText, {S, 1}, {"0"}), Line(0, Code::Wait, {1})})},
@@ -197,7 +197,7 @@ TEST_F(World, EventsOfAnyStartTakeTurns) {
     EXPECT_THAT(GetText(S), HasSubstr("c01c01"));
 }
 
-TEST_F(World, AScriptThatEndsItsOwnPageRunsOnce) {
+TEST_F(World, AScriptThatDeactivatesItsOwnPageRunsOnce) {
     PutEvents({{Page(StartCondition::Auto,
                      {Line(0, Code::Wait, {1}), Line(0, Code::Set, {V + 2, 1, 1}), Line(0, Code::Set, {V + 1, 1}),
                       Line(0, Code::SetText, {S, 1}, {"x"})},
@@ -208,7 +208,7 @@ TEST_F(World, AScriptThatEndsItsOwnPageRunsOnce) {
 }
 
 TEST_F(World, AScriptThatErasesItsOwnEventRunsOnce) {
-    for (const int frames : {0, 10}) {  // that it fades
+    for (const int frames : {0, 10}) {  // duration of the fade
         PutEvents({{Page(StartCondition::Auto,
                          {Line(0, Code::Set, {V + 1, 1, 1}), Line(0, Code::EraseEvent, {-1, frames})})}});
         Put(V + 1, 0);
@@ -218,8 +218,8 @@ TEST_F(World, AScriptThatErasesItsOwnEventRunsOnce) {
     }
 }
 
-// The start byte of a common event has its kind in the low four bits.
-TEST_F(World, CommonEventsStartByTheirKindAlone) {
+// The low four bits of a common event's trigger byte hold the kind of trigger.
+TEST_F(World, CommonEventTriggersIgnoreTheHighBits) {
     const uint8_t kinds[] = {0x10 | StartCondition::OnlyCalled, 0x20 | StartCondition::ParallelAlways,
                              0x10 | StartCondition::ParallelWhile};
     for (int id = 0; id < 3; ++id) {
@@ -231,8 +231,8 @@ TEST_F(World, CommonEventsStartByTheirKindAlone) {
     EXPECT_EQ(Get(V + 1) * 100 + Get(V + 2) * 10 + Get(V + 3), 20);
 }
 
-// A range or a loop without end must not take all memory, or stand still.
-TEST_F(World, WhatAScriptMayTakeHasALimit) {
+// A huge range or a long loop must not exhaust memory or hang the game.
+TEST_F(World, ScriptResourcesAreLimited) {
     constexpr int most = std::numeric_limits<int>::max(), least = std::numeric_limits<int>::min();
     const struct {
         const char* what;
@@ -257,12 +257,12 @@ TEST_F(World, WhatAScriptMayTakeHasALimit) {
     EXPECT_EQ(game.now.scripts->reserved.size(), 10000u);
     EXPECT_EQ(game.state.pictures->pictures[0].delayed.size(), 1000u);
     game.run.start.testPlay = false;
-    RunAsEvent(
-        {Line(0, Code::Fill, {least, V + 8, 1}), Line(0, Code::Set, {V + 1, 1})});  // writes that nobody is told of
+    RunAsEvent({Line(0, Code::Fill, {least, V + 8, 1}),
+                Line(0, Code::Set, {V + 1, 1})});  // invalid writes, which are not reported
     EXPECT_EQ(Get(V + 1), 1);
 }
 
-TEST_F(World, PagesAreCalledAsTheirEvent) {
+TEST_F(World, CalledPagesRunAsTheirOwnEvent) {
     PutEvents({{Page(StartCondition::DecideKey, {})},
                {Page(StartCondition::DecideKey, {Line(0, Code::Set, {1100001, 5})}),
                 Page(StartCondition::DecideKey, {Line(0, Code::Set, {1100002, 6})})}});
@@ -295,7 +295,7 @@ TEST_F(World, CharactersAreReadAndWrittenByTheirFields) {
         VariableId field;
         int before, written, after;
     } cases[] = {
-        {9099980, 6, 9, 9}, {9099983, 10, 7, 7},                        // the hero: x in cells, y in half cells
+        {9099980, 6, 9, 9}, {9099983, 10, 7, 7},                        // the hero: x in cells, y in half tiles
         {9100000, 5, 2, 2}, {9100004, 0, 12, 12}, {9100005, -1, 3, 3},  // event 0: x, height, shadow
         {9099986, 2, 8, 8}, {9099985, 0, 4, 4},   {9099973, 10, 8, 8}   // direction; shadow; a follower's y
     };
@@ -314,14 +314,14 @@ TEST_F(World, CharactersAreReadAndWrittenByTheirFields) {
     EXPECT_THAT(reports[0], HasSubstr("no character 1 on"));
     EXPECT_THAT(reports[1], HasSubstr("no character 7 on"));
 
-    // In a route "this event" is who walks it.
+    // In a route, "this event" is the character that follows the route.
     EventCommand route = Line(0, Code::Route, {-2});
     route.route.emplace().commands = {{.code = RouteCode::SetVariable, .args = {V + 1, 9190006}}};
     RunAsEvent({route});
     EXPECT_EQ(Get(V + 1), 8);
 }
 
-TEST_F(World, ThePartyIsARowOfImages) {
+TEST_F(World, ThePartyIsAListOfImages) {
     const auto row = [&] {
         std::string images;
         for (int i = 0; i < 6; ++i) images += GetText(system_id::HeroImage + i) + ",";
@@ -348,7 +348,7 @@ TEST_F(World, ThePartyIsARowOfImages) {
     EXPECT_EQ(reports.size(), 2u);
 }
 
-TEST_F(World, QueriesTellWhatIsThere) {
+TEST_F(World, QueriesReturnTheStateOfTheWorld) {
     PutEvents({{Page(StartCondition::DecideKey, {})}, {Page(StartCondition::DecideKey, {})}});
     RunAsEvent({Line(0, Code::SetTiles, {1, 3, 4, 7, 2})});
     game.state.map.tileFlags.resize(100);
@@ -397,7 +397,7 @@ TEST_F(World, QueriesTellWhatIsThere) {
     }
     EXPECT_TRUE(reports.empty());
     RunAsEvent({Line(0, Code::Query, {V + 1, 4, 47, 8, 1}), Line(0, Code::Query, {V + 1, 4, -33, 8, 1})});
-    EXPECT_EQ(Get(V + 1), 7);  // the map goes round
+    EXPECT_EQ(Get(V + 1), 7);  // coordinates wrap around
     EXPECT_EQ(reports.size(), 1u);
     RunAsEvent({Line(0, Code::EraseEvent, {0})});
     Frame(2);
@@ -414,7 +414,7 @@ TEST_F(World, AShakeIsAwaitedAtAnyFrameRate) {
     }
 }
 
-TEST_F(World, PicturesAnswerToTheirNumbers) {
+TEST_F(World, PicturesAreMovedQueriedAndErasedByNumber) {
     const auto property = [](VariableId to, int picture, int property) {
         return Line(0, Code::Query, {to, 40, picture, 0, property});
     };
@@ -439,7 +439,7 @@ TEST_F(World, PicturesAnswerToTheirNumbers) {
     EXPECT_TRUE(reports.empty());
 }
 
-TEST_F(World, AShowChangesEachZoomAndAMoveBoth) {
+TEST_F(World, ShowSetsEachZoomSeparatelyButMoveNeedsBoth) {
     const auto show = [](int zoomX, int zoomY) {
         return Line(0, Code::Picture, {1, Keep, 1, 30, 20, 0, 0, 1, 255, 0, 0, zoomX, zoomY}, {"<SQUARE>"});
     };
@@ -483,12 +483,12 @@ TEST_F(Cinema, ScriptsWaitForTheMovieThatTheyShow) {
             RunFrames(1);
             return !interpreter.Running();
         }));
-        EXPECT_GE(Get(V + 1), 160) << "ms of its last picture";
+        EXPECT_GE(Get(V + 1), 160) << "the position of the last frame, in ms";
     }
     EXPECT_TRUE(reports.empty());
 }
 
-// Frames as the program plays and draws them.
+// Runs complete frames, updating and drawing them as the program does.
 class WholeFrames : public Cinema {
 protected:
     void TearDown() override {
@@ -499,7 +499,7 @@ protected:
     void Play(int frames) {
         for (; frames > 0 && PlayFrame(game) == Outcome::GoesOn; --frames) DrawFrame(game);
     }
-    // The hero comes to map 1, where a parallel event begins with these commands, and then goes away.
+    // Transfers the hero to map 1, where a parallel event runs these commands once and then deactivates itself.
     void Arrive(std::vector<EventCommand> commands) {
         commands.push_back(Line(0, Code::Set, {1100000, 1}));
         Put(1000000, 1);
@@ -527,14 +527,14 @@ TEST_F(WholeFrames, ATransferOutlivesItsScript) {
         const char* what;
         std::vector<std::vector<EventPage>> events;
     } cases[] = {
-        {"at once", {once(V + 1, 2, 0)}},
+        {"without a transition", {once(V + 1, 2, 0)}},
         {"with the transition", {once(V + 1, 2, 2)}},
-        {"the last one counts, and ends the transition of the first", {once(V + 1, 0, 2), once(V + 2, 2, 0)}},
+        {"the last transfer wins and ends the transition of the first", {once(V + 1, 0, 2), once(V + 2, 2, 0)}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         PutEvents(c.events);
-        Run({Line(0, Code::Fill, {V + 1, int(c.events.size()), 1})});  // their pages begin
+        Run({Line(0, Code::Fill, {V + 1, int(c.events.size()), 1})});  // activates their pages
         Play(30);
         EXPECT_EQ(game.state.map.id, 2);
         EXPECT_FALSE(game.now.screen.transition.held);
@@ -583,18 +583,19 @@ TEST_F(WholeFrames, ATransferWaitsForTheTransitionThatReplacesItsOwn) {
     }
 }
 
-// Parallel events have their first turn when the other scripts of that frame have had theirs.
-TEST_F(WholeFrames, WhatIsAskedForOnArrivalIsDoneBeforeTheScriptGoesOn) {
+// After a transfer, the new map's parallel events first run after all other scripts of that frame.
+TEST_F(WholeFrames, RequestsMadeOnArrivalCompleteBeforeTheScriptContinues) {
     Arrive({Line(0, Code::Transfer, {-1, 3, 4}), Line(0, Code::Set, {V + 1, 9099980})});
     EXPECT_EQ(Get(V + 1), 3);
 
     Run({Line(0, Code::Set, {V + 2, 77}), Line(0, Code::Save, {1})});
-    Arrive({Line(0, Code::Load, {1}), Line(0, Code::Set, {V + 2, 0}), Line(0, Code::Save, {1})});  // else a new game
+    // Load the save, or start a new game if that fails.
+    Arrive({Line(0, Code::Load, {1}), Line(0, Code::Set, {V + 2, 0}), Line(0, Code::Save, {1})});
     EXPECT_EQ(Get(V + 2), 77);
     EXPECT_EQ(ReadSaved(V + 2), 77);
 }
 
-TEST_F(WholeFrames, WhatIsSavedOnArrivalIsWhole) {
+TEST_F(WholeFrames, SavesWrittenOnArrivalAreComplete) {
     Arrive({Line(0, Code::Save, {1})});
     EXPECT_EQ(ReadSaved(9099970), 6) << "x of a follower";
 
@@ -604,7 +605,7 @@ TEST_F(WholeFrames, WhatIsSavedOnArrivalIsWhole) {
     EXPECT_EQ(ReadSaved(V + 1), 77);
 }
 
-TEST_F(WholeFrames, AHeldScreenIsShownWhenItsScriptIsCutShort) {
+TEST_F(WholeFrames, AHeldScreenIsReleasedWhenItsScriptIsInterrupted) {
     const EventCommand hold = Line(0, Code::HoldScreen), show = Line(0, Code::ShowScreen),
                        endPage = Line(0, Code::Set, {V + 1, 0}), wait = Line(0, Code::Wait, {2}),
                        leave = Line(0, Code::Transfer, {2, 3, 4});
@@ -637,7 +638,7 @@ TEST_F(WholeFrames, AParallelEventWaitsForTheTransitionOfATransfer) {
     const EventCommand transfer = Line(0, Code::Transfer, {1, 3, 4, 2}), done = Line(0, Code::Set, {V + 1, 0});
     game.state.system.transitionWaits = true;
     for (const bool arrives : {false, true}) {
-        SCOPED_TRACE(arrives ? "on arrival" : "its own, on the same map");
+        SCOPED_TRACE(arrives ? "on arrival" : "its own transfer, within the map");
         PutEvents({{Page(StartCondition::Parallel, {arrives ? Line(0, Code::WaitUntil, {4}) : transfer, done},
                          {{V + 1, Compare::Equal, 1}})}});
         if (arrives) Enter(2, 6, 5);
@@ -661,7 +662,7 @@ TEST_F(WholeFrames, TheKeyThatEndsAScriptDoesNotStartItAgain) {
     }
 }
 
-TEST_F(WholeFrames, EachLoadOfAFrameIsTried) {
+TEST_F(WholeFrames, EveryLoadRequestedInAFrameIsTried) {
     Run({Line(0, Code::Set, {V + 1, 77}), Line(0, Code::Save, {1}), Line(0, Code::Set, {V + 1, 0})});
     data.commonEvents[0].start = {StartCondition::ParallelWhile, {{V + 1, Compare::Equal, 0}}};
     Common(0, {Line(0, Code::Load, {2}), Line(0, Code::Wait, {10})});  // there is no such save
@@ -681,7 +682,7 @@ TEST_F(WholeFrames, ALoadIsNotHeldUpByOthersThatFail) {
     EXPECT_EQ(Get(V + 1), 77);
 }
 
-TEST_F(WholeFrames, ImagesAreLookedAtAgainAfterALoad) {
+TEST_F(WholeFrames, MissingImagesAreRetriedAfterALoad) {
     EXPECT_FALSE(LoadTexture(game, "Late.png"));
     ASSERT_TRUE(library::WritePNG(folder / "Late.png", library::MakeImage(2, 2, library::ARGB32), 1));
     Run({Line(0, Code::Save, {1}), Line(0, Code::Load, {1})});
@@ -689,8 +690,8 @@ TEST_F(WholeFrames, ImagesAreLookedAtAgainAfterALoad) {
     EXPECT_TRUE(LoadTexture(game, "Late.png"));
 }
 
-// A sanitizer tells of numbers that grow too large.
-TEST_F(World, NumbersBeyondAllMeasureDoNoHarm) {
+// Relies on the sanitizer to detect overflows.
+TEST_F(World, ExtremeValuesDoNotOverflow) {
     PutEvents({{Page(StartCondition::DecideKey, {})}});
     support::WriteText(folder / "tiles.txt", "1,2\n3,4");
     const std::string before = platform::ProgramPath();
@@ -713,12 +714,12 @@ TEST_F(World, NumbersBeyondAllMeasureDoNoHarm) {
         game.state.pictures->UpdateAll(game);
         UpdateScreenEffects(game);
     }
-    EXPECT_EQ(reports.size(), 1u);  // of a place beyond the map
+    EXPECT_EQ(reports.size(), 1u);  // for a position outside the map
     platform::SetProgramPath(before);
 }
 
-// As the frame loop does it: a load waits until the scripts of the frame have run.
-TEST_F(World, SavesBringBackWhatWasAndEndItsScripts) {
+// Performs each load as the frame loop does, after the frame's scripts have run.
+TEST_F(World, LoadingRestoresTheSavedStateAndStopsRunningScripts) {
     const std::string before = platform::ProgramPath();
     support::WriteText(folder / "varn", "");
     platform::SetProgramPath(folder / "varn");
@@ -735,7 +736,7 @@ TEST_F(World, SavesBringBackWhatWasAndEndItsScripts) {
     for (int i = 0; i < 7; ++i) EXPECT_EQ(Get(V + 1 + i), expected[i]) << i;
     RunAsEvent(
         {Line(0, Code::ReadSave, {3, 1000034, V + 10}), Line(0, Code::ReadSave, {3, system_id::MapName, S + 1})});
-    EXPECT_EQ(Get(V + 10), 6);  // of an event on the map of that save
+    EXPECT_EQ(Get(V + 10), 6);  // a self variable of an event on the save's map
     EXPECT_EQ(GetText(S + 1), "1.map");
     // A save has no running event.
     RunAsEvent({Line(0, Code::ReadSave, {3, 1100004, V + 10}), Line(0, Code::WriteSave, {5, 1100004, 1}),
@@ -751,10 +752,10 @@ TEST_F(World, SavesBringBackWhatWasAndEndItsScripts) {
     EXPECT_EQ(Get(V + 4), 77);
     EXPECT_EQ(Get(system_id::FrameSkip), 1);  // the player's choice
     EXPECT_FALSE(game.now.scripts->main.Running());
-    ASSERT_EQ(game.now.scripts->parallel.size(), 1u);  // begins anew
+    ASSERT_EQ(game.now.scripts->parallel.size(), 1u);  // restarted
     EXPECT_TRUE(game.now.scripts->parallel[0].interpreter);
 
-    // One that fails: the script goes on.
+    // If a load fails, the script continues.
     Put(V + 8, 1);
     RunAsEvent({Line(0, Code::Load, {4, 0, V + 8}), Line(0, Code::Set, {V + 9, 1})});
     request = std::exchange(game.now.loads, {}).at(0);
@@ -764,8 +765,8 @@ TEST_F(World, SavesBringBackWhatWasAndEndItsScripts) {
     platform::SetProgramPath(before);
 }
 
-// Its parallel events run as soon as the hero has come, apart from the other scripts of that frame.
-TEST_F(World, SavesServeTheFirstCommandsOfAMap) {
+// A map's parallel events run as soon as the hero arrives, separately from the other scripts of that frame.
+TEST_F(World, SaveCommandsWorkInTheFirstFrameOfAMap) {
     const ProgramFolder home;
     game.run.start.testPlay = false;
     const auto arrive = [&](int from, std::vector<EventCommand> commands) {
@@ -776,13 +777,13 @@ TEST_F(World, SavesServeTheFirstCommandsOfAMap) {
         game.now.transfer = {.map = 1};
         if (PlayFrame(game) == Outcome::GoesOn) PlayFrame(game);
     };
-    for (const int from : {-1, 2}) {  // the title, another map
+    for (const int from : {-1, 2}) {  // from the title screen, or from another map
         SCOPED_TRACE(from);
         Enter(2, 6, 5);
         Put(V + 2, 7);
         ASSERT_TRUE(WriteSaveFile(game, 3, "Save/SaveData"));
         Put(V + 2, 0);
-        // Goes on from the save, or makes one if there is none.
+        // Continue from the save, or create one if there is none.
         arrive(from, {Line(0, Code::Load, {3}), Line(0, Code::Set, {V + 1, 0}), Line(0, Code::Save, {3})});
         EXPECT_EQ(Get(V + 2), 7);
 
@@ -793,8 +794,8 @@ TEST_F(World, SavesServeTheFirstCommandsOfAMap) {
     }
 }
 
-TEST_F(World, SystemVariablesActAtOnce) {
-    Put(system_id::MapScrollX, 5000);  // no further than the map goes: 20 cells of 32 pixels fill the screen
+TEST_F(World, SystemVariablesTakeEffectImmediately) {
+    Put(system_id::MapScrollX, 5000);  // clamped to the map: 20 cells of 32 pixels exactly fill the screen
     EXPECT_EQ(Get(system_id::MapScrollX), 0);
     Put(system_id::FrameSkip, 9);
     EXPECT_EQ(Get(system_id::FrameSkip), 2);
@@ -804,16 +805,16 @@ TEST_F(World, SystemVariablesActAtOnce) {
     EXPECT_EQ(Get(system_id::DownloadSecondsLeft), -1);  // without a download
     Variables(game).Put(system_id::PanoramaImage, "sky.png\n2\n0\n4");
     EXPECT_EQ(Get(system_id::PanoramaNumber), -2);
-    Put(system_id::RuntimeVersion, 5);  // can only be read
+    Put(system_id::RuntimeVersion, 5);  // read-only
     EXPECT_EQ(Get(system_id::RuntimeVersion), 306);
     EXPECT_EQ(reports.size(), 1u);
-    for (int frame = 0; frame < 9; ++frame) Put(system_id::DecideKeyCode, 5);  // no key: told three times
+    for (int frame = 0; frame < 9; ++frame) Put(system_id::DecideKeyCode, 5);  // invalid key: reported three times
     EXPECT_EQ(reports.size(), 4u);
     EXPECT_EQ(GetText(system_id::MapName), "1.map");
-    Put(system_id::ChoicesX, std::numeric_limits<int>::min());  // no farther than anybody can see
+    Put(system_id::ChoicesX, std::numeric_limits<int>::min());  // clamped to a position far off screen
     EXPECT_EQ(Get(system_id::ChoicesX), -500000);
 
-    // The language: below -1 is Japanese, and -1 is what the game begins with.
+    // For the language, -1 means the game's initial language, and lower values mean Japanese.
     data.basic.settings[BasicInfo::Language] = 0;
     for (const auto& [characterSet, written, language] :
          {std::array{0, 1, 1}, {0, -1, 0}, {2, -1, 1}, {2, -2, 0}, {2, 9, 1}}) {
