@@ -13,7 +13,7 @@
 namespace varn {
 namespace {
 
-// What a drawn frame shows: where it is not black, and the colour in the middle of that.
+// Summarises a drawn frame: the bounding box of its non-black pixels, and the colour at the centre of that box.
 struct Seen {
     library::Rect box;
     uint32_t color = 0;
@@ -24,7 +24,7 @@ void PrintTo(const Seen& seen, std::ostream* out) {
          << std::hex << seen.color << std::dec;
 }
 
-// What is turned may be cut a pixel earlier or later.
+// Allows a difference of one pixel, because the edges of rotated pictures may be rounded either way.
 bool Near(const library::Rect& a, const library::Rect& b) {
     return std::abs(a.left - b.left) <= 1 && std::abs(a.top - b.top) <= 1 && std::abs(a.right - b.right) <= 1 &&
            std::abs(a.bottom - b.bottom) <= 1;
@@ -86,7 +86,7 @@ protected:
     }
 };
 
-TEST_F(Pictures, LieWhereTheirLookSays) {
+TEST_F(Pictures, AreDrawnAccordingToTheirParameters) {
     constexpr uint32_t red = 0xC80000;
     const auto with = [](auto change) {
         PictureShow show = Image("Red.png", 100, 50);
@@ -98,7 +98,7 @@ TEST_F(Pictures, LieWhereTheirLookSays) {
         PictureShow show;
         Seen seen;
     } cases[] = {
-        {"as it is", with([](PictureShow&) {}), {{100, 50, 120, 60}, red}},
+        {"unchanged", with([](PictureShow&) {}), {{100, 50, 120, 60}, red}},
         {"centre", with([](PictureShow& s) { s.anchor = 1; }), {{90, 45, 110, 55}, red}},
         {"bottom left", with([](PictureShow& s) { s.anchor = 2; }), {{100, 40, 120, 50}, red}},
         {"top right", with([](PictureShow& s) { s.anchor = 3; }), {{80, 50, 100, 60}, red}},
@@ -112,7 +112,7 @@ TEST_F(Pictures, LieWhereTheirLookSays) {
         {"a quarter turn about its centre",
          with([](PictureShow& s) { s.look.angle = 900; }),
          {{105, 45, 115, 65}, red}},
-        {"half there", with([](PictureShow& s) { s.look.opacity = 128; }), {{100, 50, 120, 60}, 0x640000}},
+        {"half transparent", with([](PictureShow& s) { s.look.opacity = 128; }), {{100, 50, 120, 60}, 0x640000}},
         {"another cell",
          with([](PictureShow& s) {
              s.source = "Cells.png";
@@ -120,16 +120,16 @@ TEST_F(Pictures, LieWhereTheirLookSays) {
              s.look.pattern = 3;
          }),
          {{100, 50, 120, 60}, 0x0000FF}},
-        {"a part of it",
+        {"cropped",
          with([](PictureShow& s) { s.source = "<CUT/X15-25/Y2-6>Cells.png"; }),
          {{100, 50, 110, 54}, 0x00FF00}},
-        {"between four corners",
+        {"a quad",
          with([](PictureShow& s) {
              s.kind = PictureKind::Quad;
              s.look.places = {{{10, 10}, {60, 10}, {10, 40}, {60, 40}}};
          }),
          {{10, 10, 60, 40}, red}},
-        {"on the map", with([](PictureShow& s) { s.mapLinked = true; }), {{100, 50, 120, 60}, red}},
+        {"linked to the map", with([](PictureShow& s) { s.mapLinked = true; }), {{100, 50, 120, 60}, red}},
         {"no such cell", with([](PictureShow& s) { s.look.pattern = 2; }), {}},
         {"a box",
          with([](PictureShow& s) {
@@ -141,7 +141,7 @@ TEST_F(Pictures, LieWhereTheirLookSays) {
          }),
          {{100, 50, 130, 70}, 0x80FF00}},
     };
-    game.state.map.x.display = 80;  // the map's place 20 is the screen's first
+    game.state.map.x.display = 80;  // the view is scrolled 20 pixels to the right
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         game.state.pictures = {};
@@ -153,8 +153,8 @@ TEST_F(Pictures, LieWhereTheirLookSays) {
     }
 }
 
-// A gauge that is empty shows nothing, also after a load.
-TEST_F(Pictures, MayBeCutToNothing) {
+// An empty gauge, for example, must draw nothing, even after a load.
+TEST_F(Pictures, CanBeCroppedToNothing) {
     for (const char* name :
          {"<CUT/X0-0/Y0-10>Red.png", "<CUT/X0-20/Y10-4>Red.png", "<CUT/X2147483647-1/Y0-9>Red.png"}) {
         SCOPED_TRACE(name);
@@ -172,7 +172,7 @@ TEST_F(Pictures, MayBeCutToNothing) {
     EXPECT_TRUE(reports.empty());
 }
 
-TEST_F(Pictures, MirroredTextsAreSeenAtTheEdge) {
+TEST_F(Pictures, MirroredTextIsVisibleAtTheScreenEdge) {
     PictureShow text = Image("H", 100, Height - 5);
     text.kind = PictureKind::Text;
     text.look.zoom = {{100, -100}};
@@ -185,16 +185,16 @@ TEST_F(Pictures, ColoursAbove100PercentAreAdded) {
     PictureShow show = Image("Grey.png", 0, 0);
     show.look.color = {{200, 100, 50}};
     Show(1, show);
-    EXPECT_EQ(Draw().color, 0xC86432u);  // 100 of 255 and 255 of it again; as it is; half
+    EXPECT_EQ(Draw().color, 0xC86432u);  // 200% doubles red, 100% keeps green, 50% halves blue
 
     game.state.system.tone.current = {-155, 0, 0};
     EXPECT_EQ(Draw().color, 0xC86432u);
-    ApplyToPictures(game, -5, -5, EffectCode::Move, {1});  // among the map's layers the tone darkens it
+    ApplyToPictures(game, -5, -5, EffectCode::Move, {1});  // the tone does apply to pictures in the map's layers
     Frames(1);
     EXPECT_EQ(Draw().color, 0x8B6432u);
 }
 
-TEST_F(Pictures, AppearInPlaceAndChangeFromWhereTheyAre) {
+TEST_F(Pictures, FadeInInPlaceAndMoveFromTheirCurrentState) {
     PictureShow show = Image("Red.png", 100, 50);
     show.look.frames = 10;
     Show(1, show);
@@ -210,17 +210,17 @@ TEST_F(Pictures, AppearInPlaceAndChangeFromWhereTheyAre) {
     EXPECT_EQ(Get(1, PropertyCode::X), 150);
     picture.Move(game, {.places = {{{10, 0}}}, .relative = true, .zoom = {{200, 200}}, .frames = 2});
     Frames(2);
-    EXPECT_EQ(Get(1, PropertyCode::X), 150 + 10 + 10);  // the running move went on for one frame
+    EXPECT_EQ(Get(1, PropertyCode::X), 150 + 10 + 10);  // the running move advanced one more frame
     EXPECT_EQ(Get(1, PropertyCode::ZoomX), 200);
 
-    show.anchor = 1;  // the same place on the screen becomes another anchor
+    show.anchor = 1;  // the current position is converted to the new anchor
     show.look.places = {{{300, 50}}};
     Show(1, show);
     Frames(0);
     EXPECT_EQ(Get(1, PropertyCode::X), 190);
 }
 
-TEST_F(Pictures, FreeCornersBeginWhereTheImageIs) {
+TEST_F(Pictures, FreeCornersStartAtTheCornersOfTheImage) {
     PictureShow show = Image("Red.png", 100, 50);
     show.look.zoom = {200, 200};
     PictureRecord& picture = Show(1, show);
@@ -244,14 +244,14 @@ TEST_F(Pictures, DelayedCommandsWait) {
     picture.Erase(game, {.frames = 0, .delay = 1});
     picture.Move(game, {.places = {{{5, 5}}}, .delay = 9});
     Frames(2);
-    ASSERT_TRUE(game.state.pictures->Find(1)) << "a command still waits for it";
+    ASSERT_TRUE(game.state.pictures->Find(1)) << "the picture still has a pending command";
     EXPECT_FALSE(picture.IsMoving());
     EXPECT_EQ(Draw(), Seen());
     Frames(8);
     EXPECT_FALSE(game.state.pictures->Find(1));
 }
 
-TEST_F(Pictures, ThatStoodStillShowEachChange) {
+TEST_F(Pictures, ThatWereIdleShowEachChange) {
     const Seen red = {{100, 50, 120, 60}, 0xC80000};
     const struct {
         const char* what;
@@ -287,11 +287,11 @@ TEST_F(Pictures, ThatStoodStillShowEachChange) {
     }
 }
 
-TEST_F(Pictures, FadeOutWhereTheyStand) {
+TEST_F(Pictures, FadeOutInPlace) {
     PictureRecord& picture = Show(1, Image("Red.png", 100, 50));
     picture.Move(game, {.places = {{{200, 50}}}, .frames = 10});
     picture.Erase(game, {.frames = 4});
-    picture.Erase(game, {.frames = 0});  // it goes already
+    picture.Erase(game, {.frames = 0});  // ignored, because it is already fading out
     Frames(2);
     EXPECT_EQ(Draw().box.left, 200);
     EXPECT_NEAR(int(Draw().color >> 16), 100, 1);
@@ -303,13 +303,13 @@ TEST_F(Pictures, FadeOutWhereTheyStand) {
     Show(1, show).Erase(game, {.frames = 10});
     Frames(4);
     show.look.frames = 10;
-    Show(1, show);  // comes back from half the way
+    Show(1, show);  // fades back in from half opacity
     EXPECT_NEAR(Get(1, PropertyCode::Opacity), 128, 1);
     Frames(10);
     EXPECT_EQ(Get(1, PropertyCode::Opacity), 255);
 }
 
-TEST_F(Pictures, AppearInPlaceWhenTheirPlaceIsRelative) {
+TEST_F(Pictures, AppearInPlaceWhenTheirPositionIsRelative) {
     game.state.map.x.display = 400;
     PictureShow show = Image("Red.png", 50, 20);
     show.mapLinked = show.look.relative = true;
@@ -329,7 +329,7 @@ TEST_F(Pictures, AppearInPlaceWhenTheirPlaceIsRelative) {
     show.look.places = {};
     show.look.relative = true;
     show.look.frames = 10;
-    Show(3, show);  // another text in the same place
+    Show(3, show);  // shown again at the same position
     Frames(5);
     EXPECT_EQ(Get(3, PropertyCode::X), 90);
 }
@@ -350,14 +350,14 @@ TEST_F(Pictures, MoviesPlayUntilSomethingElseIsShown) {
     quad.kind = PictureKind::Quad;
     Show(1, quad);
     Frames(1);
-    EXPECT_EQ(Get(1, PropertyCode::MoviePlace), 520) << "it gets corners where it is";
+    EXPECT_EQ(Get(1, PropertyCode::MoviePlace), 520) << "changing to a quad keeps the playback position";
     Show(1, Image("Clip.ogv", 0, 0));
     EXPECT_EQ(Get(1, PropertyCode::MoviePlace), 0);
     Frames(1);
     EXPECT_EQ(picture.movie.playing, 1);
     EXPECT_EQ(picture.movie.speed, 50);
 
-    game.now.screen.images = {};  // all files are read again
+    game.now.screen.images = {};  // forces all files to be reloaded
     game.state.pictures->LoadImages(game);
     Frames(1);
     EXPECT_EQ(picture.movie.playing, 1);
@@ -365,7 +365,7 @@ TEST_F(Pictures, MoviesPlayUntilSomethingElseIsShown) {
     ApplyToPictures(game, 1, 1, EffectCode::MovieSpeed, {10000});
     EXPECT_TRUE(support::Eventually([&] { return Frames(1), picture.movie.playing == 0; }));
     ApplyToPictures(game, 1, 1, EffectCode::MovieSpeed, {100});
-    EXPECT_EQ(Get(1, PropertyCode::MoviePlace), 960) << "a new speed doesn't bring back what is over";
+    EXPECT_EQ(Get(1, PropertyCode::MoviePlace), 960) << "changing the speed doesn't restart a finished movie";
 
     PictureShow shape = Image("<SQUARE>", 0, 0);
     shape.kind = PictureKind::Window;
@@ -373,12 +373,12 @@ TEST_F(Pictures, MoviesPlayUntilSomethingElseIsShown) {
     EXPECT_FALSE(picture.image);
 }
 
-TEST_F(Pictures, EffectsChangeThemForAWhile) {
+TEST_F(Pictures, EffectsChangeTheirAppearanceOverTime) {
     const struct {
         const char* what;
         EffectCode effect;
         std::array<int, 4> values;
-        std::vector<std::pair<int, Seen>> seen;  // after so many frames
+        std::vector<std::pair<int, Seen>> seen;  // frame number and expected result
     } cases[] = {
         {"shift",
          EffectCode::Shift,
@@ -413,14 +413,14 @@ TEST_F(Pictures, EffectsChangeThemForAWhile) {
     }
 }
 
-TEST_F(Pictures, LeaveTheirNumberWithoutEffects) {
+TEST_F(Pictures, EffectsDoNotCarryOverToANewPictureWithTheSameNumber) {
     Show(1, Image("Grey.png", 100, 50)).ApplyEffect(game, EffectCode::Shift, {40, 0, 0, 0});
     game.state.pictures->Find(1)->Erase(game, {});
     Show(1, Image("Red.png", 100, 50));
     EXPECT_EQ(Draw().box.left, 100);
 }
 
-TEST_F(Pictures, PatternsGoToAndFro) {
+TEST_F(Pictures, PatternsAnimateBackAndForth) {
     PictureShow show = Image("Cells.png", 0, 0);
     show.columns = 4;
     Show(1, show);
@@ -438,13 +438,13 @@ TEST_F(Pictures, PatternsGoToAndFro) {
     show.look.pattern = 1;
     ApplyToPictures(game, 1, 1, EffectCode::PatternsOnce, {1, 3, 0, 2});
     Frames(5);
-    Show(1, show);  // while the last cell still stands there
+    Show(1, show);  // while the animation's last cell is still shown
     EXPECT_EQ(Draw().color, 0x0000FFu);
     Frames(1);
     EXPECT_EQ(Draw().color, 0xFF0000u);
 }
 
-TEST_F(Pictures, AreFilteredAgainWhenTheCardWasReset) {
+TEST_F(Pictures, AreFilteredAgainAfterTheGpuContextIsLost) {
     library::EndLibrary();
     platform::gpu::UseFragileDevices();
     Start(library::Renderer::OpenGL3);
@@ -457,7 +457,7 @@ TEST_F(Pictures, AreFilteredAgainWhenTheCardWasReset) {
     platform::gpu::UseFragileDevices(false);
 }
 
-TEST_F(Pictures, ShareOneImageAndLetItGo) {
+TEST_F(Pictures, ShareOneImageAndReloadItWhenItsFileChanges) {
     const int before = library::CountTextures();
     ShowPictures(game, 1, 100, Image("Red.png", 0, 0));
     EXPECT_EQ(library::CountTextures(), before + 2);  // the image and its cell
@@ -474,11 +474,11 @@ TEST_F(Pictures, ShareOneImageAndLetItGo) {
     EXPECT_EQ(Draw(), (Seen{{0, 0, 30, 30}, 0x00C800}));
     std::filesystem::remove(folder / "Red.png");
     FilesHaveChanged(game, {"Red.png"});
-    EXPECT_EQ(Draw(), (Seen{{0, 0, 30, 30}, 0x00C800})) << "its file is gone";
+    EXPECT_EQ(Draw(), (Seen{{0, 0, 30, 30}, 0x00C800})) << "the image is kept when its file is deleted";
     EXPECT_TRUE(reports.empty());
 }
 
-TEST_F(Pictures, ShowNothingFromOutsideOfTheGame) {
+TEST_F(Pictures, CannotShowFilesFromOutsideTheGame) {
     const support::TemporaryFolder outside;
     std::filesystem::copy(folder / "Red.png", outside / "Photo.png");
     std::filesystem::create_directory_symlink(outside.path, folder / "Album");
@@ -505,14 +505,14 @@ TEST_F(Pictures, AreCopiedAndMovedByNumber) {
     };
     EXPECT_EQ(numbers(), "3 10 11 12 ");
     EXPECT_EQ(game.state.pictures->Find(11)->fileName, "Red.png");
-    ApplyToPictures(game, 5, 4, EffectCode::Move, {3});  // counts upward all the same
+    ApplyToPictures(game, 5, 4, EffectCode::Move, {3});  // a reversed range still counts upwards
     EXPECT_EQ(numbers(), "3- 5 6 10 11 12 ");
     ApplyToPictures(game, 1, 2, EffectCode::Copy, {99});
     Frames(1);
     EXPECT_EQ(numbers(), "5 6 10 11 12 ");
 }
 
-TEST_F(Pictures, AreFoundByTheMouse) {
+TEST_F(Pictures, SupportMouseHitTesting) {
     PictureShow show = Image("Red.png", 100, 50);
     show.look.angle = 900;
     Show(1, show);
@@ -527,7 +527,7 @@ TEST_F(Pictures, AreFoundByTheMouse) {
     show.look.zoom = {0, 0};  // a point
     Show(5, show);
     Draw();
-    Show(6, show);  // lies nowhere yet
+    Show(6, show);  // not drawn yet, so it has no area
     const struct {
         int picture, x, y;
         bool over;
@@ -542,7 +542,7 @@ TEST_F(Pictures, AreFoundByTheMouse) {
     }
 }
 
-TEST_F(Pictures, MapsThatGoRoundShowThemWhereTheScreenIs) {
+TEST_F(Pictures, WrapAroundOnLoopingMaps) {
     PictureShow show = Image("Red.png", 10, 0);
     show.mapLinked = true;
     Show(1, show);
@@ -555,12 +555,12 @@ TEST_F(Pictures, MapsThatGoRoundShowThemWhereTheScreenIs) {
     show.look.frames = 10;
     Show(1, show);
     Frames(5);
-    EXPECT_EQ(Draw().box.left, 55) << "it goes the short way";
+    EXPECT_EQ(Draw().box.left, 55) << "it takes the shorter way around";
     show.look.places[0] = {50, 0};
     show.look.frames = 0;
     Show(1, show);
     show.mapLinked = false;
-    show.look.relative = true;  // untied, it stays where it is on the screen
+    show.look.relative = true;  // when unlinked from the map, it keeps its position on the screen
     show.look.places = {};
     Show(1, show);
     EXPECT_EQ(Get(1, PropertyCode::X), 50);
@@ -570,11 +570,11 @@ TEST_F(Pictures, MapsThatGoRoundShowThemWhereTheScreenIs) {
     wide.look.zoom = {{1000, 100}};
     map.display = 0;
     Show(1, wide);
-    EXPECT_EQ(Draw().box, (library::Rect{0, 0, 60, 10})) << "it reaches over the map's end";
+    EXPECT_EQ(Draw().box, (library::Rect{0, 0, 60, 10})) << "it extends across the edge of the map";
 }
 
-// Numbers that only a script can think of: nothing overflows, and a gradient without end is drawn at once.
-TEST_F(Pictures, MayLieAndLookAnyhow) {
+// Scripts can set any value. None may cause an overflow, and even a huge gradient must be drawn quickly.
+TEST_F(Pictures, ExtremeValuesDoNotOverflow) {
     constexpr int most = std::numeric_limits<int>::max(), least = std::numeric_limits<int>::min();
     const std::pair<PictureKind, const char*> kinds[] = {{PictureKind::Image, "Red.png"},
                                                          {PictureKind::Quad, "Red.png"},
@@ -607,7 +607,7 @@ TEST_F(Pictures, MayLieAndLookAnyhow) {
             }
 }
 
-TEST_F(Pictures, SaysWhatIsWrong) {
+TEST_F(Pictures, InvalidSourcesAndDivisionsAreReported) {
     for (const char* name : {"None.png", "<OTHER>", ""}) Show(1, Image(name, 0, 0));
     ASSERT_EQ(reports.size(), 1u);
     EXPECT_NE(reports[0].find("None.png"), std::string::npos);
@@ -626,7 +626,7 @@ TEST_F(Pictures, SaysWhatIsWrong) {
     EXPECT_EQ(Draw().box, (library::Rect{0, 0, 20, 10})) << "the last one is shown undivided";
 }
 
-// What a save has of a picture: all versions begin alike, and the newest one has this length.
+// Every format version starts a saved picture with the same fields. The sizes here are those of the current version.
 TEST_F(Pictures, AreSavedAndLoaded) {
     PictureShow show = Image("Cells.png", 30, 20);
     show.columns = 4;
@@ -651,13 +651,13 @@ TEST_F(Pictures, AreSavedAndLoaded) {
     SaveReader reader(writer.bytes);
     reader(*game.state.pictures);
     ASSERT_TRUE(reader.Ok() && !reader.Left());
-    ASSERT_EQ(game.state.pictures->pictures.size(), 2u) << "a screen of another time is not loaded";
+    ASSERT_EQ(game.state.pictures->pictures.size(), 2u) << "a screenshot picture is not restored";
     game.state.pictures->LoadImages(game);
     EXPECT_EQ(GetPictureText(game, 6), "Hello");
     game.state.pictures->pictures.pop_back();
     EXPECT_EQ(Draw(), seen);
 
-    // An old save ends behind the colours.
+    // In an old save, a picture ends after its colours.
     writer.bytes.resize(2 + 12 + sizeof "Cells.png" + 72);
     writer.bytes[0] = 1;
     SaveReader old(writer.bytes, 104);
@@ -672,7 +672,7 @@ TEST_F(Pictures, AreSavedAndLoaded) {
     EXPECT_FALSE(cut.Ok());
 }
 
-TEST_F(Pictures, EffectsOfDamagedSavesRun) {
+TEST_F(Pictures, EffectsFromCorruptSavesRunSafely) {
     PictureEffects& effects = Show(1, Image("Red.png", 0, 0)).effects.Make();
     for (int* value : {&effects.flash.period, &effects.zoomPulse.period, &effects.zoomPulse.countdown,
                        &effects.animation.pattern, &effects.animation.interval})
@@ -687,7 +687,7 @@ TEST_F(Pictures, EffectsOfDamagedSavesRun) {
     EXPECT_TRUE(game.state.pictures->Find(1));
 }
 
-TEST_F(Pictures, LookAsKept) {
+TEST_F(Pictures, MatchTheReferenceImage) {
     library::Image skin = library::MakeImage(24, 24, library::ARGB32);
     for (int y = 0; y < 24; ++y)
         for (int x = 0; x < 24; ++x)
@@ -701,7 +701,7 @@ TEST_F(Pictures, LookAsKept) {
         return show;
     };
     Show(1, frame("<GRADX-900-009>", 0, 0, 320, 120));
-    Show(2, frame("<GRADY-990-099>", 0, 240, 320, -120));  // from below
+    Show(2, frame("<GRADY-990-099>", 0, 240, 320, -120));  // drawn upwards from the bottom
     Show(3, frame("Frame.png", 10, 10, 90, 60));
     PictureShow tiled = frame("Frame.png", 110, 10, 90, 60);
     tiled.tiledWindow = true;

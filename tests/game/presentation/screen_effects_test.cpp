@@ -9,7 +9,7 @@
 namespace varn {
 namespace {
 
-// The map is one grey box, the pictures above it another.
+// Draws one grey box for the map and another for the pictures above it.
 class Screen : public TextWorld {
 protected:
     void TearDown() override {
@@ -46,7 +46,7 @@ protected:
     uint32_t map = 0x808080, above = 0x808080;
 };
 
-TEST_F(Screen, ToneColoursTheMap) {
+TEST_F(Screen, ToneAffectsOnlyTheMap) {
     ScreenTone& tone = game.state.system.tone;
     tone.target = {-255, 0, 100};
     tone.time = {11, 11};
@@ -63,7 +63,7 @@ TEST_F(Screen, FlashFadesOverEverything) {
     EXPECT_EQ(After(2), (Colors{0x808080, 0x808080}));
 }
 
-TEST_F(Screen, FiltersCoverTheMapOrAll) {
+TEST_F(Screen, FiltersApplyToTheMapOrTheWholeScreen) {
     map = above = 0x804040;
     SetScreenFilter(game, 1, {180, 0, 0}, 0);
     EXPECT_EQ(Draw(), (Colors{0x408080, 0x804040}));
@@ -72,12 +72,12 @@ TEST_F(Screen, FiltersCoverTheMapOrAll) {
     SetScreenFilter(game, 6, {0, 0, 0}, 10);
     After(10);
     SetScreenFilter(game, 8, {8, 0, 0}, 0);
-    EXPECT_EQ(Draw(), (Colors{0x408080, 0x804040})) << "one colour blurs into itself";
+    EXPECT_EQ(Draw(), (Colors{0x408080, 0x804040})) << "blurring doesn't change a solid colour";
     SetScreenFilter(game, -1, {}, 0);
     EXPECT_EQ(Draw(), (Colors{0x804040, 0x804040}));
 }
 
-TEST_F(Screen, TheOldPictureGivesWayToTheNewOne) {
+TEST_F(Screen, ATransitionFadesFromTheOldImageToTheNew) {
     HoldScreen(game);
     Draw();
     map = 0;
@@ -91,7 +91,7 @@ TEST_F(Screen, TheOldPictureGivesWayToTheNewOne) {
     EXPECT_FALSE(game.now.screen.transition.Running());
 }
 
-TEST_F(Screen, ATransitionMayTakeForEver) {
+TEST_F(Screen, ATransitionMayHaveTheMaximumDuration) {
     HoldScreen(game);
     Draw();
     game.state.system.transitionFrames = std::numeric_limits<int>::max();
@@ -100,15 +100,15 @@ TEST_F(Screen, ATransitionMayTakeForEver) {
     EXPECT_TRUE(Near(After(1).map, 0x808080));
 }
 
-// A wipe image that grows brighter to the right: dark parts change first.
-TEST_F(Screen, AWipeTellsWhichPartsChangeFirst) {
+// The wipe image gets brighter towards the right, and its dark parts change first.
+TEST_F(Screen, AWipeImageDeterminesWhichPartsChangeFirst) {
     library::Image wipe = library::MakeImage(Width, Height, library::ARGB32);
     for (int y = 0; y < Height; ++y)
         for (int x = 0; x < Width; ++x) wipe.Row<uint32_t>(y)[x] = 0xFF000000 | uint32_t(x * 255 / Width) * 0x10101;
     ASSERT_TRUE(library::WritePNG(folder / "Picture/Wipe.png", wipe, 1));
     DataTable& wipes = game.now.system.Edit(sys::TransitionWipes);
     wipes.fields = PlaceFields({{"File", true}});
-    wipes.entries = {{.texts = {"Picture\1\2\1Wipe.png"}},  // as a script stores its backslash
+    wipes.entries = {{.texts = {"Picture\1\2\1Wipe.png"}},  // a backslash as a script stores it
                      {.texts = {"Picture/Wipe.png"}}};
     game.state.system.transitionFrames = 10;
     for (const int entry : {0, 1, -1}) {
@@ -118,7 +118,7 @@ TEST_F(Screen, AWipeTellsWhichPartsChangeFirst) {
         Draw();
         map = 0;
         game.state.system.transitionWipe = entry;
-        FilesHaveChanged(game, {"Picture/Wipe.png"});  // no fade is left with the old one
+        FilesHaveChanged(game, {"Picture/Wipe.png"});  // discards any cached copy of the wipe image
         ShowScreen(game);
         After(5);
         const library::Image screen = *library::ReadTexture(library::BackScreen);
@@ -128,10 +128,10 @@ TEST_F(Screen, AWipeTellsWhichPartsChangeFirst) {
     }
 }
 
-TEST_F(Screen, PicturesOfTheMapFollowIt) {
+TEST_F(Screen, MapScreenshotPicturesUpdateWithTheMap) {
     PictureShow show = {.source = "<MAP_SCREENSHOT>", .look = {.places = {{{0, 60}}}, .opacity = 255, .blend = 0}};
     ShowPictures(game, 1, 1, show);
-    ApplyToPictures(game, 1, 1, EffectCode::Invert, {});  // inverted
+    ApplyToPictures(game, 1, 1, EffectCode::Invert, {});
     for (uint32_t color : {0x102030u, 0x405060u}) {
         map = color;
         Draw();
@@ -141,7 +141,7 @@ TEST_F(Screen, PicturesOfTheMapFollowIt) {
     }
 }
 
-TEST_F(Screen, StateIsSavedInEveryVersion) {
+TEST_F(Screen, SystemStateLoadsFromCurrentAndOldVersions) {
     SystemState& system = game.state.system;
     system.messageFontSize = 31;
     system.choiceCursorBlend = 1;

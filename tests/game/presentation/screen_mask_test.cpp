@@ -11,7 +11,7 @@ namespace {
 
 class ScreenMask : public TextWorld {
 protected:
-    // Whether a picture that asks for the mask, and one that does not, is hidden at a place.
+    // Returns whether the pixel is hidden from a draw that requests masking, and from one that doesn't.
     std::pair<bool, bool> HiddenAt(int x, int y) {
         const auto hidden = [&](bool asks) {
             const auto pixel = [&](library::Color color) {
@@ -27,7 +27,7 @@ protected:
     const std::pair<bool, bool> nobody{false, false}, whoAsks{true, false}, everybody{true, true};
 };
 
-TEST_F(ScreenMask, HidesWhatAsksForIt) {
+TEST_F(ScreenMask, HidesDrawsThatRequestMasking) {
     SaveImage("Mask.png", {40, 20}, 0xFFFFFFFF);
     game.now.screen.mask->Clear();
     EXPECT_EQ(HiddenAt(110, 60), nobody);
@@ -39,7 +39,7 @@ TEST_F(ScreenMask, HidesWhatAsksForIt) {
     EXPECT_EQ(HiddenAt(185, 95), whoAsks);
 
     constexpr int least = std::numeric_limits<int>::min();
-    game.now.screen.mask->DrawMaskFile(game, {least, least}, 1, true, "Mask.png");  // lies beside the screen
+    game.now.screen.mask->DrawMaskFile(game, {least, least}, 1, true, "Mask.png");  // off screen
 
     game.now.screen.mask->MaskObjects(game, false);
     EXPECT_EQ(HiddenAt(110, 60), everybody);
@@ -53,7 +53,7 @@ TEST_F(ScreenMask, HidesWhatAsksForIt) {
     game.now.screen.mask->DrawMaskFile(game, {}, 1, false, "Missing.png");
     EXPECT_EQ(reports.size(), 1u);
 
-    SaveImage("Missing.png", {40, 20}, 0xFFFFFFFF);  // it comes after all
+    SaveImage("Missing.png", {40, 20}, 0xFFFFFFFF);  // the missing file appears
     SaveImage("Mask.png", {8, 8}, 0xFFFFFFFF);
     FilesHaveChanged(game, {"MISSING.png", "Mask.png"});
     game.now.screen.mask->Fill(game, 0);
@@ -69,7 +69,7 @@ TEST_F(ScreenMask, HidesWhatAsksForIt) {
     game.now.screen.mask->Fill(game, 255);
     EXPECT_EQ(HiddenAt(110, 60), whoAsks);
     game.now.screen.mask = {};
-    game.now.screen.mask->MaskObjects(game, false);  // chosen before there is a mask
+    game.now.screen.mask->MaskObjects(game, false);  // set before any mask exists
     game.now.screen.mask->Fill(game, 255);
     EXPECT_EQ(HiddenAt(110, 60), everybody);
 }

@@ -1,4 +1,4 @@
-// Whole messages and choices as players see them, beside kept pictures.
+// Compares rendered messages and choices with reference images.
 #include "game/presentation/choice_window.h"
 #include "game/presentation/fonts.h"
 #include "game/presentation/message_window.h"
@@ -12,7 +12,7 @@ namespace {
 
 struct Scene {
     const char* name;
-    int frames;  // of typing
+    int frames;  // number of frames to run before drawing
     const char* message;
     std::vector<std::string> choices;
 };
@@ -73,7 +73,7 @@ protected:
     }
 };
 
-TEST_P(Screenshots, AreAsKept) {
+TEST_P(Screenshots, MatchTheReferenceImages) {
     Play(GetParam());
     support::ExpectAsKept(GetParam().name, *library::ReadTexture(library::BackScreen));
     EXPECT_TRUE(reports.empty());

@@ -38,7 +38,7 @@ protected:
     void Frames(int count) {
         for (; count > 0; --count) game.sound->UpdateFades(game);
     }
-    // What plays: for each length in seconds its volume, 0 to 1 as the ear has it.
+    // Returns the perceived volume, 0 to 1, of each playing sound, keyed by its length in seconds.
     std::map<int, double> Heard() {
         std::map<int, double> heard;
         library::ForEachHandle<library::Sound>([&](int handle, library::Sound& sound) {
@@ -55,7 +55,7 @@ protected:
     }
 };
 
-TEST_F(Sounds, MusicCrossFadesWithoutAStep) {
+TEST_F(Sounds, MusicCrossFadesSmoothly) {
     constexpr int frames = 30;
     constexpr double full = 250 / 255.0, most = full / frames + 1 / 255.0;
     game.sound->PlayListed(game, Music, 0, frames);
@@ -69,7 +69,7 @@ TEST_F(Sounds, MusicCrossFadesWithoutAStep) {
         }
     };
     listen(frames / 2);
-    game.sound->PlayListed(game, Music, 1, frames);  // the first one is still coming up
+    game.sound->PlayListed(game, Music, 1, frames);  // the first track is still fading in
     listen(frames / 2);
     game.sound->Change(game, Music, 50, {}, frames);
     listen(frames + 2);
@@ -77,7 +77,7 @@ TEST_F(Sounds, MusicCrossFadesWithoutAStep) {
     EXPECT_NEAR(Heard()[2], full / 2, .01);
     game.sound->PlayListed(game, Music, -1, frames);
     listen(frames / 2);
-    game.sound->PlayListed(game, Music, 0, frames);  // the last one is still dying away
+    game.sound->PlayListed(game, Music, 0, frames);  // the previous track is still fading out
     listen(frames + 2);
     EXPECT_EQ(Lengths(), "1 ");
     game.sound->PlayListed(game, Music, -1, frames);
@@ -85,7 +85,7 @@ TEST_F(Sounds, MusicCrossFadesWithoutAStep) {
     EXPECT_EQ(Lengths(), "");
 }
 
-TEST_F(Sounds, FadeInAlsoWhenTheMasterVolumeChanges) {
+TEST_F(Sounds, KeepFadingInWhenTheMasterVolumeChanges) {
     const auto setMaster = [&](int percent) {
         game.state.system.masterVolume[Music] = percent;
         game.sound->Change(game, Music, {}, {}, 0);
@@ -101,7 +101,7 @@ TEST_F(Sounds, FadeInAlsoWhenTheMasterVolumeChanges) {
     EXPECT_NEAR(Heard()[1], 250 / 255.0, .01);
 }
 
-TEST_F(Sounds, TheSameMusicGoesOn) {
+TEST_F(Sounds, TheSameMusicKeepsPlaying) {
     game.sound->PlayListed(game, Music, 2);
     game.sound->PlayListed(game, Ambience, 1);
     Frames(2);
@@ -117,7 +117,7 @@ TEST_F(Sounds, TheSameMusicGoesOn) {
     EXPECT_EQ(Lengths(), "2 ");
 }
 
-TEST_F(Sounds, FilesTakeSpareEntries) {
+TEST_F(Sounds, FilesUseSpareEntries) {
     const auto play = [this](int kind, std::string text) {
         const std::optional<int> entry = game.sound->PlayFile(game, {.kind = kind, .text = std::move(text)});
         if (entry) game.sound->PlayListed(game, kind, *entry);
@@ -128,16 +128,16 @@ TEST_F(Sounds, FilesTakeSpareEntries) {
     EXPECT_NEAR(Heard()[1], 200 / 255.0, .01);
     EXPECT_EQ(varn::GetText(game.now.system, {sys::Music, 3, sys::SoundFile}), "1.wav");
     EXPECT_EQ(GetNumber(game.now.system, {sys::Music, 3, sys::SoundTempo}), 50);
-    EXPECT_EQ(play(Music, "1.wav\r\n40"), std::nullopt) << "it plays already";
+    EXPECT_EQ(play(Music, "1.wav\r\n40"), std::nullopt) << "it is already playing";
     EXPECT_NEAR(Heard()[1], 100 / 255.0, .01);
     EXPECT_EQ(play(Music, "2.wav\n"), 4);
     EXPECT_EQ(varn::GetText(game.now.system, {sys::Music, 3, sys::SoundFile}), "");
     EXPECT_EQ(play(Music, "2.wav\n"), std::nullopt);
-    EXPECT_NEAR(Heard()[2], 250 / 255.0, .01) << "an empty line says nothing";
+    EXPECT_NEAR(Heard()[2], 250 / 255.0, .01) << "an empty line uses the default volume";
     EXPECT_EQ(play(Music, "3.wav\n0"), 5);
     EXPECT_EQ(Heard()[3], 0);
     for (int i = 0; i < 8; ++i) play(Music, i % 2 ? "2.wav" : "1.wav");
-    EXPECT_EQ(game.state.system.music.entry, 3) << "after the last one comes the first";
+    EXPECT_EQ(game.state.system.music.entry, 3) << "the spare entries are reused in rotation";
 
     EXPECT_EQ(play(Music, ""), -1);
     EXPECT_EQ(Lengths(), "");
@@ -147,8 +147,8 @@ TEST_F(Sounds, FilesTakeSpareEntries) {
     EXPECT_EQ(reports.size(), 2u);
 }
 
-// A script has put the name into a list, that of music or of maps; its backslash is a code there.
-TEST_F(Sounds, AreFoundByTheNameOfAText) {
+// A script stored the name in the music or map table, so its backslash is a token.
+TEST_F(Sounds, AreFoundByANameThatContainsTokens) {
     std::filesystem::create_directory(folder / "Town");
     std::filesystem::copy(folder / "2.wav", folder / "Town/Square.wav");
     const std::string name = "Town\1\2\1Square.wav";
@@ -158,11 +158,11 @@ TEST_F(Sounds, AreFoundByTheNameOfAText) {
     game.sound->PlayListed(game, Music, -1);
     game.sound->PlayListed(game, Music, game.sound->PlayFile(game, {.kind = Music, .text = name}).value());
     EXPECT_EQ(Lengths(), "2 ");
-    EXPECT_EQ(game.sound->PlayFile(game, {.kind = Music, .text = name}), std::nullopt) << "it plays already";
+    EXPECT_EQ(game.sound->PlayFile(game, {.kind = Music, .text = name}), std::nullopt) << "it is already playing";
     EXPECT_TRUE(reports.empty());
 }
 
-TEST_F(Sounds, EffectsWaitAndStopByTheirTag) {
+TEST_F(Sounds, EffectsCanBeDelayedAndStoppedByTag) {
     game.sound->PlayListed(game, Effect, 2, 0, 0, 7);
     game.sound->PlayListed(game, Effect, 1, 3, 0, 8);
     game.sound->PlayListed(game, Effect, -1, 5, 0, 7);
@@ -185,7 +185,7 @@ TEST_F(Sounds, EffectsWaitAndStopByTheirTag) {
     EXPECT_EQ(game.sound->CountEffects(-1), 0);
 }
 
-// A song that is to be heard once, or a long speech.
+// For example, a song that plays once, or a long speech.
 TEST_F(Sounds, EffectsMayLastForMinutes) {
     support::WriteText(folder / "1.wav", support::MakeWave(100, 1, std::vector<int16_t>(100 * 200, 1000)));
     game.sound->PlayListed(game, Effect, 0);
@@ -193,8 +193,8 @@ TEST_F(Sounds, EffectsMayLastForMinutes) {
     EXPECT_EQ(Lengths(), "200 ");
 }
 
-// The file's own loop reaches beyond its end.
-TEST_F(Sounds, MusicLoopsFromTheListedPlace) {
+// The loop in the file's own metadata extends past the end of the file.
+TEST_F(Sounds, MusicLoopsFromTheListedPosition) {
     const auto music = support::MakeMusic(8000, 1, 1);
     support::WriteText(folder / "1.wav", support::EncodeSound(8000, 1, music, ".ogg",
                                                               "-metadata LOOPSTART=10 -metadata LOOPLENGTH=8000"));
@@ -205,7 +205,7 @@ TEST_F(Sounds, MusicLoopsFromTheListedPlace) {
     EXPECT_EQ(loop.start, 4000);
 }
 
-TEST_F(Sounds, GoOnWithALoadedGame) {
+TEST_F(Sounds, ResumeAfterLoadingAGame) {
     ASSERT_EQ(game.sound->PlayFile(game, {.kind = Music, .text = "2.wav", .volume = 60}), 3);
     game.sound->PlayListed(game, Music, 3);
     game.sound->PlayListed(game, Ambience, 0);
@@ -222,10 +222,10 @@ TEST_F(Sounds, GoOnWithALoadedGame) {
     EXPECT_EQ(Lengths(), "1 2 ");
     Frames(30);
     EXPECT_NEAR(Heard()[2], 150 / 255.0, .01);
-    EXPECT_NEAR(Heard()[1], 100 / 255.0, .01) << "as a script has turned it down";
+    EXPECT_NEAR(Heard()[1], 100 / 255.0, .01) << "the volume that a script set is restored";
 }
 
-TEST_F(Sounds, MidiFilesAreMusicToo) {
+TEST_F(Sounds, MidiFilesPlayAsMusic) {
     using namespace std::string_literals;
     const std::string notes = "\x00\x90\x3C\x40\x60\x80\x3C\x40\x00\xFF\x2F\x00"s;  // one beat
     support::WriteText(folder / "Song.mid", "MThd\0\0\0\6\0\0\0\1\0\x60MTrk\0\0\0\f"s + notes);
@@ -234,7 +234,7 @@ TEST_F(Sounds, MidiFilesAreMusicToo) {
     game.sound->PlayListed(game, Music, 0);
     Frames(2);
     EXPECT_EQ(game.sound->GetLengthMs(Music), 500);
-    game.sound->Change(game, Music, std::numeric_limits<int>::max(), {}, 0);  // as loud as there is
+    game.sound->Change(game, Music, std::numeric_limits<int>::max(), {}, 0);  // the maximum volume
     Frames(2);
     game.sound->PlayListed(game, Music, 2, 5);
     Frames(10);
@@ -242,7 +242,7 @@ TEST_F(Sounds, MidiFilesAreMusicToo) {
     EXPECT_TRUE(reports.empty());
 }
 
-TEST_F(Sounds, TellOnceWhyMidiIsSilent) {
+TEST_F(Sounds, AMissingSoundFontIsReportedOnce) {
     using namespace std::string_literals;
     support::WriteText(folder / "Song.mid", "MThd\0\0\0\6\0\0\0\1\0\x60MTrk\0\0\0\4\x60\xFF\x2F\x00"s);
     varn::Put(game.now.system, {sys::Music, 0, sys::SoundFile}, "Song.mid");
@@ -257,9 +257,9 @@ TEST_F(Sounds, TellOnceWhyMidiIsSilent) {
     EXPECT_NE(reports[0].find("timgm6mb-soundfont"), reports[0].npos);
 }
 
-// A loop plays them twenty times in a frame: three are heard, and those with a tag are left alone.
-TEST_F(Sounds, SameEffectsGiveWayToTheLastThree) {
-    game.sound->PlayListed(game, Effect, 0, 2);  // begins later, as the last one
+// A loop plays one effect twenty times in a frame, but only three copies are heard. Tagged effects are not limited.
+TEST_F(Sounds, AnEffectIsLimitedToItsLastThreeCopies) {
+    game.sound->PlayListed(game, Effect, 0, 2);  // delayed, so it starts last
     game.sound->PlayListed(game, Effect, 1);
     for (int i = 0; i < 20; ++i) game.sound->PlayListed(game, Effect, 0);
     for (int i = 0; i < 5; ++i) game.sound->PlayListed(game, Effect, 2, 0, 0, 7);
@@ -281,7 +281,7 @@ TEST_F(Sounds, SameEffectsGiveWayToTheLastThree) {
     EXPECT_EQ(count(1), 3);
 }
 
-TEST_F(Sounds, HaveTheNewFileAtTheirNextUse) {
+TEST_F(Sounds, UseAChangedFileTheNextTimeTheyPlay) {
     game.sound->PlayListed(game, Music, 0);
     game.sound->PlayListed(game, Effect, 0);
     Frames(2);
@@ -292,7 +292,7 @@ TEST_F(Sounds, HaveTheNewFileAtTheirNextUse) {
     };
     write("1.wav", 2);
     Frames(2);
-    EXPECT_EQ(Lengths(), "1 ") << "what plays goes on";
+    EXPECT_EQ(Lengths(), "1 ") << "sounds that are playing are unaffected";
     game.sound->PlayListed(game, Effect, -1);
     game.sound->PlayListed(game, Music, 0);
     Frames(2);
@@ -310,7 +310,7 @@ TEST_F(Sounds, HaveTheNewFileAtTheirNextUse) {
     EXPECT_TRUE(game.sound->PlayFile(game, play));
 }
 
-TEST_F(Sounds, AreRememberedWhileThePlayerWantsNone) {
+TEST_F(Sounds, MusicIsTrackedWhileThePlayerHasTurnedItOff) {
     game.run.start.soundMask = 1;
     game.sound->PlayListed(game, Music, 1);
     game.sound->PlayListed(game, Effect, 0);

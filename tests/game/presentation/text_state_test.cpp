@@ -24,7 +24,7 @@ protected:
     int Width(std::string_view characters, int size = 20) {
         return library::GetTextWidth(characters, GetFont(game, {.size = size}));
     }
-    // The characters that are there after each frame, until `frames` are over.
+    // Types for `frames` frames and returns the result of `Typed` after each one.
     std::vector<int> Type(int frames) {
         std::vector<int> counts;
         for (; frames > 0; --frames) {
@@ -68,26 +68,26 @@ TEST_F(TextStates, MeasureLines) {
     EXPECT_TRUE(reports.empty());
 }
 
-TEST_F(TextStates, GiveEmptyChoicesNoRoom) {
+TEST_F(TextStates, GiveEmptyChoicesNoHeight) {
     const auto& lines = Layout("a\n\nb", true).lines;
     ASSERT_EQ(lines.size(), 3u);
     EXPECT_EQ(lines[1].height, 0);
     EXPECT_EQ(lines[2].top, 20 + 6);
 }
 
-TEST_F(TextStates, JoinCharactersThatStandSideBySide) {
+TEST_F(TextStates, MergeAdjacentCharactersIntoOnePiece) {
     EXPECT_EQ(Layout("見本の文字").pieces.size(), 1u);
     EXPECT_EQ(Layout("見本の\\c[1]文字\n次").pieces.size(), 3u);
     EXPECT_EQ(Layout("\\mx[-1]見").pieces.size(), 1u);
 }
 
-TEST_F(TextStates, ShowOnlyCharactersInRuby) {
+TEST_F(TextStates, IgnoreFormattingCodesInRuby) {
     game.state.system.rubySize = std::numeric_limits<int>::max();
     EXPECT_EQ(Layout("\\r[\\f[30]灯\\\\台\\f[20],と\\c[30]う]x").characters, "灯\\台とうx");
     EXPECT_EQ(Layout("\\r[灯台").characters, "灯台");
 }
 
-TEST_F(TextStates, GiveIconsTheirRoomInPixelFonts) {
+TEST_F(TextStates, ReserveSpaceForIconsInPixelFonts) {
     game.fonts->pixelFont = true;
     for (const int scale : {1, 2, 3}) {
         game.run.start.screenScale = scale;
@@ -96,7 +96,7 @@ TEST_F(TextStates, GiveIconsTheirRoomInPixelFonts) {
     }
 }
 
-TEST_F(TextStates, LetIconsEndWhereTheLettersDo) {
+TEST_F(TextStates, AlignIconsWithTheBottomOfTheText) {
     for (const char* written :
          {"\\i[12]a", "\\isize[50]\\i[12]a", "\\isize[200]\\i[12]a", "\\i[12]\\isize[300]\\i[12]a", "\\i[12]\\f[30]a",
           "\\i[12]\\f[30]\\f[9]a", "\\i[12]\\m[40]a", "\\i[12]\\m[5]a", "\\i[12]\\r[a,b]"})
@@ -117,36 +117,36 @@ TEST_F(TextStates, LetIconsEndWhereTheLettersDo) {
                 }
 }
 
-TEST_F(TextStates, MoveIconsWithTheirLineAlsoWhenNoLettersFollow) {
+TEST_F(TextStates, MoveIconsWithTheirLineEvenIfNoTextFollows) {
     const int alone = Layout("\\i[12]\\m[40]").pieces[0].y;
     EXPECT_EQ(Layout("\\i[12]\\m[40]a").pieces[0].y, alone);
 }
 
-TEST_F(TextStates, LeaveIconsWhereTheyAreWhenTheTextGoesElsewhere) {
+TEST_F(TextStates, LeaveIconsInPlaceWhenTheTextMovesToAnotherLine) {
     const int alone = Layout("\\i[12]").pieces[0].y;
     for (const char* written : {"\\i[12]\\ay[100]\\f[40]a", "\\i[12]\n\\f[40]a", "\\i[12]\n\\isize[300]\\i[12]"})
         EXPECT_EQ(Layout(written).pieces[0].y, alone) << written;
 }
 
-TEST_F(TextStates, ShowIconsThatTheGameLists) {
+TEST_F(TextStates, ShowOnlyIconsThatTheGameLists) {
     support::WriteText(folder / "BasicData/EncodedIconList.xxxxx",
                        "icon0012.png\r\nicon007.png\r\nicon0008.png\r\nicon0009/../../../../../../../etc/passwd\r\n");
     SaveImage("BasicData/icon0008.png", {30, 30}, 0xFF00FF00);
     EXPECT_EQ(Layout("\\i[8]").size, (library::Size{30, 30}));
     EXPECT_EQ(Layout("\\i[7]").size, (library::Size{0, 0})) << "listed, but missing";
-    EXPECT_EQ(Layout("\\i[12]").size, (library::Size{0, 0})) << "there, but listed with another name";
-    EXPECT_EQ(Layout("\\i[9]").size, (library::Size{0, 0})) << "a report would tell scripts that it is there";
+    EXPECT_EQ(Layout("\\i[12]").size, (library::Size{0, 0})) << "exists, but is listed under another name";
+    EXPECT_EQ(Layout("\\i[9]").size, (library::Size{0, 0})) << "a report would reveal to scripts that the file exists";
     EXPECT_TRUE(reports.empty());
 }
 
-TEST_F(TextStates, ShowWhatFilesHoldNow) {
+TEST_F(TextStates, ReloadImagesWhenTheirFilesChange) {
     Show("\\i[13]\\img[Picture\\Flag.png]");
     EXPECT_EQ(text.MeasureText(game), (library::Size{24, 12}));
     SaveImage("Picture/Flag.png", {40, 12}, 0xFF00FF00);
     FilesHaveChanged(game, {"picture/flag.png"});
     EXPECT_EQ(text.MeasureText(game).width, 40);
-    SaveImage("BasicData/icon013.png", {10, 12}, 0xFF00FF00);  // there was none
-    EXPECT_EQ(MeasureMessage(game, Prepared("\\i[13]")).width, 0) << "the disk is asked once";
+    SaveImage("BasicData/icon013.png", {10, 12}, 0xFF00FF00);  // this icon was missing
+    EXPECT_EQ(MeasureMessage(game, Prepared("\\i[13]")).width, 0) << "the missing icon is cached";
     FilesHaveChanged(game, {"BasicData/icon013.png"});
     EXPECT_EQ(text.MeasureText(game).width, 50);
     ReleaseImages(game);  // as on each new map
@@ -155,7 +155,7 @@ TEST_F(TextStates, ShowWhatFilesHoldNow) {
     EXPECT_EQ(text.MeasureText(game).width, 30);
 }
 
-TEST_F(TextStates, FindNoImageByACodeOfDrawing) {
+TEST_F(TextStates, RejectImageNamesThatContainFormattingCodes) {
     for (const char* written : {"\\img[\\c[4]Picture/Flag.png]", "\\img[Picture/Flag.png\\sp[5]]"}) {
         reports.clear();
         EXPECT_EQ(Layout(written).size.width, 0) << written;
@@ -166,7 +166,7 @@ TEST_F(TextStates, FindNoImageByACodeOfDrawing) {
 TEST_F(TextStates, AreTypedAtTheirSpeed) {
     const struct {
         std::string text;
-        int frames;  // until all of it is there, at two units a frame
+        int frames;  // until the text is fully typed, at two units per frame
     } cases[] = {
         {"abcd", 2},
         {"ああああ", 4},
@@ -187,7 +187,7 @@ TEST_F(TextStates, AreTypedAtTheirSpeed) {
     }
 }
 
-TEST_F(TextStates, ComeToTheirEndAtAnySpeed) {
+TEST_F(TextStates, FinishTypingEvenAtSpeedZero) {
     Show("a");
     text.speed = 0;
     for (int i = 0; i < 50; ++i) text.Type(game);

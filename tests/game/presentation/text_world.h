@@ -1,4 +1,4 @@
-// A game of 320 x 240 pixels that is drawn in memory: six text colours, one icon, one image.
+// A test fixture: a 320 x 240 game that uses the software renderer, with text colours, one icon and one image.
 #pragma once
 #include <algorithm>
 #include <filesystem>
@@ -23,7 +23,7 @@
 
 namespace varn {
 
-// As commands hand a text over: its codes of drawing are tokens.
+// Converts formatting codes to tokens, as commands do before they pass a text on.
 inline std::string Prepared(std::string_view text) {
     std::string result;
     while (!text.empty()) {
@@ -80,7 +80,7 @@ protected:
         platform::UseHiddenDisplay(false);
     }
 
-    // A box with a dark frame and one clear corner.
+    // Saves an image of a box with a dark border and one transparent corner.
     void SaveImage(std::string_view name, library::Size size, uint32_t color) {
         library::Image image = library::MakeImage(size.width, size.height, library::ARGB32);
         for (int y = 0; y < size.height; ++y)

@@ -11,7 +11,7 @@ namespace {
 
 class Windows : public TextWorld {
 protected:
-    // Frames of the game, the keys held down in the first one only.
+    // Runs `count` frames. The current input applies only to the first one.
     void Frames(int count) {
         for (; count > 0; --count) {
             game.now.dialogue.choiceWindow->Update(game);
@@ -41,7 +41,7 @@ TEST_F(Windows, ShowMessagesUntilAKeyIsPressed) {
     Say("Hello\\!world");
     Frames(60);
     EXPECT_TRUE(MessageOpen());
-    Press(game.input.decide);  // goes on at the wait
+    Press(game.input.decide);  // continues past the key wait
     EXPECT_TRUE(MessageOpen());
     Frames(60);
     Press(game.input.cancel);
@@ -53,7 +53,7 @@ TEST_F(Windows, ShowMessagesUntilAKeyIsPressed) {
     EXPECT_FALSE(MessageOpen());
 
     Say("Your name?");
-    game.state.system.textInputState = 1;  // the key is a letter of the answer
+    game.state.system.textInputState = 1;  // during text input, the key belongs to the text field
     Frames(60);
     Press(game.input.decide);
     EXPECT_TRUE(MessageOpen());
@@ -74,8 +74,8 @@ TEST_F(Windows, ShowMessagesUntilAKeyIsPressed) {
     EXPECT_FALSE(MessageOpen());
 }
 
-// As a parallel event does that makes room for the picture of who speaks.
-TEST_F(Windows, LetScriptsMoveAMessageUntilItShows) {
+// For example, a parallel event may move the message to make room for the speaker's portrait.
+TEST_F(Windows, LetScriptsMoveAMessageUntilItAppears) {
     SystemState& system = game.state.system;
     const struct {
         int delay, movedAfter;  // frames
@@ -97,7 +97,7 @@ TEST_F(Windows, LetScriptsMoveAMessageUntilItShows) {
     }
 }
 
-TEST_F(Windows, KeepTheirKeysFromTheTextsBelow) {
+TEST_F(Windows, DoNotPassTheirKeysToTextPictures) {
     ShowPictures(game, 1, 1, {.kind = PictureKind::Text, .source = Prepared("a\\!b")});
     const auto isTyped = [&] { return game.state.pictures->Find(1)->GetProperty(game, PropertyCode::Typed); };
     Say("Hello");
@@ -117,8 +117,8 @@ TEST_F(Windows, KeepTheirKeysFromTheTextsBelow) {
     EXPECT_TRUE(isTyped());
 }
 
-// Numbers that only a script can think of: nothing overflows.
-TEST_F(Windows, MayLieAnywhere) {
+// Scripts can set any value, and none may cause an overflow.
+TEST_F(Windows, ExtremePositionsDoNotOverflow) {
     for (const int place : {std::numeric_limits<int>::min(), std::numeric_limits<int>::max()}) {
         SystemState& system = game.state.system;
         system.messageX = system.messageY = system.choiceX = system.choiceY = system.choiceCursorBlend = place;
@@ -136,7 +136,7 @@ TEST_F(Windows, MayLieAnywhere) {
     }
 }
 
-TEST_F(Windows, LetChooseALine) {
+TEST_F(Windows, LetThePlayerSelectAChoice) {
     const int down = 2, up = 8;
     const struct {
         std::vector<std::string> lines;
@@ -164,7 +164,7 @@ TEST_F(Windows, LetChooseALine) {
     }
 }
 
-TEST_F(Windows, LeaveChoicesAsTheScriptAllows) {
+TEST_F(Windows, CloseChoicesOnlyInWaysTheScriptAllows) {
     const struct {
         int cancel, options;
         void (*press)(Game&);
@@ -194,7 +194,7 @@ TEST_F(Windows, LeaveChoicesAsTheScriptAllows) {
     }
 }
 
-TEST_F(Windows, HoldAMessageForItsChoices) {
+TEST_F(Windows, KeepAMessageOpenDuringItsChoices) {
     Say("Well\\.\\.?");
     game.now.dialogue.message.held = true;
     Ask({"Yes", "No"});
@@ -207,7 +207,7 @@ TEST_F(Windows, HoldAMessageForItsChoices) {
     EXPECT_FALSE(MessageOpen());
 }
 
-TEST_F(Windows, CancelChoicesWithoutLetters) {
+TEST_F(Windows, CancelChoicesThatHaveNoText) {
     Say("Well?");
     game.now.dialogue.message.held = true;
     game.now.dialogue.choices.cancel = 97;
@@ -216,13 +216,13 @@ TEST_F(Windows, CancelChoicesWithoutLetters) {
     Frames(60);
     EXPECT_FALSE(ChoiceOpen());
     EXPECT_EQ(Result(), 97);
-    EXPECT_EQ(game.state.system.choiceStart, 0) << "it is not meant for the next choices";
-    EXPECT_TRUE(MessageOpen());  // to be read
+    EXPECT_EQ(game.state.system.choiceStart, 0) << "the initial selection must not carry over to the next choices";
+    EXPECT_TRUE(MessageOpen());  // stays open so that the player can read it
     Press(game.input.decide);
     EXPECT_FALSE(MessageOpen());
 }
 
-TEST_F(Windows, FollowTheMouse) {
+TEST_F(Windows, SelectChoicesWithTheMouse) {
     game.state.system.mouseOperatesWindows = true;
     game.state.system.choiceX = 100;
     game.state.system.choiceY = 50;
@@ -235,7 +235,7 @@ TEST_F(Windows, FollowTheMouse) {
         Frames(1);
     };
     point(0);
-    EXPECT_EQ(game.now.dialogue.choices.line, 0);  // a mouse that rests leaves the cursor to the keys
+    EXPECT_EQ(game.now.dialogue.choices.line, 0);  // a stationary mouse doesn't move the selection
     point(1);
     EXPECT_EQ(game.now.dialogue.choices.line, 1);
     game.input.mouseButtons[0].pressed = true;
@@ -243,8 +243,8 @@ TEST_F(Windows, FollowTheMouse) {
     EXPECT_EQ(Result(), 1);
 }
 
-TEST_F(Windows, ShowWhatTheirImagesHoldNow) {
-    const std::string files[] = {"Window/Wait.png", "Window/Frame.png", "Window/Cursor.png"};  // in this order
+TEST_F(Windows, ReloadTheirImagesWhenTheFilesChange) {
+    const std::string files[] = {"Window/Wait.png", "Window/Frame.png", "Window/Cursor.png"};  // in table order
     DataTable& images = game.now.system.Edit(sys::WindowImages);
     images.fields = PlaceFields({{"File", true}, {"Frames"}});
     for (const std::string& file : files) images.entries.push_back({.numbers = {1}, .texts = {file}});
@@ -264,7 +264,7 @@ TEST_F(Windows, ShowWhatTheirImagesHoldNow) {
         SaveImage(file, {24, 24}, 0xFF000000 | color);
         FilesHaveChanged(game, {file});
     };
-    LoadWindowImages(game);  // there is none yet
+    LoadWindowImages(game);  // none of the files exists yet
     Say("!");
     Frames(60);
     for (const uint32_t color : {0x20C040, 0x4060E0}) {
