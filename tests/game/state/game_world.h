@@ -1,5 +1,5 @@
-// A small game for tests: 100 normal variables, 20 in each spare set, and what the test adds. What the player is told
-// is kept.
+// A test fixture: a small game with 100 normal variables and 20 in each spare set. Error reports are collected in
+// `reports`.
 #pragma once
 #include <string>
 #include <vector>
@@ -13,7 +13,7 @@
 
 namespace varn {
 
-// The files of a game lie beside the program.
+// Makes a temporary folder the game folder, by pretending that the executable is in it.
 struct ProgramFolder : support::TemporaryFolder {
     ProgramFolder() : before(platform::ProgramPath()) {
         support::WriteText(*this / "varn", "");

@@ -8,7 +8,7 @@ using namespace varn;
 
 namespace {
 
-// A player at the keyboard: each frame names the keys that are held.
+// Simulates a player at the keyboard. `Hold` runs frames with the given keys held down.
 struct Player {
     Game game;
     InputDevices devices;
@@ -24,7 +24,7 @@ struct Player {
 
 }  // namespace
 
-TEST(Input, TheDirectionPressedLastCounts) {
+TEST(Input, TheLastDirectionPressedWins) {
     Player player;
     const struct {
         std::initializer_list<Key> keys;
@@ -58,7 +58,7 @@ TEST(Input, HeldButtonsRepeat) {
     EXPECT_EQ(direction, "1 17 22 27 ");
 }
 
-TEST(Input, PadsSteerUnlessTheirHatIsStuck) {
+TEST(Input, GamepadsSteerButAStuckHatIsIgnored) {
     Player player;
     player.devices.stickY = -49;
     EXPECT_EQ(player.Hold({}).dir8, 0);
@@ -79,7 +79,7 @@ TEST(Input, PadsSteerUnlessTheirHatIsStuck) {
     EXPECT_TRUE(player.Hold({}).pad11.held);
 }
 
-TEST(Input, AHatPointsToOneOfFourSides) {
+TEST(Input, AHatResolvesToOneOfFourDirections) {
     Player player;
     const struct {
         int hat, direction;
@@ -93,7 +93,7 @@ TEST(Input, AHatPointsToOneOfFourSides) {
     EXPECT_EQ(player.Hold({}).hatDirection, -1);
 }
 
-TEST(Input, ScriptsForbidAndSimulate) {
+TEST(Input, ScriptsCanDisableAndSimulateInput) {
     Player player;
     player.game.input.allowed.buttons[0] = false;
     EXPECT_FALSE(player.Hold({Key::Enter}).decide.held);
@@ -107,7 +107,7 @@ TEST(Input, ScriptsForbidAndSimulate) {
     EXPECT_FALSE(player.Hold({Key::Enter}).decide.held);
 }
 
-TEST(Input, TheMouseIsReadInPixelsOfTheGame) {
+TEST(Input, TheMouseIsReadInGamePixels) {
     Player player;
     player.game.run.start.screenScale = 2;
     player.devices.mouse = {101, 5000};
@@ -124,7 +124,7 @@ TEST(Input, TheMouseIsReadInPixelsOfTheGame) {
     EXPECT_EQ(player.game.input.mouseX, 50);
 }
 
-TEST(Input, ARecordingPlaysTheSameFrames) {
+TEST(Input, AReplayReproducesTheRecordedFrames) {
     Player player;
     player.game.state.replay = Replay(77);
     std::vector<int> played;
@@ -142,7 +142,7 @@ TEST(Input, ARecordingPlaysTheSameFrames) {
     EXPECT_FALSE(player.game.state.replay.stopRequested);
 }
 
-TEST(Replay, TellsOfASeedThatDiffersAtItsEnd) {
+TEST(Replay, ReportsASeedMismatchAtItsEnd) {
     constexpr int seed = 77;
     const std::string end = Say("Replay Completed");
     const struct {
@@ -151,7 +151,7 @@ TEST(Replay, TellsOfASeedThatDiffersAtItsEnd) {
         std::string report;
     } cases[] = {
         {10, seed, end},
-        {9, 1, end},  // too early to count
+        {9, 1, end},  // seeds in the first ten entries are not compared
         {10, 1, Say("Random Seed differs Saved=%d Current=%d", 1, seed) + '\n' + end},
     };
     for (const auto& c : cases) {
@@ -162,7 +162,7 @@ TEST(Replay, TellsOfASeedThatDiffersAtItsEnd) {
     }
 }
 
-TEST(Input, WhatClosesAPageIsInNoRecording) {
+TEST(Input, KeysThatCloseAPageAreNotRecorded) {
     Player player;
     player.game.state.replay = Replay(77);
     std::string played;
@@ -176,7 +176,7 @@ TEST(Input, WhatClosesAPageIsInNoRecording) {
         InputDevices closes = {.active = true};
         closes.keys[Key::Enter] = closes.keys[Key::Up] = true;
         player.game.input.ResumeAfterPage(player.game, closes);
-        EXPECT_EQ(player.game.input.dir4, 6) << "the frame goes on as it began";
+        EXPECT_EQ(player.game.input.dir4, 6) << "the interrupted frame keeps its input";
     }
     EXPECT_EQ(played, "06 00 00 00 10 ");
 
@@ -188,7 +188,7 @@ TEST(Input, WhatClosesAPageIsInNoRecording) {
     EXPECT_EQ(played, recorded);
 }
 
-TEST(KeyConfig, SlotsChangePlaces) {
+TEST(KeyConfig, AssigningAKeyInUseSwapsTheSlots) {
     SystemState system;
     SetKeyConfig(system, 145, 0, true);
     EXPECT_EQ(system.keyConfigKeyboard, (std::array{145, 144, 146}));
@@ -201,7 +201,7 @@ TEST(KeyConfig, SlotsChangePlaces) {
     EXPECT_EQ(GetKeyName(Key::Insert), "???");
 }
 
-TEST(Settings, ReadsWhatPlayersWrite) {
+TEST(Settings, AreParsedLenientlyAndSurviveARoundTrip) {
     const auto defaults = ParseSettings("");
     EXPECT_EQ(defaults.windowMode, Framed);
     EXPECT_EQ(defaults.soundMask, 3);
@@ -218,11 +218,11 @@ TEST(Settings, ReadsWhatPlayersWrite) {
         ChooseLanguage(language);
         EXPECT_EQ(ParseSettings(FormatSettings(ini)), ini) << FormatSettings(ini);
     }
-    const Settings ofScript = {.proxy = "ClipBoard_Use=1", .clipboard = false};  // scripts may name the proxy
+    const Settings ofScript = {.proxy = "ClipBoard_Use=1", .clipboard = false};  // scripts can set the proxy
     EXPECT_EQ(ParseSettings(FormatSettings(ofScript)), ofScript);
 }
 
-TEST(Settings, KeepTheWholeScreen) {
+TEST(Settings, RememberFullScreenMode) {
     const struct {
         const char* flag;
         WindowMode mode;
