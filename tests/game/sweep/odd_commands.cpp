@@ -12,17 +12,17 @@ namespace varn {
 namespace {
 
 constexpr int Most = std::numeric_limits<int>::max(), Least = std::numeric_limits<int>::min();
-constexpr int V = 2000001, S = 3000001;  // variables that take results
+constexpr int V = 2000001, S = 3000001;  // variables that receive results
 constexpr int K = Keep;
 
-// A command as a script would sensibly give it; numbers that are not listed have their usual values.
+// A command with sensible arguments. Numbers that aren't listed have their default values.
 struct Sensible {
     Code code;
     std::vector<int> numbers;
     std::vector<std::string> texts;
-    int named = 0;     // so many numbers at the beginning name what the command works on
-    int what = -1;     // the number that says what it does ...
-    int lastWhat = 0;  // ... from 0 to this
+    int named = 0;     // number of leading arguments that identify the command's target
+    int what = -1;     // index of the argument that selects the operation; -1 means none
+    int lastWhat = 0;  // operations range from `firstWhat` to `lastWhat`
     int firstWhat = 0;
 };
 const Sensible Table[] = {
@@ -149,7 +149,7 @@ EventCommand MakeRoute(int code, std::vector<int> numbers) {
 std::vector<OddCommands> EveryOddCommand() {
     std::vector<OddCommands> all;
     for (const Sensible& sensible : Table) {
-        if (sensible.code == Code::Load) continue;  // its recording would play on
+        if (sensible.code == Code::Load) continue;  // it would start a replay that keeps playing
         OddCommands odd{std::string(FindCommand(sensible.code)->name), {}};
         const EventCommand usual = Make(sensible);
         const Parameters& parameters = FindCommand(sensible.code)->intParameters;
@@ -205,7 +205,7 @@ std::vector<EventCommand> RandomScript(std::mt19937& random, int length) {
         const int kind = upTo(9);
         return kind < 6 ? usual : kind < 9 ? odd[upTo(int(std::size(odd)) - 1)] : int(random());
     };
-    const auto piece = [&]() -> std::string {  // of a text
+    const auto piece = [&]() -> std::string {  // returns a random fragment of text
         constexpr const char* others[] = {"]", ",", "\n", "a", "\u3042", "\\s[1]", "\\v[1]", "Pictures/Mira.png"};
         if (upTo(1)) return others[upTo(int(std::size(others)) - 1)];
         const TokenForm& form = TokenForms[upTo(int(std::size(TokenForms)) - 1)];
@@ -221,7 +221,7 @@ std::vector<EventCommand> RandomScript(std::mt19937& random, int length) {
         if (kind == 0) {
             command = Make({openers[upTo(3)], {number(3), number(0), number(0), number(1)}, {"a", "b"}});
             command.indent = uint8_t(indent++);
-            if (command.Code() == Code::Loop && upTo(9)) {  // else it takes the whole frame
+            if (command.Code() == Code::Loop && upTo(9)) {  // without a wait, it would use up the whole frame
                 script.push_back(std::move(command));
                 command = Make({Code::Wait, {1}});
                 command.indent = uint8_t(indent);

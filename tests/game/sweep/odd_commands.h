@@ -1,4 +1,4 @@
-// Event commands with numbers beyond all measure, for tests that show that none of them does harm.
+// Generates event commands with extreme arguments, for tests that check that all of them are handled safely.
 #pragma once
 #include <random>
 #include <string>
@@ -8,21 +8,22 @@
 
 namespace varn {
 
-// The same command several times: with one number after the other, and with all of them, at both ends of `int`. Where a
-// number says what the command does, each of its values is tried.
+// Variants of one command, with each numeric argument in turn, and then all of them together, set to the minimum and
+// maximum `int`. If an argument selects the operation, every operation is tried.
 struct OddCommands {
     std::string name;
     std::vector<EventCommand> commands;
 };
 std::vector<OddCommands> EveryOddCommand();
-constexpr int HoldsMost = 1000090;  // a variable that has to hold the largest `int`: as a number it would be an id
+// A variable that the test must set to the largest `int`. Passed directly, that value would be read as a variable ID.
+constexpr int HoldsMost = 1000090;
 
-// Every command that takes the name of a file, with this one.
+// Returns every command that takes a file name, with `name` as that file name.
 std::vector<EventCommand> EveryCommandWithFile(const std::string& name);
 
-constexpr int ServerName = 3000099;  // a variable: downloads go to the server that it names
+constexpr int ServerName = 3000099;  // a string variable that holds the server address for downloads
 
-// A script of any commands with any numbers and codes in their texts, in blocks that may lack their end.
+// Returns a script of random commands with random numbers and text codes. Its blocks may be left unclosed.
 std::vector<EventCommand> RandomScript(std::mt19937& random, int length);
 
 }  // namespace varn

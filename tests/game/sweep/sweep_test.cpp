@@ -1,6 +1,6 @@
-// Every number that a script can give, or that a save or a data file can hold, at both ends of `int`, and every name of
-// a file, in the whole program without a window. Then the game goes on: a message with choices, a step, a save and a
-// load. The sanitizers tell what is wrong.
+// Runs the whole program in a hidden window with every number in a script, save or data file set to the minimum and
+// maximum `int`, and with hostile file names. After each script or save case, the game must get through a message with
+// choices, a step, a save and a load. The sanitizers detect most failures.
 #include <sanitizer/common_interface_defs.h>
 #include <sys/inotify.h>
 #include <unistd.h>
@@ -40,11 +40,11 @@
 namespace varn {
 namespace {
 
-std::string trying;  // told when the program ends with a report
+std::string trying;  // the current case, printed if a sanitizer aborts the program
 
 struct Case {
     std::string name;
-    std::vector<std::function<void(Game&)>> changes;  // a frame each
+    std::vector<std::function<void(Game&)>> changes;  // one per frame
 };
 
 void Run(Game& game, std::vector<EventCommand> commands) {
@@ -53,7 +53,7 @@ void Run(Game& game, std::vector<EventCommand> commands) {
 
 std::vector<Case> SystemVariableCases() {
     std::vector<Case> cases;
-    constexpr size_t together = 8;  // system variables
+    constexpr size_t together = 8;  // system variables per case
     for (const int end : {std::numeric_limits<int>::max(), std::numeric_limits<int>::min()})
         for (const SystemVariable& variable : SystemVariables()) {
             if (!variable.write) continue;
@@ -76,7 +76,7 @@ std::vector<Case> CommandCases() {
 
 constexpr const char* Clean = "Save/Clean";
 
-// The places where any four bytes leave something that can be read.
+// Returns the offsets at which four bytes can be overwritten with the largest `int` and the data is still readable.
 template <class Read>
 std::vector<size_t> FindNumbers(const std::vector<uint8_t>& bytes, size_t first, Read read) {
     std::vector<size_t> places;
@@ -90,16 +90,16 @@ std::vector<size_t> FindNumbers(const std::vector<uint8_t>& bytes, size_t first,
     return places;
 }
 
-// Every `step`th of them, from the one with this number on, gets the value.
+// Writes `value` at every `step`th offset in `places`, starting with index `first`.
 template <class Bytes>
 Bytes Damaged(Bytes bytes, const std::vector<size_t>& places, size_t first, size_t step, int value) {
     for (size_t i = first; i < places.size(); i += step) std::memcpy(&bytes[places[i]], &value, sizeof value);
     return bytes;
 }
 
-// A save of a game in which much goes on.
+// A save of a game with many pictures and effects in progress.
 struct BusySave {
-    std::string bytes;  // without scrambling and check sum
+    std::string bytes;  // without scrambling or checksum
     std::vector<size_t> numbers;
 
     void Make(Game& game);
@@ -185,7 +185,7 @@ std::vector<Case> SaveCases(size_t loads) {
     return cases;
 }
 
-// Tells which files of a folder somebody has opened or changed.
+// Records which files in a folder are opened, created, deleted or moved.
 class Watch {
 public:
     explicit Watch(const std::string& folder) : events(inotify_init1(IN_NONBLOCK | IN_CLOEXEC)) {
@@ -200,7 +200,7 @@ public:
         for (ssize_t size; (size = read(events, bytes.data(), bytes.size())) > 0;)
             for (ssize_t at = 0; at < size;) {
                 const auto& event = *reinterpret_cast<const inotify_event*>(&bytes[size_t(at)]);
-                if (event.len) names += std::string(event.name) + ' ';  // none: the folder itself
+                if (event.len) names += std::string(event.name) + ' ';  // no name means the folder itself
                 at += ssize_t(sizeof event + event.len);
             }
         return names;
@@ -210,7 +210,7 @@ private:
     const int events;
 };
 
-// Each command that takes a file, with names that lead out of the game, and those of programs and of hidden files.
+// Runs each file command with names that lead outside the game folder or refer to programs or hidden files.
 std::vector<Case> NameCases(const std::string& outside, const Watch& watch) {
     static constexpr const char* guarded[] = {"starter", "varn_media.so", ".git/config"};
     const std::string secret = outside.substr(outside.rfind('/') + 1) + "/Secret.png";
@@ -248,7 +248,7 @@ std::vector<Case> NameCases(const std::string& outside, const Watch& watch) {
     return cases;
 }
 
-// An image that is written again and again, under each of its names, while pictures show it under others.
+// Overwrites an image repeatedly under different spellings of its name, while pictures show it under other spellings.
 std::vector<Case> WrittenImageCases() {
     constexpr const char* shown[] = {"Shot.png", "SHOT.PNG", "x/../Shot.png", "../Data/shot.png"};
     Case all{"a written image", {}};
@@ -279,17 +279,17 @@ std::vector<Case> WrittenImageCases() {
 }
 
 struct Place {
-    size_t each = 0, change = 0;  // what comes next
+    size_t each = 0, change = 0;  // indices of the next case and its next change
 };
 
-// On a map that goes round no edge stops anybody.
+// On a looping map, no edge limits a character's movement.
 enum class Edges { Stop, GoRound };
 
 SamplePlayer Sweep(Game& game, const std::vector<Case>& cases, Edges edges, Place& next) {
     while (game.state.map.id < 0) co_yield Key::None;
     SetErrorPresenter([](const ErrorReport&) {});
     Run(game, {});
-    Variables(game).Put(VariableIds, 1);  // the prologue was seen
+    Variables(game).Put(VariableIds, 1);  // skips the prologue
     co_yield Key::None;
     WriteSaveFile(game, 0, Clean);
     for (; next.each < cases.size(); next = {next.each + 1}) {
@@ -318,7 +318,7 @@ SamplePlayer Sweep(Game& game, const std::vector<Case>& cases, Edges edges, Plac
     game.now.outcome = Outcome::Ends;
 }
 
-// The sample game without a window, small, so that the time goes to other things than pixels.
+// Sets up the sample game in a hidden window, with a small screen so that little time is spent drawing.
 void Prepare(const support::TemporaryFolder& folder) {
     __sanitizer_set_death_callback([] { std::fprintf(stderr, "While trying %s\n", trying.c_str()); });
     std::filesystem::copy(SAMPLE_GAME, folder.path, std::filesystem::copy_options::recursive);
@@ -346,7 +346,7 @@ void Play(const std::vector<Case>& cases, Edges edges = Edges::Stop) {
         if (const Key key = player->Done() ? Key::None : player->NextKey(); key != Key::None) devices.keys[key] = true;
         return devices;
     };
-    // A way to a map that there isn't ends the game. Then it starts again, and goes on behind that.
+    // A transfer to a missing map ends the game. In that case, restart it and continue with the next change.
     int starts = 0;
     for (; next.each < cases.size() && starts < 20; ++starts) {
         player = nullptr;
@@ -356,7 +356,7 @@ void Play(const std::vector<Case>& cases, Edges edges = Edges::Stop) {
     platform::UseHiddenDisplay(false);
 }
 
-// A file with numbers beyond all measure, and the game from its title on.
+// Writes extreme values into a data file, and plays the game from the title screen.
 template <class T>
 void PlayWithOdd(const support::TemporaryFolder& folder, const std::string& file, char kind, size_t starts) {
     const std::string path = folder / ("Data/" + file);
@@ -389,15 +389,15 @@ void PlayWithOdd(const support::TemporaryFolder& folder, const std::string& file
 
 }  // namespace
 
-TEST(Sweep, NoSystemVariableDoesHarm) { Play(SystemVariableCases()); }
+TEST(Sweep, ExtremeSystemVariablesAreSafe) { Play(SystemVariableCases()); }
 
-TEST(Sweep, NoNumberOfASaveDoesHarm) {
-    const char* const wish = std::getenv("LOADS");  // for longer searches: each load has fewer damages
+TEST(Sweep, ExtremeValuesInSavesAreSafe) {
+    const char* const wish = std::getenv("LOADS");  // set this for a longer run with fewer changes per load
     Play(SaveCases(wish ? size_t(std::atoi(wish)) : 50));
 }
 
-TEST(Sweep, NoNumberOfDataFilesDoesHarm) {
-    const char* const wish = std::getenv("LOADS");  // for longer searches: each load has fewer damages
+TEST(Sweep, ExtremeValuesInDataFilesAreSafe) {
+    const char* const wish = std::getenv("LOADS");  // set this for a longer run with fewer changes per load
     const size_t starts = wish ? size_t(std::atoi(wish)) : 3;
     const support::TemporaryFolder folder;
     Prepare(folder);
@@ -410,7 +410,7 @@ TEST(Sweep, NoNumberOfDataFilesDoesHarm) {
     platform::UseHiddenDisplay(false);
 }
 
-TEST(Sweep, NoNameLeadsOutOfTheGame) {
+TEST(Sweep, NoFileNameLeadsOutsideTheGame) {
     const support::TemporaryFolder outside;
     std::filesystem::copy(SAMPLE_GAME "/Data/Pictures/Mira.png", outside / "Secret.png");
     const Watch watch(outside.path);
@@ -420,7 +420,7 @@ TEST(Sweep, NoNameLeadsOutOfTheGame) {
 
 TEST(Sweep, PicturesShowWhatWasWrittenUnderAnyName) { Play(WrittenImageCases()); }
 
-TEST(Sweep, NoCommandDoesHarm) { Play(CommandCases()); }
-TEST(Sweep, NoCommandDoesHarmWhereMapsGoRound) { Play(CommandCases(), Edges::GoRound); }
+TEST(Sweep, ExtremeCommandArgumentsAreSafe) { Play(CommandCases()); }
+TEST(Sweep, ExtremeCommandArgumentsAreSafeOnLoopingMaps) { Play(CommandCases(), Edges::GoRound); }
 
 }  // namespace varn
