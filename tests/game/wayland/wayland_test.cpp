@@ -1,5 +1,5 @@
-// The game on a Wayland desktop that shows everything at twice its size. One test and one program: SDL leaves parts of
-// a session with that desktop behind, and the next one in the same program stumbles over them.
+// Runs the game on a Wayland desktop scaled to 200%. This is a single test in its own executable, because SDL leaves
+// state behind after a Wayland session that breaks the next session in the same process.
 #include <gtest/gtest.h>
 
 #include <cstdlib>
@@ -33,7 +33,7 @@ bool UntilAsLargeAs(int width, int height) {
 
 }  // namespace
 
-TEST(Wayland, TheGameKeepsItsSizeItsKeysAndItsMouse) {
+TEST(Wayland, WindowSizeKeyboardAndMouseWorkOnAScaledDesktop) {
     if (std::system("command -v weston >/dev/null") != 0) GTEST_SKIP() << "weston is not installed";
     VirtualScreen screen(VirtualScreen::EnlargedWayland);
     ASSERT_TRUE(screen.Works());
@@ -54,7 +54,7 @@ TEST(Wayland, TheGameKeepsItsSizeItsKeysAndItsMouse) {
         SetWindowMode(game, mode);
         EXPECT_TRUE(UntilAsLargeAs(VirtualScreen::Width, VirtualScreen::Height));
         StepWindowSize(game);
-        EXPECT_TRUE(UntilAsLargeAs(320, 240)) << "out of each whole screen";
+        EXPECT_TRUE(UntilAsLargeAs(320, 240)) << "after leaving either full-screen mode";
     }
 
     // Leaving full screen for the maximised state can break the connection to the compositor, which ends the program.
@@ -81,7 +81,7 @@ TEST(Wayland, TheGameKeepsItsSizeItsKeysAndItsMouse) {
     }
 
     const auto find = [&](uint32_t color, std::string* place = nullptr) {
-        for (int y = 70; y < VirtualScreen::Height; y += 20)  // below the desktop's own bar
+        for (int y = 70; y < VirtualScreen::Height; y += 20)  // below the desktop's panel
             for (int x = 10; x < VirtualScreen::Width; x += 20)
                 if (screen.PixelAt(x, y) == color) {
                     if (place) *place = std::to_string(x) + " " + std::to_string(y);
