@@ -1,4 +1,4 @@
-// Handles, files and loads: what every other call of the library pays for.
+// Handle lookup, file reading and background loading: costs that underlie the rest of the library.
 #include "common.h"
 
 #include <cstdlib>
@@ -39,8 +39,8 @@ void LookUpHandles(benchmark::State& state) {
     bench::rate(state, "1000 M/s", double(handles.size()) / 1e9);
 }
 
-// 64 files of 1 MB, in a folder and in its archives, one of them under a key. Random bits stay as they are, like
-// pictures and music; where half of them are 0 they are packed, like texts and data.
+// 64 files of 1 MB, in a folder and in two archives, one of them encrypted. Fully random data is stored uncompressed,
+// like images and music. If `bits` masks out half of the bits, the files are compressed, like text and game data.
 struct Game {
     std::string folder;
     explicit Game(uint32_t bits)
@@ -59,7 +59,7 @@ struct Game {
     std::string Name(int i) const { return folder + "/Data/" + std::to_string(i) + ".bin"; }
 };
 
-// From the disk, unless there is an ending.
+// Reads from the archive with the given extension, or from the plain files if it is null.
 template <uint32_t bits = 0xFFFFFFFF>
 void ReadFiles(benchmark::State& state, const char* archiveEnding) {
     static const Game game(bits);
@@ -70,7 +70,7 @@ void ReadFiles(benchmark::State& state, const char* archiveEnding) {
     bench::rate(state, "GB/s", (1 << 20) / 1e9);
 }
 
-// Large pictures, behind a loading screen that moves.
+// Large images to load while an animated loading screen is shown.
 struct Pictures {
     static constexpr int Count = 200;
     static constexpr Size Each = {1280, 720};
@@ -104,7 +104,7 @@ struct Pictures {
     }
 };
 
-// What this thread has calculated, whoever else wants the processor. Milliseconds.
+// Returns this thread's CPU time in milliseconds, which is unaffected by other load.
 double OwnTime() {
     timespec time;
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
@@ -114,7 +114,7 @@ double OwnTime() {
 void LoadPictures(benchmark::State& state, bool inBackground) {
     const bench::AllCores cores;
     static const Pictures pictures;
-    double longest = 0, longestWork = 0;  // milliseconds from one frame to the next, and what it calculates
+    double longest = 0, longestWork = 0;  // in ms: the longest frame interval, and the most CPU time in a frame
     for (auto _ : state) {
         if (inBackground) {
             const InBackground here;
@@ -138,24 +138,24 @@ void LoadPictures(benchmark::State& state, bool inBackground) {
         ReleaseAllTextures();
         state.ResumeTiming();
     }
-    bench::rate(state, "pictures/s", Pictures::Count);
+    bench::rate(state, "images/s", Pictures::Count);
     if (!inBackground) return;
     state.counters["longest frame, ms:"] = longest;
-    state.counters["its work:"] = longestWork;
+    state.counters["most CPU time, ms:"] = longestWork;
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-    platform::UseLargePages();  // as the program does
+    platform::UseLargePages();  // as the game runtime does
     bench::useOneCore();
-    benchmark::RegisterBenchmark("handle look-up/own", LookUpHandles);
-    benchmark::RegisterBenchmark("file of 1 MB/plain file", ReadFiles<>, nullptr);
-    benchmark::RegisterBenchmark("file of 1 MB/own archive", ReadFiles<>, "varn");
-    benchmark::RegisterBenchmark("file of 1 MB/own archive under a key", ReadFiles<>, "sealed");
-    benchmark::RegisterBenchmark("packed file of 1 MB/archive", ReadFiles<0x0F0F0F0F>, "varn");
-    benchmark::RegisterBenchmark("packed file of 1 MB/own archive under a key", ReadFiles<0x0F0F0F0F>, "sealed");
-    benchmark::RegisterBenchmark("200 large pictures/one after the other", LoadPictures, false)->UseRealTime();
-    benchmark::RegisterBenchmark("200 large pictures/own in the background", LoadPictures, true)->UseRealTime();
+    benchmark::RegisterBenchmark("handle lookup/own", LookUpHandles);
+    benchmark::RegisterBenchmark("1 MB file/plain file", ReadFiles<>, nullptr);
+    benchmark::RegisterBenchmark("1 MB file/own archive", ReadFiles<>, "varn");
+    benchmark::RegisterBenchmark("1 MB file/own encrypted archive", ReadFiles<>, "sealed");
+    benchmark::RegisterBenchmark("compressed 1 MB file/archive", ReadFiles<0x0F0F0F0F>, "varn");
+    benchmark::RegisterBenchmark("compressed 1 MB file/own encrypted archive", ReadFiles<0x0F0F0F0F>, "sealed");
+    benchmark::RegisterBenchmark("200 large images/sequential", LoadPictures, false)->UseRealTime();
+    benchmark::RegisterBenchmark("200 large images/own in the background", LoadPictures, true)->UseRealTime();
     return bench::run(argc, argv);
 }

@@ -1,4 +1,4 @@
-// The game's records: what the start and a change of map wait for.
+// Reading the game's data files, which determines how long start-up and map changes take.
 #include "common.h"
 
 #include <cereal/archives/binary.hpp>
@@ -17,7 +17,7 @@
 
 namespace varn {
 
-// The same fields for the public library.
+// The same fields, described for cereal.
 template <class Archive>
 void serialize(Archive& a, MoveCommand& command) {
     a(command.code, command.args, command.text);
@@ -38,7 +38,7 @@ namespace {
 using namespace varn;
 using Commands = std::vector<EventCommand>;
 
-// One command in eight speaks, one in fifty moves somebody.
+// About one command in eight shows a message, and one in fifty has a move route.
 Commands MakeCommands(int count) {
     Commands commands;
     for (int i = 0; i < count; ++i) {
@@ -59,7 +59,7 @@ void ReadCommands(benchmark::State& state) {
         Commands commands;
         SaveReader reader(writer.bytes);
         reader(commands);
-        if (!reader.Ok()) state.SkipWithError("damaged");
+        if (!reader.Ok()) state.SkipWithError("read failed");
         benchmark::DoNotOptimize(commands);
     }
     bench::rate(state, "M commands/s", 0.2);
@@ -85,7 +85,7 @@ void ReadCommandsWithCereal(benchmark::State& state) {
 }
 
 // 500 common events with 200000 commands, three databases of 100 types with 200 entries of 15 fields, and a map of
-// 200 x 200 cells where 300 people have 60 commands on each of two pages.
+// 200 x 200 cells with 300 events, each with two pages of 60 commands.
 struct LargeGame {
     std::string folder = std::filesystem::temp_directory_path() / "varn-bench-data/";
 
@@ -118,7 +118,7 @@ void LoadGame(benchmark::State& state) {
     for (auto _ : state) {
         GameData data;
         data.folder = game.folder;
-        if (!LoadCommonEvents(data) || !LoadDatabases(data) || !LoadTileSets(data)) state.SkipWithError("damaged");
+        if (!LoadCommonEvents(data) || !LoadDatabases(data) || !LoadTileSets(data)) state.SkipWithError("read failed");
     }
     bench::rate(state, "games/s", 1);
 }
@@ -126,12 +126,12 @@ void LoadGame(benchmark::State& state) {
 void LoadMap(benchmark::State& state) {
     static const LargeGame game;
     for (auto _ : state) {
-        if (!varn::LoadMap({}, game.folder + "Large.map")) state.SkipWithError("damaged");
+        if (!varn::LoadMap({}, game.folder + "Large.map")) state.SkipWithError("read failed");
     }
     bench::rate(state, "maps/s", 1);
 }
 
-// The last of 10000 names, which is found first, and the first, which is found last.
+// Looks up the last of 10000 names (the best case for the search) or the first (the worst case).
 void FindName(benchmark::State& state, bool first) {
     Database database;
     DataTable table;
@@ -151,7 +151,7 @@ int main(int argc, char** argv) {
     benchmark::RegisterBenchmark("scripts/cereal", ReadCommandsWithCereal);
     benchmark::RegisterBenchmark("large game/own", LoadGame);
     benchmark::RegisterBenchmark("large map/own", LoadMap);
-    benchmark::RegisterBenchmark("name of an entry/own, first of 10000", FindName, true);
-    benchmark::RegisterBenchmark("name of an entry/own, last of 10000", FindName, false);
+    benchmark::RegisterBenchmark("entry lookup by name/own, first of 10000", FindName, true);
+    benchmark::RegisterBenchmark("entry lookup by name/own, last of 10000", FindName, false);
     return bench::run(argc, argv);
 }

@@ -1,5 +1,5 @@
-// Loaded before a program's own libraries: a display that refreshes 60 times a second, for machines without one. A
-// picture appears at the next refresh, and the program waits for it.
+// An LD_PRELOAD library that simulates a 60 Hz display with vsync, for machines without one. Each buffer swap blocks
+// until the next refresh, and the frame appears then.
 #include <SDL.h>
 #include <dlfcn.h>
 

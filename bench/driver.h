@@ -1,4 +1,4 @@
-// For benchmarks that draw on the graphics device: what its driver does beside must not hide what they measure.
+// Helpers for GPU benchmarks, which keep the driver's overhead from masking what is being measured.
 #pragma once
 #define GL_GLEXT_PROTOTYPES
 #include <SDL.h>
@@ -10,27 +10,27 @@
 #include "library/graphics/screens.h"
 #include "library/window/window.h"
 
-// Clips away everything but one pixel, so that the driver fills nothing and a draw costs what it takes to ask for it.
-// Not by the library: it doesn't even send what lies outside its draw area, and gives each draw a scissor of its own.
+// Scissors drawing to one pixel, so that the driver fills nothing and a draw costs only its submission. Calls OpenGL
+// directly, because the library culls draws outside its draw area and sets a separate scissor for each draw.
 inline void ClipToOnePixel(bool on = true) {
     on ? glEnable(GL_SCISSOR_TEST) : glDisable(GL_SCISSOR_TEST);
     glScissor(0, 0, 1, 1);
 }
 
-// The software driver allocates for every draw call: without this, page faults would count most. The program itself
-// keeps its memory, too.
+// Stops malloc from returning memory to the system, as the game runtime also does. A software OpenGL driver allocates
+// on every draw call, so page faults would otherwise dominate the results.
 inline void KeepMemory() {
     mallopt(M_MMAP_THRESHOLD, 32 << 20);
     mallopt(M_TRIM_THRESHOLD, 1 << 30);
     mallopt(M_TOP_PAD, 100 << 20);
 }
 
-// The library's window and its device as long as it lives, with the back screen to draw on; no frame waits for the
-// display.
+// Keeps the library's window and renderer open for its lifetime, with the back screen as the draw screen and vsync
+// disabled.
 struct DrawnWindow {
     explicit DrawnWindow(library::Size size) {
         if (!library::ChangeScreenMode(size)) std::abort();
-        SDL_InitSubSystem(SDL_INIT_VIDEO);  // the window ends one when it closes
+        SDL_InitSubSystem(SDL_INIT_VIDEO);  // balances the SDL_QuitSubSystem call made when the window closes
         if (!library::StartWindow() || !library::StartGraphics()) std::abort();
         library::SetWaitForVSync(false);
         library::SetDrawScreen(library::BackScreen);

@@ -1,4 +1,4 @@
-// The library's window with nothing in it, for `startup`.
+// Opens an empty window with the library, for the `startup` benchmark.
 #include <cstdlib>
 
 #include "library/graphics/screens.h"

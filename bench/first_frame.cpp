@@ -1,4 +1,4 @@
-// Loaded before a program's own libraries: tells when its first frame was shown, and ends it there.
+// An LD_PRELOAD library that prints the time at which a program presents its first frame, then exits the program.
 #include <SDL.h>
 #include <dlfcn.h>
 #include <time.h>
@@ -11,7 +11,7 @@ static void End() {
     clock_gettime(CLOCK_MONOTONIC, &t);
     std::printf("startup-mark first-frame %lld\n", t.tv_sec * 1000000000LL + t.tv_nsec);
     std::fflush(stdout);
-    _exit(0);  // taking the driver down is no part of starting up
+    _exit(0);  // skips driver shutdown, which is not part of start-up
 }
 
 extern "C" void SDL_GL_SwapWindow(SDL_Window* window) {
@@ -20,7 +20,7 @@ extern "C" void SDL_GL_SwapWindow(SDL_Window* window) {
     End();
 }
 
-// The way to the window without a graphics device.
+// The software renderer presents through this function instead.
 extern "C" int SDL_UpdateWindowSurface(SDL_Window* window) {
     reinterpret_cast<int (*)(SDL_Window*)>(dlsym(RTLD_NEXT, "SDL_UpdateWindowSurface"))(window);
     End();

@@ -20,7 +20,7 @@ using library::FormatText;
 
 static void Need(bool done, const std::string& what) {
     if (done) return;
-    std::fprintf(stderr, "%s can't be read or written.\n", what.c_str());
+    std::fprintf(stderr, "Cannot read or write %s\n", what.c_str());
     std::exit(1);
 }
 
@@ -84,7 +84,7 @@ void GameCopy::AddMovie(const std::string& file) {
     Need(std::system(command.c_str()) == 0, path);
 }
 
-// Smooth colours and grain, as in a painting.
+// Returns an image with smooth gradients and noise, like a painting.
 static library::Image Paint(library::Size size, Random& random) {
     library::Image image = library::MakeImage(size.width, size.height, library::XRGB32);
     const double hue = random() % 100;

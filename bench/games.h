@@ -1,4 +1,4 @@
-// Whole games for the benchmarks: copies of the sample game in a folder of their own, which is gone with them.
+// Complete games for the benchmarks. Each is a copy of the sample game in a temporary folder that is deleted with it.
 #pragma once
 #include <filesystem>
 #include <functional>
@@ -15,16 +15,17 @@ public:
     ~GameCopy();
     GameCopy(const GameCopy&) = delete;
 
-    // Nothing but an empty room and this script, which runs over and over.
+    // Reduces the game to an empty map and this script, which runs repeatedly.
     void MakeScript(const varn::CommandList& script);
-    void MakeAnswering();  // such a script: picture 1 is a white square in the upper left corner while decide is held
-    void AddMovie(const std::string& file);  // by the program ffmpeg
-    // A hall and four rooms. Whoever enters a room sees its 30 pictures of 1280 x 720 at once, and is in the next one
-    // after a while.
+    // Calls MakeScript with a script that shows picture 1, a white square at the top left, while confirm is held.
+    void MakeAnswering();
+    void AddMovie(const std::string& file);  // generates it by running ffmpeg
+    // Replaces the maps with a hall and four rooms. Each room shows 30 pictures of 1280 x 720 as soon as the hero
+    // enters, and transfers the hero to the next room after `framesInRoom` frames.
     void MakeGallery(int framesInRoom);
-    void AddMaps(int count);  // copies of the sample's, each with a file of its own
+    void AddMaps(int count);  // adds copies of the sample's maps, each in its own file
 
-    // Plays until `devices` lets the game end.
+    // Runs the game until it ends, calling `devices` for each frame's input. Returns the exit status.
     int Play(const std::function<varn::InputDevices(varn::Game&)>& devices) const;
 
 private:

@@ -1,5 +1,5 @@
-// Images of 1280 x 720 pixels: conversions, filters and blends, each side with the threads that it takes by itself.
-// Cheap work is as fast as memory: all peers read and write the same places, and blends change the picture below.
+// Conversions, filters and blends of 1280 x 720 images. Each library uses its default number of threads.
+// Cheap operations are memory-bound, so all implementations use the same buffers, and blends work in place.
 #include "common.h"
 
 #include <libyuv.h>
@@ -94,18 +94,17 @@ void addScales(const std::string& name, const ImageView& result, const ImageFilt
 
 int main(int argc, char** argv) {
     const auto copy = [] { std::memcpy(target.pixels, argb.pixels, size_t(W) * H * 4); };
-    add("32 bits, red and blue change places/memcpy", copy);
-    add("32 bits, red and blue change places/libyuv",
-        [] { libyuv::ARGBToABGR(argb.pixels, W * 4, target.pixels, W * 4, W, H); });
-    add("32 bits, red and blue change places/own", [] {
+    add("32-bit, swap red and blue/memcpy", copy);
+    add("32-bit, swap red and blue/libyuv", [] { libyuv::ARGBToABGR(argb.pixels, W * 4, target.pixels, W * 4, W, H); });
+    add("32-bit, swap red and blue/own", [] {
         ImageView reversed = as(ABGR32, target);
         CopyImage(argb, reversed);
     });
-    add("32 bits get their alpha/memcpy", copy);
-    add("32 bits get their alpha/own", [] { CopyImage(as(XRGB32, argb), target); });
-    add("24 to 32 bits/memcpy", copy);
-    add("24 to 32 bits/libyuv", [] { libyuv::RGB24ToARGB(rgb.pixels, W * 3, target.pixels, W * 4, W, H); });
-    add("24 to 32 bits/own", [] { CopyImage(rgb, target); });
+    add("32-bit, add alpha/memcpy", copy);
+    add("32-bit, add alpha/own", [] { CopyImage(as(XRGB32, argb), target); });
+    add("24-bit to 32-bit/memcpy", copy);
+    add("24-bit to 32-bit/libyuv", [] { libyuv::RGB24ToARGB(rgb.pixels, W * 3, target.pixels, W * 4, W, H); });
+    add("24-bit to 32-bit/own", [] { CopyImage(rgb, target); });
 
     const uint8_t *y = movie.data(), *u = y + W * H, *v = u + W * H / 4;
     add("YuvToRgb/libyuv", [=] { libyuv::I420ToARGB(y, W, u, W / 2, v, W / 2, target.pixels, W * 4, W, H); });
@@ -130,7 +129,7 @@ int main(int argc, char** argv) {
     addPixman("Add", PIXMAN_OP_ADD);
     addBlend("Add", BlendType::Add);
     add("Normal/libyuv", [=] { libyuv::ARGBBlend(over, W * 4, to, W * 4, to, W * 4, W, H); });
-    add("Normal/OpenCV, one strength",
+    add("Normal/OpenCV, constant alpha",
         [] { cv::addWeighted(matrix(target), .4, matrix(above), .6, 0, matrix(target)); });
     addPixman("Normal", PIXMAN_OP_OVER);
     addBlend("Normal", BlendType::Normal);
@@ -159,7 +158,7 @@ int main(int argc, char** argv) {
     for (const int divisor : {2, 4, 8}) {
         const std::string name = "DownScale " + std::to_string(divisor);
         const int width = W / divisor, height = H / divisor;
-        if (divisor < 8)  // there it looks at four pixels of each block
+        if (divisor < 8)  // at 8, libyuv samples only four pixels of each block
             add((name + "/libyuv").c_str(),
                 [=] { libyuv::ARGBScale(below, W * 4, W, H, to, width * 4, width, height, libyuv::kFilterBox); });
         add((name + "/OpenCV").c_str(), [=] {
@@ -169,13 +168,13 @@ int main(int argc, char** argv) {
         addFilter(name, DownScale{divisor}, divisor);
     }
     for (const ImageView& result : {ImageView(large), ImageView(small)}) {
-        const std::string name = result.width > W ? ", twice" : ", half";
+        const std::string name = result.width > W ? ", double size" : ", half size";
         const Size size = {result.width, result.height};
         addScales("Bicubic" + name, result, Bicubic{size}, cv::INTER_CUBIC, SWS_BICUBIC);
         addScales("Lanczos3" + name, result, Lanczos3{size}, cv::INTER_LANCZOS4, SWS_LANCZOS);
     }
 
-    add("Hsb/OpenCV, only there and back", [hsl = cv::Mat(), back = cv::Mat()]() mutable {
+    add("Hsb/OpenCV, HLS round trip only", [hsl = cv::Mat(), back = cv::Mat()]() mutable {
         cv::cvtColor(matrix(argb), hsl, cv::COLOR_BGR2HLS);
         cv::cvtColor(hsl, back, cv::COLOR_HLS2BGR);
     });

@@ -1,5 +1,5 @@
-// From a key to its picture: how soon programs show a white square in their upper left corner while Enter is held. They
-// are watched from outside, where a player sits, and the key comes at any moment of a frame.
+// Input latency: how soon a program shows a white square in its top left corner when Enter is pressed, and removes it
+// on release. Each program is observed from outside, as a player sees it, and keys arrive at random times in a frame.
 //   keys GAME_FOLDER
 #include <SDL.h>
 #include <SDL_opengl.h>
@@ -16,7 +16,7 @@
 #include "games.h"
 #include "platform/system.h"
 
-// Last, since they define plain words as macros.
+// Included last, because they define common words as macros.
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
@@ -28,10 +28,10 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 using std::chrono::microseconds, std::chrono::milliseconds;
-constexpr int Size = 100;  // of the square
+constexpr int Size = 100;  // side of the square, in pixels
 constexpr microseconds Frame(16667);
 
-// The least that a program with 60 frames a second does.
+// Runs a minimal 60 fps loop.
 int RunBareLoop(bool onDevice) {
     SDL_Init(SDL_INIT_VIDEO);
     SDL_Window* window = SDL_CreateWindow("bare", 0, 0, 640, 480, onDevice ? SDL_WINDOW_OPENGL : 0);
@@ -79,15 +79,15 @@ public:
     pid_t id = 0;
 };
 
-Display* screen;  // open all the time: a virtual X server restarts when its last client leaves
+Display* screen;  // kept open, because a virtual X server resets when its last client disconnects
 
-// Presses Enter and looks at one pixel of a program's window.
+// Presses Enter and watches one pixel of a program's window.
 class Player {
 public:
-    // Waits for the window and its first answer, and some seconds more: the game's clock goes after the display in
-    // small steps.
+    // Waits for the window to appear and respond, then for a few more seconds, because the game's clock synchronises
+    // with the display gradually.
     explicit Player(pid_t program) : program(program) {
-        XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });  // a window may go away while it is looked at
+        XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });  // a window may close while being queried
         for (const auto end = Clock::now() + std::chrono::seconds(20); !answers && Clock::now() < end;) {
             window = FindWindow(DefaultRootWindow(screen));
             if (window) XSetInputFocus(screen, window, RevertToPointerRoot, CurrentTime);
@@ -103,7 +103,7 @@ public:
 
     bool answers = false;
 
-    // Presses the key or lets it go. Seconds until the picture has changed; 0 if it doesn't.
+    // Presses or releases the key. Returns the seconds until the pixel changes, or 0 if it doesn't within 300 ms.
     double Press() {
         std::this_thread::sleep_for(3 * Frame + Frame * (random() % 1000) / 1000);
         const unsigned long before = Pixel();
@@ -163,11 +163,11 @@ void AnswerKeys(benchmark::State& state, const std::vector<std::string>& words, 
     double total = 0;
     for (auto _ : state) {
         const double time = player.answers ? player.Press() : 0;
-        if (!time) return state.SkipWithError("doesn't answer");
+        if (!time) return state.SkipWithError("no response to the key");
         state.SetIterationTime(time);
         total += time;
     }
-    bench::rate(state, "answers/s", 1);
+    bench::rate(state, "responses/s", 1);
     state.counters["ms"] = total * 1000 / double(state.iterations());
 }
 
@@ -183,14 +183,14 @@ int main(int count, char** arguments) {
     if (what == "--bare") return RunBareLoop(onDevice);
     if (what == "--game") return RunGame(arguments[2], onDevice);
     if (count < 2) return std::fprintf(stderr, "Usage: %s GAME_FOLDER\n", *arguments), 2;
-    if (!(screen = XOpenDisplay(nullptr))) return std::fputs("There is no X server to open windows on.\n", stderr), 1;
+    if (!(screen = XOpenDisplay(nullptr))) return std::fputs("Cannot connect to an X server.\n", stderr), 1;
     const std::string sample = arguments[1];
-    Measure("key to picture, software/own", {self, "--game", sample});
-    Measure("key to picture, software/bare SDL2 loop", {self, "--bare", sample});
-    Measure("key to picture, device/own", {self, "--game", sample, "device"});
-    Measure("key to picture, device/bare SDL2 loop", {self, "--bare", sample, "device"});
-    Measure("key to picture, vertical sync/own", {self, "--game", sample, "device"}, true);
-    Measure("key to picture, vertical sync/LÖVE", {"love", LOVE_PROGRAM}, true);
+    Measure("input latency, software/own", {self, "--game", sample});
+    Measure("input latency, software/bare SDL2 loop", {self, "--bare", sample});
+    Measure("input latency, GPU/own", {self, "--game", sample, "device"});
+    Measure("input latency, GPU/bare SDL2 loop", {self, "--bare", sample, "device"});
+    Measure("input latency, vsync/own", {self, "--game", sample, "device"}, true);
+    Measure("input latency, vsync/LÖVE", {"love", LOVE_PROGRAM}, true);
     char repetitions[] = "--benchmark_repetitions=5";
     arguments[1] = repetitions;
     return bench::run(count, arguments);

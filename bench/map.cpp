@@ -1,5 +1,5 @@
-// A map of 100 x 75 cells with 1000 people who never rest, at 640 x 480 pixels: the processor time of a frame, and how
-// much of one core it takes 60 times a second. Everything but one pixel is clipped away, so the driver fills nothing.
+// A map of 100 x 75 cells with 1000 constantly moving characters, at 640 x 480. Reports the CPU time per frame and the
+// share of one core used at 60 fps. Drawing is clipped to one pixel, so the driver fills nothing.
 #include <cstdlib>
 
 #include "common.h"
@@ -103,7 +103,7 @@ struct World {
     }
 };
 
-// The same tiles and about as many people, without any rule of who hides whom.
+// Draws the same number of tiles and about as many characters, without any depth sorting.
 struct Sdl {
     SDL_Window* window = SDL_CreateWindow("sdl", 0, 0, ViewWidth, ViewHeight, SDL_WINDOW_OPENGL);
     SDL_Renderer* renderer;
@@ -121,7 +121,7 @@ struct Sdl {
     }
     ~Sdl() { SDL_DestroyRenderer(renderer), SDL_DestroyWindow(window); }
     void Draw() {
-        ClipToOnePixel();  // SDL's own clipping leaves out the clear, and filling the screen took longer than the rest
+        ClipToOnePixel();  // SDL's clipping doesn't apply to the clear, which would take longer than the rest
         SDL_RenderClear(renderer);
         const auto draw = [&](int texture, int count) {
             for (int i = 0; i < count; ++i) {
@@ -149,7 +149,7 @@ void Measure(benchmark::State& state, Frame frame) {
     for (auto _ : state) frame();
     const double each = (CpuNow() - start) / double(state.iterations());
     bench::rate(state, "frames/s", 1);
-    state.counters["us a frame"] = each / 1000;
+    state.counters["us per frame"] = each / 1000;
     state.counters["% of a core"] = each * 60 / 1e7;
 }
 
@@ -165,16 +165,16 @@ void Add(const char* name, void (*frame)(World&)) {
 int main(int argc, char** argv) {
     KeepMemory();
     if (SDL_Init(SDL_INIT_VIDEO)) return std::fprintf(stderr, "%s\n", SDL_GetError()), 1;
-    Add("people walk/own", [](World& world) { world.Update(); });
-    Add("map drawn/own", [](World& world) {
+    Add("character movement/own", [](World& world) { world.Update(); });
+    Add("map drawing/own", [](World& world) {
         world.Draw();
         library::hardware::Flush();
     });
-    benchmark::RegisterBenchmark("map drawn/SDL2 renderer", [](benchmark::State& state) {
+    benchmark::RegisterBenchmark("map drawing/SDL2 renderer", [](benchmark::State& state) {
         Sdl sdl;
         Measure(state, [&] { sdl.Draw(); });
     });
-    Add("both/own", [](World& world) {
+    Add("movement and drawing/own", [](World& world) {
         world.Update();
         world.Draw();
         library::hardware::Flush();

@@ -1,5 +1,6 @@
-// What the program holds: at the title, on the map, and after hours of random play as fast as it goes, when everything
-// has to be as it was after the first minutes; then in a game of 1000 maps, before and after a visit to each.
+// Memory and resource usage on the title screen, on the map and after hours of random play at full speed, when usage
+// should be the same as after the first few minutes. Then measures a game with 1000 maps, before and after visiting
+// all of them.
 //   memory GAME_FOLDER [HOURS]
 #include <array>
 #include <cstdio>
@@ -24,7 +25,7 @@ using namespace varn;
 
 constexpr int Minute = 60 * 60, Hour = 60 * Minute;  // frames
 
-// Mebibytes that the program has for itself, and its part of what it shares. The graphics driver's files don't count.
+// Returns the proportional set size (private memory plus a share of shared memory) in MiB, excluding driver files.
 double OwnMemory() {
     double kilobytes = 0;
     bool isDrivers = false;
@@ -33,7 +34,7 @@ double OwnMemory() {
         std::istringstream words(line);
         std::string first;
         words >> first;
-        if (!first.ends_with(':')) {  // another range: "7f00-7f20 r-xp 0 08:01 17 /usr/lib/..."
+        if (!first.ends_with(':')) {  // a new mapping: "7f00-7f20 r-xp 0 08:01 17 /usr/lib/..."
             isDrivers = false;
             for (const char* name : {"/dri/", "_dri.so", "libLLVM", "libgallium", "libGL", "libEGL", "nvidia"})
                 isDrivers |= line.find(name) != line.npos;
@@ -55,7 +56,7 @@ int CountHandles() {
     return count;
 }
 
-// Of the processor, so that a busy machine counts for little.
+// A histogram of frame times. Uses CPU time, so that other load on the machine has little effect.
 class FrameTimes {
 public:
     void Begin() { before = std::clock(); }
@@ -63,7 +64,7 @@ public:
         const size_t time = size_t(double(std::clock() - before) / CLOCKS_PER_SEC / Step);
         ++counts[std::min(time, counts.size() - 1)];
     }
-    double Below(double part) const {  // milliseconds that so many frames stay below
+    double Below(double part) const {  // returns the time in ms that this fraction of the frames stays below
         int all = 0, sum = 0;
         for (const int count : counts) all += count;
         size_t time = 0;
@@ -84,7 +85,7 @@ void Tell(const char* when, FrameTimes& frames) {
     frames = {};
 }
 
-// Holds a key for a while, then another one or none.
+// Plays randomly: holds a key for a while, then another key or none.
 SamplePlayer PlayAnyhow(bench::Random& random, int frames) {
     constexpr Key keys[] = {Key::Left, Key::Right, Key::Up, Key::Down, Key::Enter, Key::Enter, Key::Escape, Key::None};
     while (frames > 0) {
@@ -95,7 +96,7 @@ SamplePlayer PlayAnyhow(bench::Random& random, int frames) {
     }
 }
 
-// The walk to the lamp on the pier, then anything, again and again from the title on.
+// Repeatedly plays from the title screen to the lamp on the pier, then plays randomly and returns to the title screen.
 int PlayLong(const bench::GameCopy& copy, double hours) {
     bench::Random random;
     std::optional<SamplePlayer> player;
@@ -135,12 +136,12 @@ int VisitMaps(const bench::GameCopy& copy, int maps) {
         const int visit = played - 20 * 60;
         if (visit > 0 && visit % stay == 0) game.now.transfer = GoToMap{.map = visit / stay % maps, .x = 10, .y = 10};
         if (visit == maps * stay) {
-            Tell("large game: all maps seen", frames);
+            Tell("large game: all maps visited", frames);
             game.now.outcome = Outcome::Ends;
         }
         InputDevices devices;
         devices.active = true;
-        devices.keys[Key::Enter] = played % 8 == 0;  // whatever is said
+        devices.keys[Key::Enter] = played % 8 == 0;  // dismisses any message
         frames.Begin();
         return devices;
     });
@@ -158,6 +159,6 @@ int main(int count, char** arguments) {
     bench::GameCopy large(arguments[1]);
     large.AddMaps(maps);
     platform::StepClock();
-    std::printf("%-28s %8s %8s %8s %8s %8s %8s\n", "", "MiB", "files", "threads", "handles", "ms: half", "99 %");
+    std::printf("%-28s %8s %8s %8s %8s %8s %8s\n", "", "MiB", "files", "threads", "handles", "p50 ms", "p99 ms");
     return PlayLong(sample, hours) || VisitMaps(large, maps);
 }

@@ -1,6 +1,6 @@
-// Meshes in space at 1280 x 720, each with a place and a colour of its own, lit by one light with highlights: beside
-// plain OpenGL with the same formula. Processor time of whole frames, all drawn by one thread where the processor
-// draws.
+// 3D meshes at 1280 x 720, each with its own transform and colour, lit by one light with specular highlights. Compared
+// with plain OpenGL using the same lighting formula. Measures the CPU time of whole frames; a software OpenGL driver is
+// limited to one thread.
 #include "common.h"
 #include "driver.h"
 
@@ -211,7 +211,7 @@ void add(const std::string& work, int rings, int count, double size, bool copies
     benchmark::RegisterBenchmark((work + "/own").c_str(), measure<Own>, rings, count, size, copies)->UseManualTime();
 }
 
-// A model's frames and looks, worked out anew; nothing of it is seen.
+// Measures recomputing a model's frame transforms and materials. Nothing is visible.
 void pose(benchmark::State& state) {
     Own painter(4, {}, false);
     library::ModelBase base = {.materials = {{}}};
@@ -231,6 +231,6 @@ int main(int argc, char** argv) {
     add("2000 small meshes", 4, 2000, 10);
     add("200 large meshes", 32, 200, 40);
     add("10000 copies of a small mesh", 4, 10000, 4, true);
-    benchmark::RegisterBenchmark("1000 frames and 200 meshes posed/own", pose);
+    benchmark::RegisterBenchmark("pose 1000 frames and 200 meshes/own", pose);
     return bench::run(argc, argv);
 }

@@ -1,5 +1,5 @@
-// Texts of a game as authors write them: 50 on the screen in every frame, and one laid out anew. Each has two lines and
-// 48 characters in three colours and two sizes. Processor time of the main thread, up to the batch of quads.
+// Game text with formatting codes: drawing 50 texts per frame, and laying out one text. Each has two lines and 48
+// characters in three colours and two sizes. Measures the main thread's CPU time, up to building the batch of quads.
 #include <cstdlib>
 
 #include "common.h"
@@ -8,7 +8,7 @@
 #include <imgui.h>
 #include <time.h>
 
-#define QT_NO_KEYWORDS  // "slots" and the like are names here
+#define QT_NO_KEYWORDS  // our code uses "slots" and similar words as identifiers
 #include <QGuiApplication>
 #include <QTextLayout>
 #include <functional>
@@ -28,7 +28,7 @@
 
 namespace {
 
-constexpr int Texts = 50, Passes = 10;  // several times in one frame: what presents it empties the caches
+constexpr int Texts = 50, Passes = 10;  // several passes per frame, because presenting a frame evicts the caches
 constexpr int Size = 20, LargeSize = 28;
 constexpr const char *Face = "IPAGothic", *FontFile = "/usr/share/fonts/opentype/ipafont-gothic/ipag.ttf";
 
@@ -52,7 +52,7 @@ void Time(benchmark::State& state, const std::function<void()>& prepare, const s
         work();
         return CpuNow() - start;
     };
-    once();  // makes the glyphs
+    once();  // warm-up: rasterises the glyphs
     for (auto _ : state) state.SetIterationTime(once());
 }
 
@@ -100,7 +100,7 @@ void DrawOwn(benchmark::State& state) {
             [&] {
                 library::PresentFrame();
                 library::ClearScreen();
-                library::DrawBox({0, 0, 1, 1}, library::FromARGB(uint32_t(++frame)));  // equal frames aren't drawn
+                library::DrawBox({0, 0, 1, 1}, library::FromARGB(uint32_t(++frame)));  // identical frames are skipped
             },
             [&] {
                 for (int pass = 0; pass < Passes; ++pass)
@@ -115,7 +115,7 @@ void DrawOwn(benchmark::State& state) {
 
 void DrawWithImGui(benchmark::State& state) {
     ImGui::CreateContext();
-    ImGui::GetIO().IniFilename = nullptr;  // nothing is written
+    ImGui::GetIO().IniFilename = nullptr;  // don't write imgui.ini
     ImFontAtlas& fonts = *ImGui::GetIO().Fonts;
     ImFontGlyphRangesBuilder builder;
     for (const auto& line : Lines)
@@ -129,7 +129,7 @@ void DrawWithImGui(benchmark::State& state) {
     ImGui::NewFrame();
     ImDrawList list(ImGui::GetDrawListSharedData());
 
-    struct Placed {  // the layout, made once here too
+    struct Placed {  // the layout is computed only once, as in our implementation
         const Run* run;
         ImFont* font;
         ImVec2 place;
@@ -207,11 +207,11 @@ int main(int argc, char** argv) {
     QGuiApplication application(argc, argv);
     bench::useOneCore();
     const auto add = [](const char* name, auto run) {
-        benchmark::RegisterBenchmark(name, run)->UseManualTime()->Iterations(100);  // showing them takes longer
+        benchmark::RegisterBenchmark(name, run)->UseManualTime()->Iterations(100);  // the untimed present is slow
     };
-    add("50 texts drawn/Dear ImGui", DrawWithImGui);
-    add("50 texts drawn/own", DrawOwn);
-    add("a text laid out/Qt", LayOutWithQt);
-    add("a text laid out/own", LayOutOwn);
+    add("draw 50 texts/Dear ImGui", DrawWithImGui);
+    add("draw 50 texts/own", DrawOwn);
+    add("text layout/Qt", LayOutWithQt);
+    add("text layout/own", LayOutOwn);
     return bench::run(argc, argv);
 }

@@ -1,7 +1,7 @@
-// 1000 pictures a frame: 950 images from 10 files and 50 texts of 20 characters; half of them move, turn, change their
-// colour and shake. Processor time of the main thread for updating them and for their draw calls, up to the batch of
-// quads; "and flush" is that with the driver's part, without filling. Dear ImGui draws as many turned quads and texts,
-// and remembers nothing.
+// 1000 pictures per frame: 950 images from 10 files and 50 texts of 20 characters. Half of the pictures move, rotate,
+// change colour and shake. Measures the main thread's CPU time to update and draw them, up to building the batch of
+// quads; "with flush" adds the driver's work, without filling pixels. Dear ImGui draws the same number of rotated quads
+// and texts, but keeps no state for them.
 #include <cstdlib>
 
 #include "common.h"
@@ -56,7 +56,7 @@ void Measure(
 void DrawWithImGui(benchmark::State& state) {
     IMGUI_CHECKVERSION();
     ImGui::CreateContext();
-    ImGui::GetIO().IniFilename = nullptr;  // nothing is written
+    ImGui::GetIO().IniFilename = nullptr;  // don't write imgui.ini
     ImFontAtlas& fonts = *ImGui::GetIO().Fonts;
     ImFont* font = fonts.AddFontFromFileTTF("/usr/share/fonts/opentype/ipafont-gothic/ipag.ttf", 20);
     fonts.Build();
@@ -134,12 +134,12 @@ void DrawOwn(benchmark::State& state, bool flush) {
 int main(int argc, char** argv) {
     KeepMemory();
     bench::useOneCore();
-    platform::UseLargePages();  // as the program does
+    platform::UseLargePages();  // as the game runtime does
     const auto add = [](const char* name, auto run) {
-        benchmark::RegisterBenchmark(name, run)->UseManualTime()->Iterations(30);  // showing them takes longer
+        benchmark::RegisterBenchmark(name, run)->UseManualTime()->Iterations(30);  // the untimed present is slow
     };
     add("1000 pictures/Dear ImGui", DrawWithImGui);
     add("1000 pictures/own", [](benchmark::State& state) { DrawOwn(state, false); });
-    add("1000 pictures/own and flush", [](benchmark::State& state) { DrawOwn(state, true); });
+    add("1000 pictures/own with flush", [](benchmark::State& state) { DrawOwn(state, true); });
     return bench::run(argc, argv);
 }

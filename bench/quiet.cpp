@@ -1,5 +1,5 @@
-// How much of one processor the whole program takes while the player reads: at the title, and when a message waits.
-// Drawn in software and by the graphics device, whose driver counts as well where there is no card.
+// CPU usage of the whole program while the player is reading: on the title screen, and while a message waits for input.
+// Measured with the software renderer and with OpenGL. Without a GPU, the latter includes the driver's rendering.
 //   quiet GAME_FOLDER
 #include <chrono>
 #include <cstdio>
@@ -20,12 +20,12 @@ class Rest {
 public:
     static constexpr int Begins = 120, Ends = Begins + 600;  // frames
 
-    // False when it is over, which tells the result.
+    // Counts a frame. When the measurement is complete, prints the result and returns false.
     bool GoesOn(const char* where) {
         if (frames == Begins) clock = std::chrono::steady_clock::now(), processor = std::clock();
         if (frames++ < Ends) return true;
         const std::chrono::duration<double> time = std::chrono::steady_clock::now() - clock;
-        std::printf("%-32s %5.2f %% of a processor\n", where,
+        std::printf("%-32s %5.2f %% of one core\n", where,
                     100 * double(std::clock() - processor) / CLOCKS_PER_SEC / time.count());
         std::fflush(stdout);
         frames = 0;
@@ -39,7 +39,7 @@ private:
 };
 
 int Play(const char* folder, bool inSoftware) {
-    // Up to the question of the girl on the way.
+    // The start of the playthrough, up to Mira's question.
     const std::vector<Stretch> walk(SampleWalk.begin(), SampleWalk.begin() + 2);
     std::optional<SamplePlayer> player;
     Rest rest;
@@ -48,11 +48,11 @@ int Play(const char* folder, bool inSoftware) {
         InputDevices devices;
         devices.active = true;
         if (!player) {
-            if (!rest.GoesOn(inSoftware ? "title, software" : "title, device"))
+            if (!rest.GoesOn(inSoftware ? "title, software" : "title, GPU"))
                 player.emplace(PlayWalk(game, walk, [&](const std::string& fault) { failed |= !fault.empty(); }));
         } else if (!player->Done()) {
             if (const Key key = player->NextKey(); key != Key::None) devices.keys[key] = true;
-        } else if (failed || !rest.GoesOn(inSoftware ? "message, software" : "message, device")) {
+        } else if (failed || !rest.GoesOn(inSoftware ? "message, software" : "message, GPU")) {
             game.now.outcome = Outcome::Ends;
         }
         return devices;

@@ -1,5 +1,5 @@
-// What keeps the player waiting: frames that a game loses to its first movie and to variables that it writes into a
-// save, on a disk that needs 20 ms to keep them; and the time from the first picture to the first key that is answered.
+// Stalls that the player notices: frames dropped by a game's first movie and by writing variables to a save (on a disk
+// where fsync takes 20 ms), and the time from the first frame to the first response to a key.
 //   stops GAME_FOLDER
 #include <SDL.h>
 #include <dlfcn.h>
@@ -24,18 +24,18 @@ using namespace varn;
 using Clock = std::chrono::steady_clock;
 using Milliseconds = std::chrono::duration<double, std::milli>;
 
-Clock::time_point firstPicture, lastPicture;  // when they were shown
+Clock::time_point firstPicture, lastPicture;  // when the first and the latest frame were presented
 
-constexpr int Rest = 60;  // frames before something happens, in which the game may prepare it
+constexpr int Rest = 60;  // idle frames before the measured action, during which the game may preload
 
-// Frames that didn't come while the game stood still.
+// Returns the number of frames dropped while the game was stalled.
 double CountLostFrames(const bench::GameCopy& game) {
     constexpr double frame = 1000 / 60.0;
     int frames = 0, lost = 0;
     Clock::time_point before;
     game.Play([&](Game& played) {
         const auto now = Clock::now();
-        // Keys are read as late as the last frames allow: two looks may lie nearly two frames apart.
+        // Input is polled as late as recent frame times allow, so two polls can be almost two frames apart.
         if (++frames > Rest / 2) lost += std::max(int(Milliseconds(now - before).count() / frame + 0.1) - 1, 0);
         before = now;
         if (frames > 3 * Rest) played.now.outcome = Outcome::Ends;
@@ -64,7 +64,7 @@ double LoseToSaves(const char* sample) {
     return CountLostFrames(game);
 }
 
-// Milliseconds until the game has shown what the key asks for.
+// Returns the milliseconds from the first frame to the frame that responds to the key.
 double WaitForFirstKey(const char* sample) {
     bench::GameCopy game(sample);
     game.MakeAnswering();
@@ -80,8 +80,8 @@ double WaitForFirstKey(const char* sample) {
     return time;
 }
 
-// In processes of their own, since there is one first time in each. The least counts: whatever else the machine does
-// only adds to it.
+// Runs `measure` in five new processes, since first-use costs occur only once per process. Returns the minimum, because
+// other load on the machine can only increase the result.
 double MeasureAnew(double (*measure)(const char*), const char* sample) {
     double least = 1e9;
     for (int run = 0; run < 5; ++run) {
@@ -112,7 +112,7 @@ int Show(const char* function, Arguments... arguments) {
 
 }  // namespace
 
-// These take the place of the system's own.
+// These override the system's and SDL's functions.
 extern "C" int fsync(int) {
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
     return 0;
@@ -128,8 +128,8 @@ int main(int count, char** arguments) {
     const struct {
         const char* what;
         double (*measure)(const char*);
-    } rows[] = {{"frames lost to the first movie", LoseToMovie},
-                {"frames lost to ten `WriteSave`", LoseToSaves},
-                {"ms from the first picture to the first answered key", WaitForFirstKey}};
+    } rows[] = {{"frames dropped by the first movie", LoseToMovie},
+                {"frames dropped by ten `WriteSave` commands", LoseToSaves},
+                {"ms from the first frame to the first key response", WaitForFirstKey}};
     for (const auto& row : rows) bench::tellFigure(row.what, MeasureAnew(row.measure, arguments[1]));
 }

@@ -1,7 +1,7 @@
-// A page of 400 characters with edges, drawn character by character, as a game draws it in every frame: 300 Japanese
-// and 100 Latin ones. Each takes two quads of the glyph texture. Processor time of the main thread, up to the batch of
-// quads; "and flush" is that with the driver's part: where there is no card, it also finds the pixels of each quad.
-// "clipped" leaves that out, as the other benchmarks do.
+// A page of 400 outlined characters (300 Japanese, 100 Latin), drawn one at a time as a game does in every frame. Each
+// takes two quads from the glyph atlas. Measures the main thread's CPU time, up to building the batch of quads.
+// "with flush" adds the driver's work, which includes rasterising each quad if there is no GPU. "clipped" excludes
+// rasterisation, as the other benchmarks do.
 #include <cstdlib>
 
 #include "common.h"
@@ -45,7 +45,7 @@ double CpuNow() {
     return t.tv_sec + t.tv_nsec * 1e-9;
 }
 
-// `prepare` comes before each page and doesn't count.
+// `prepare` is called before each page and is not timed.
 void DrawPages(
     benchmark::State& state, const std::function<void()>& prepare,
     const std::function<void(int x, int y, const std::string& character)>& draw,
@@ -57,7 +57,7 @@ void DrawPages(
         finish();
         return CpuNow() - start;
     };
-    drawPage();  // makes the glyphs
+    drawPage();  // warm-up: rasterises the glyphs
     for (auto _ : state) state.SetIterationTime(drawPage());
     bench::rate(state, "pages/ms", 1e-3);
 }
@@ -65,7 +65,7 @@ void DrawPages(
 void DrawWithImGui(benchmark::State& state) {
     IMGUI_CHECKVERSION();
     ImGui::CreateContext();
-    ImGui::GetIO().IniFilename = nullptr;  // nothing is written
+    ImGui::GetIO().IniFilename = nullptr;  // don't write imgui.ini
     ImFontAtlas& fonts = *ImGui::GetIO().Fonts;
     ImFontGlyphRangesBuilder builder;
     for (const std::string& character : Page()) builder.AddText(character.c_str());
@@ -108,7 +108,7 @@ void DrawOwn(benchmark::State& state, bool vertical, Part part) {
             PresentFrame();
             ClearScreen();
             if (part == FlushClipped) hardware::Flush(), ClipToOnePixel();
-            DrawBox({0, 0, 1, 1}, FromARGB(uint32_t(++frame)));  // equal frames aren't drawn
+            DrawBox({0, 0, 1, 1}, FromARGB(uint32_t(++frame)));  // identical frames are skipped
         },
         [&](int x, int y, const std::string& character) {
             DrawText(character, {x, y}, {.font = font, .vertical = vertical});
@@ -127,13 +127,13 @@ int main(int argc, char** argv) {
     KeepMemory();
     bench::useOneCore();
     const auto add = [](const char* name, auto run) {
-        benchmark::RegisterBenchmark(name, run)->UseManualTime()->Iterations(30);  // showing them takes longer
+        benchmark::RegisterBenchmark(name, run)->UseManualTime()->Iterations(30);  // the untimed present is slow
     };
-    add("400 edged characters/Dear ImGui", DrawWithImGui);
-    add("400 edged characters/own", [](benchmark::State& state) { DrawOwn(state, false, Queue); });
-    add("400 edged characters/own, vertical", [](benchmark::State& state) { DrawOwn(state, true, Queue); });
-    add("400 edged characters/own and flush", [](benchmark::State& state) { DrawOwn(state, false, Flush); });
-    add("400 edged characters/own and flush, clipped",
+    add("400 outlined characters/Dear ImGui", DrawWithImGui);
+    add("400 outlined characters/own", [](benchmark::State& state) { DrawOwn(state, false, Queue); });
+    add("400 outlined characters/own, vertical", [](benchmark::State& state) { DrawOwn(state, true, Queue); });
+    add("400 outlined characters/own with flush", [](benchmark::State& state) { DrawOwn(state, false, Flush); });
+    add("400 outlined characters/own with flush, clipped",
         [](benchmark::State& state) { DrawOwn(state, false, FlushClipped); });
     return bench::run(argc, argv);
 }

@@ -1,6 +1,6 @@
-// 20000 triangles whose colours run from corner to corner, at 1280 x 720, through OpenGL: beside SDL's renderer.
-// "submitted" clips everything but one pixel away: what remains is the processor's time to hand them to the driver, and
-// the driver's own without filling. "whole frame" is the time of whole frames.
+// 20000 triangles with per-vertex colours, drawn with OpenGL at 1280 x 720 and compared with SDL's renderer.
+// "submission" clips drawing to one pixel, which leaves the time to submit the triangles and the driver's work without
+// filling. "whole frame" is the time of complete frames.
 #include <cstdlib>
 
 #include "common.h"
@@ -44,7 +44,7 @@ struct Sdl {
     }
     ~Sdl() { SDL_DestroyRenderer(renderer), SDL_DestroyWindow(window); }
     void draw(bool clipped) {
-        ClipToOnePixel(clipped);  // SDL's own clipping leaves out the clear
+        ClipToOnePixel(clipped);  // SDL's clipping doesn't apply to the clear
         SDL_RenderClear(renderer);
         SDL_RenderGeometry(renderer, nullptr, corners.data(), int(corners.size()), nullptr, 0);
         SDL_RenderFlush(renderer);
@@ -63,7 +63,7 @@ struct Own {
     void draw(bool clipped) {
         ClipToOnePixel(clipped);
         library::ClearScreen();
-        // Equal frames wouldn't be drawn.
+        // Make each frame different, because identical frames are skipped.
         library::DrawBox({0, 0, 1, 1}, library::FromARGB(uint32_t(++frame)));
         library::DrawVertices(0, corners);
         library::hardware::Flush();
@@ -89,7 +89,7 @@ int main(int argc, char** argv) {
     KeepMemory();
     if (SDL_Init(SDL_INIT_VIDEO)) return std::fprintf(stderr, "%s\n", SDL_GetError()), 1;
     for (const bool clipped : {true, false}) {
-        const std::string work = clipped ? "triangles, submitted/" : "triangles, whole frame/";
+        const std::string work = clipped ? "triangles, submission/" : "triangles, whole frame/";
         benchmark::RegisterBenchmark((work + "SDL2 renderer").c_str(), measure<Sdl>, clipped)->UseRealTime();
         benchmark::RegisterBenchmark((work + "own").c_str(), measure<Own>, clipped)->UseRealTime();
     }

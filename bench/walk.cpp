@@ -1,8 +1,8 @@
-// How long each frame takes at the pace of a player, on one core: the sample game from the title to the lamp on the
-// pier, drawn in software and by a graphics device whose driver has compiled nothing yet, and a gallery in which every
-// scene brings 30 large pictures. All are played three times, frame for frame the same, and the least time of each
-// frame counts: what else the machine does hits other frames each time.
-//   walk GAME_FOLDER [PICTURE.png]    the picture gets the plot
+// The duration of each frame at normal playing speed, on one core. There are three scenarios: the sample game from the
+// title screen to the lamp on the pier, with the software renderer; the same on the GPU, with an empty shader cache;
+// and a gallery in which every scene shows 30 large pictures. Each is played three times, identically, and the minimum
+// time of each frame is used, because other load on the machine affects different frames in each run.
+//   walk GAME_FOLDER [PICTURE.png]    writes a plot to PICTURE.png
 #include <time.h>
 
 #include <algorithm>
@@ -28,8 +28,8 @@ namespace {
 
 using namespace varn;
 
-// Milliseconds by the clock and of the processor. The lesser difference of the two leaves out what other programs took
-// of the same processor, and what this one did while it waited for the window.
+// A point in wall-clock and CPU time, in milliseconds. Since() returns the smaller of the two differences, which
+// excludes both the time that other programs used the core and the work this one did while waiting for the window.
 struct Instant {
     explicit Instant(clockid_t whose) : processor(Read(whose)) {}
 
@@ -48,12 +48,12 @@ private:
 
 struct Course {
     const char* name;
-    double allowed;  // milliseconds
+    double allowed;  // frame budget, in milliseconds
     bool onDevice = false;
-    std::vector<float> frames = {};   // the same
+    std::vector<float> frames = {};   // duration of each frame, in milliseconds
     std::vector<size_t> scenes = {};  // frames in which a map was entered
 
-    // All that the program does; with a device only the game's thread, since a card would do what the others draw.
+    // Measures the whole process, or with OpenGL only the game thread, since a GPU would do the driver threads' work.
     Instant Now() const { return Instant(onDevice ? CLOCK_THREAD_CPUTIME_ID : CLOCK_PROCESS_CPUTIME_ID); }
     void Add(size_t frame, float time) {
         if (frame == frames.size()) frames.push_back(time);
@@ -62,7 +62,7 @@ struct Course {
 };
 constexpr int Runs = 3;
 
-// The game's own clock stands in each frame, so that its waits take no time: the pace is kept here, between the frames.
+// Times frames and paces them at 60 fps. The game's own clock is frozen (StepClock), so its waits take no time.
 class Stopwatch {
 public:
     explicit Stopwatch(Course& course) : course(course) {}
@@ -83,11 +83,11 @@ private:
     size_t frames = 0;
     std::chrono::steady_clock::time_point next;
     Instant before = course.Now();
-    int map = -1;  // before this frame; the first one belongs to the start
+    int map = -1;  // the map before this frame; -1 at first, so that start-up is not counted as a frame
 };
 
 bool PlaySample(const char* folder, Course& course) {
-    const bench::GameCopy copy(folder, !course.onDevice);  // without the last run's saves
+    const bench::GameCopy copy(folder, !course.onDevice);  // a fresh copy, without the previous run's saves
     Stopwatch watch(course);
     std::optional<SamplePlayer> player;
     bool failed = false;
@@ -124,13 +124,13 @@ void Tell(const Course& course) {
     std::vector<float> sorted = course.frames;
     std::ranges::sort(sorted);
     const auto at = [&](double part) { return sorted[size_t(part * double(sorted.size() - 1))]; };
-    std::printf("%-22s %5zu frames, ms: half below %.2f, 99 of 100 below %.2f, longest %.2f\n", course.name,
-                sorted.size(), at(0.5), at(0.99), at(1));
+    std::printf("%-22s %5zu frames, ms: median %.2f, 99th percentile %.2f, longest %.2f\n", course.name, sorted.size(),
+                at(0.5), at(0.99), at(1));
     const auto above = sorted.end() - std::ranges::upper_bound(sorted, float(course.allowed));
-    bench::tellFigure(library::FormatText("frames above %g ms: %s", course.allowed, course.name), double(above));
+    bench::tellFigure(library::FormatText("frames over %g ms: %s", course.allowed, course.name), double(above));
 }
 
-// One column for some frames, as high as the longest of them; a tick below where a map was entered.
+// Plots frame times. Each column shows the longest of a group of frames, and ticks below the axis mark map changes.
 bool Plot(std::span<const Course> courses, const std::string& file) {
     using namespace library;
     constexpr int left = 50, width = 1000, height = 200, top = 40, gap = 70;
@@ -185,7 +185,7 @@ int main(int count, char** arguments) {
     gallery.MakeGallery(120);
     platform::StepClock();
     bench::useOneCore();
-    Course courses[] = {{"sample game", 4}, {"sample game, device", 16.7, true}, {"scene changes", 16}};
+    Course courses[] = {{"sample game", 4}, {"sample game, GPU", 16.7, true}, {"scene changes", 16}};
     for (int run = 0; run < Runs; ++run)
         if (!PlaySample(arguments[1], courses[0]) || !PlaySample(arguments[1], courses[1]) ||
             !PlayGallery(gallery, courses[2], 1200))

@@ -1,6 +1,5 @@
-// The ways to draw beside each other: the processor's time for a frame of 1280 x 720 pixels, with all that a driver's
-// threads take where there is no card. Ratios are to the device for new cards; the one for old cards should reach 0.77,
-// and 0.33 for what fades.
+// Compares the three renderers by CPU time per frame at 1280 x 720, including the driver's threads if there is no GPU.
+// Ratios are relative to the OpenGL 3 renderer. The OpenGL 2 renderer should reach 0.77, or 0.33 with Blend::Fade.
 #include "common.h"
 
 #include <time.h>
@@ -40,7 +39,7 @@ constexpr struct {
     const char* name;
     void (*draw)(const World& world);
 } Works[] = {
-    {"Map of three layers",
+    {"Three-layer map",
      [](const World& world) {
          for (int i = 0; i < 3 * Width / Tile * (Height / Tile + 1); ++i) {
              const int part = i % 13 * Tile, cell = i / 3;
@@ -52,17 +51,18 @@ constexpr struct {
      [](const World& world) {
          for (int i = 0; i < 20000; ++i) DrawTexture(world.sprite, {i * 37 % (Width - Tile), i * 61 % (Height - Tile)});
      }},
-    {"Whole picture", [](const World& world) { DrawTexture(world.whole, {}); }},
-    {"Whole picture that fades", [](const World& world) { DrawTexture(world.whole, {}, {.blend = Blend::Fade}); }},
-    {"Turned, scaled, smooth",
+    {"Full-screen image", [](const World& world) { DrawTexture(world.whole, {}); }},
+    {"Full-screen image, Fade blend", [](const World& world) { DrawTexture(world.whole, {}, {.blend = Blend::Fade}); }},
+    {"Rotated, scaled, smooth",
      [](const World& world) {
          DrawRotated(world.half, {.at = {640, 360}, .angle = .3, .scale = {1.5, 1.5}}, {.smooth = true});
      }},
-    {"Blur of 640 x 480",
+    {"Blur, 640 x 480",
      [](const World& world) {
          (void)FilterTexture(world.half, Gauss{16, 400});
      }},
-    {"Hue of 640 x 480", [](const World& world) { (void)FilterTexture(world.half, Hsb{.hue = 10, .saturation = 5}); }},
+    {"Hue shift, 640 x 480",
+     [](const World& world) { (void)FilterTexture(world.half, Hsb{.hue = 10, .saturation = 5}); }},
 };
 
 double ProcessorTime() {
@@ -76,14 +76,14 @@ void Measure(benchmark::State& state, Renderer renderer, const std::function<voi
     SelectRenderer(renderer);
     if (!ChangeScreenMode({Width, Height})) std::abort();
     if (!StartWindow() || !StartGraphics() || DrawsOnDevice() != (renderer != Renderer::Software)) {
-        state.SkipWithError("doesn't open");
+        state.SkipWithError("the renderer failed to start");
     } else {
         SetDrawScreen(BackScreen);
         const World world = {MakePicture(13 * Tile, Tile), MakePicture(Tile, Tile), MakePicture(Width, Height),
                              MakePicture(640, 480)};
         const auto frame = [&] {
             draw(world);
-            benchmark::DoNotOptimize(ReadTexture(BackScreen, Rect{0, 0, 1, 1}));  // waits until it is drawn
+            benchmark::DoNotOptimize(ReadTexture(BackScreen, Rect{0, 0, 1, 1}));  // waits for drawing to finish
         };
         frame();
         for (auto _ : state) {
@@ -100,10 +100,10 @@ void Measure(benchmark::State& state, Renderer renderer, const std::function<voi
 }  // namespace
 
 int main(int argc, char** argv) {
-    setenv("LP_NUM_THREADS", "2", 0);  // of the driver that draws on the processor
+    setenv("LP_NUM_THREADS", "2", 0);  // threads of the software OpenGL driver
     using enum Renderer;
     constexpr std::pair<const char*, Renderer> ways[] = {
-        {"new cards", OpenGL3}, {"own old cards", OpenGL2}, {"own software", Software}};
+        {"OpenGL 3", OpenGL3}, {"own OpenGL 2", OpenGL2}, {"own software", Software}};
     for (const auto& work : Works)
         for (const auto& [name, renderer] : ways)
             benchmark::RegisterBenchmark((std::string(work.name) + "/" + name).c_str(), [&work, renderer](
