@@ -125,7 +125,7 @@ void Canvas::Save(const std::string& path, int scale) const {
     for (int y = 0; y < image.height; ++y)
         for (int x = 0; x < image.width; ++x) image.Row<uint32_t>(y)[x] = library::ToARGB(Get(x / scale, y / scale));
     if (!image || !library::WritePNG(path, image, 9)) {
-        std::fprintf(stderr, "%s can't be written.\n", path.c_str());
+        std::fprintf(stderr, "Cannot write %s\n", path.c_str());
         std::exit(1);
     }
 }

@@ -1,5 +1,5 @@
-// A small drawing board for the sample game's pictures. They are drawn at half size, pixel by pixel, and saved with
-// every dot doubled, so that all of them share one grain.
+// A small canvas for drawing the sample game's images. They are drawn as pixel art at half size and by default scaled
+// up 2x when saved, so that they all have the same pixel size.
 #pragma once
 #include <cstdint>
 #include <initializer_list>
@@ -13,14 +13,14 @@ namespace sample {
 
 using library::Color;
 
-// The paint box: one letter for each colour, also in drawings made of letters. '.' is clear.
+// Returns the palette colour for a letter. ASCII art uses the same letters; '.' is transparent.
 Color Paint(char letter);
 
 Color MixColors(Color from, Color to, double amount);
 
-// The same number for the same place, 0 to 1.
+// Returns a pseudo-random number from 0 to 1 that depends only on the arguments.
 double Grain(int x, int y, int seed = 0);
-double Clouds(double x, double y, int period, int seed);  // soft hills and valleys that repeat after `period`
+double Clouds(double x, double y, int period, int seed);  // smooth value noise that repeats after `period`
 
 class Canvas {
 public:
@@ -30,7 +30,7 @@ public:
     const int width, height;
 
     Color Get(int x, int y) const { return Inside(x, y) ? pixels[size_t(y * width + x)] : Color{0, 0, 0, 0}; }
-    void Dot(int x, int y, Color color);  // laid over what is there, by its alpha
+    void Dot(int x, int y, Color color);  // alpha-blends the colour over the pixel
     void Dot(int x, int y, char paint) { Dot(x, y, Paint(paint)); }
     void Erase(int x, int y);
     void Box(int x, int y, int boxWidth, int boxHeight, char paint);
@@ -38,14 +38,14 @@ public:
     void Disc(double x, double y, double radiusX, double radiusY, char paint);
     void Line(int x, int y, int toX, int toY, char paint);
 
-    // A drawing made of letters. `swap` holds pairs: a letter of the drawing, the paint to use for it.
+    // Draws ASCII art. `swap` holds pairs of letters: one in the art, then the palette letter to use instead.
     void Art(int x, int y, std::initializer_list<std::string_view> rows, std::string_view swap = {},
              bool mirror = false);
     void Copy(const Canvas& from, int x, int y, bool mirror = false);
 
-    void Fade(double amount);  // makes everything clearer
+    void Fade(double amount);  // multiplies every pixel's alpha by `amount`
 
-    // Dark lines round everything that is drawn so far.
+    // Draws a one-pixel outline around all opaque pixels.
     void Outline(char paint);
 
     void Save(const std::string& path, int scale = 2) const;

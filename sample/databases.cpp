@@ -43,7 +43,7 @@ static constexpr const char* SystemStringNames[] = {
     "Choice 9 (r)", "Choice 10 (r)", "Data folder (r)", "Last error text (r)", "Script path (r)", "Clipboard",
     "Title addition", "Font 0", "Font 1", "Font 2", "Font 3", "(no slot)", "Text input font",
 };
-static constexpr const char* SystemVariableNames[] = {  // (r): read only
+static constexpr const char* SystemVariableNames[] = {  // (r) means read-only
     "Face number", "Message X", "Message Y", "Choice X", "Choice Y", "Wait cursor X (-1 auto)",
     "Wait cursor Y (-1 auto)", "Next first choice", "Font size", "Message speed", "Message delay",
     "Picture text speed", "Message open? (r)", "Event running? (r)", "Choice frame shown?", "Key repeat: first wait",
@@ -74,7 +74,7 @@ static constexpr const char* SystemVariableNames[] = {  // (r): read only
 
 namespace {
 
-struct Value {  // a number or a text
+struct Value {  // a number or a string
     int number = 0;
     const char* text = nullptr;
     constexpr Value(int number) : number(number) {}
@@ -86,7 +86,7 @@ struct Entry {
     std::vector<Value> values = {};
 };
 
-// "n price": a number; "t text": a text.
+// Adds a table. A field is written as "n Name" for a number or "t Name" for a string.
 void Add(Database& database, const char* name, const std::vector<std::string>& fields,
          const std::vector<Entry>& entries) {
     DataTable table = {.name = name};
@@ -153,13 +153,13 @@ Database MakeSystemDatabase() {
          {"Mira", {"Characters/Mira.png"}},
          {"Keeper", {"Characters/Keeper.png"}},
          {"Cat", {"Characters/Cat.png"}},
-         {"Gull", {"characters\\GULL.png"}},  // letter case and kind of slash don't matter
+         {"Gull", {"characters\\GULL.png"}},  // file names are case-insensitive and accept either slash
          {"Things", {"Characters/Things.png"}}});
     Add(database, "Shadows", file, {{"Small", {"Characters/Shadow.png"}}});
     Add(database, "Windows", {"t File", "n Frames"},
         {{"Wait cursor", {"Window/Skin.png", 4}},
-         {"Frame of choices", {"Window/Frame.png", 0}},
-         {"Cursor of choices", {"Window/Cursor.png", 2}}});
+         {"Choice frame", {"Window/Frame.png", 0}},
+         {"Choice cursor", {"Window/Cursor.png", 2}}});
     Add(database, "Transitions", file, {{"Wave", {"Effects/Wipe.png"}}});
     std::vector<Entry> colors;
     for (const uint32_t rgb : {0xFFF6E4, 0xE5854F, 0xBF4B50, 0xF5C35A, 0x7FB55F, 0x3C7350, 0x78BED6, 0x4788BC, 0x315890,
@@ -169,7 +169,7 @@ Database MakeSystemDatabase() {
     Add(database, "Panoramas and fogs", {"t File", "n Scroll X", "n Scroll Y", "n Follow rate"},
         {{"Sky", {"Backdrop/Sky.png", 2, 0, 4}}, {"Mist", {"Backdrop/Mist.png", 3, 1, 0}}});
     Add(database, "Variables", {}, Named(VariableNames));
-    Add(database, "Spare variables 1", {}, {{"Ripples of the well"}, {""}, {""}, {""}, {""}});
+    Add(database, "Spare variables 1", {}, {{"Well ripples"}, {""}, {""}, {""}, {""}});
     return database;
 }
 

@@ -1,4 +1,4 @@
-// What the persons and things of the sample game do.
+// The sample game's map events and common events.
 #include "game.h"
 #include "game/data/script_writer.h"
 #include "tiles.h"
@@ -18,10 +18,10 @@ using Script = varn::ScriptWriter;
 using enum varn::Code;
 using Events = std::vector<std::shared_ptr<const MapEvent>>;
 
-// What the numbers of variables name.
+// Variable IDs.
 constexpr int Own(int n) { return 1100000 + n; }  // self variable of this event
 constexpr int Variable(int n) { return 2000000 + n; }
-constexpr int Spare(int n) { return 2100000 + n; }  // of the first spare set
+constexpr int Spare(int n) { return 2100000 + n; }  // in the first spare set
 using enum varn::system_id::Number;
 
 constexpr int Hero = -2, ThisEvent = -1, Lamp = 1;
@@ -42,17 +42,18 @@ enum Notes {
     JustLoaded = 18,
     Pressed = 19,
 };
-constexpr int InBag(int item) { return 1100000000 + item * 100; }  // cell: how many
+constexpr int InBag(int item) { return 1100000000 + item * 100; }  // ID of the database field with the item's count
 
 static const std::string MiraSays = "\\c[13]Mira\\c[0]\n", KeeperSays = "\\c[13]Keeper\\c[0]\n";
 static const std::string Things = "Characters/Things.png";
-enum Facing : uint8_t { FacingDown = 2, FacingLeft = 4, FacingRight = 6, FacingUp = 8 };  // chest, door, lamp, well
+// In Things.png, these directions select the chest, the door, the lamp and the well.
+enum Facing : uint8_t { FacingDown = 2, FacingLeft = 4, FacingRight = 6, FacingUp = 8 };
 
 static std::shared_ptr<const MapEvent> Event(int id, const char* name, int x, int y, std::vector<EventPage> pages) {
     return std::make_shared<const MapEvent>(MapEvent{id, name, x, y, std::move(pages)});
 }
 
-// A thing shows its state by its resting pattern and never turns round.
+// Returns a page for an object, which shows its state through its idle pattern and never turns.
 static EventPage Thing(Facing which, uint8_t pattern, Start start, varn::CommandList commands) {
     return {.graphic = Things,
             .direction = which,
@@ -62,7 +63,7 @@ static EventPage Thing(Facing which, uint8_t pattern, Start start, varn::Command
             .commands = std::move(commands)};
 }
 
-// Somebody with a shadow.
+// Returns a page for a character with a shadow.
 static EventPage Person(const char* name, varn::CommandList commands, Start start = {}, MoveRoute route = {}) {
     return {.graphic = std::string("Characters/") + name + ".png",
             .start = std::move(start),
@@ -92,7 +93,7 @@ Events MakeVillageEvents() {
         .Do(Set, {MoveSound, sound::Move})
         .Do(Set, {CancelSound, sound::Cancel})
         .Do(Set, {MouseInMessages, 1})
-        .Do(Set, {MessageX, 26})  // texts stand inside their frame
+        .Do(Set, {MessageX, 26})  // positions the text inside the message frame
         .Do(Set, {MessageY, 318})
         .Do(Picture, {5, Keep, 0, 1, 1, 0, 0, 1, 255}, {"Pictures/Title.png"})
         .Do(PictureText, {6, Keep, 320, 424, 1, 255, 0, 30, 100, 100, 0, 5},
@@ -125,7 +126,7 @@ Events MakeVillageEvents() {
         .When(Variable(LampLit), Compare::Equal, 1)
         .Say(MiraSays + "I can see the light from here. The boats are\ncoming home! Thank you.")
         .Else()
-        .Say(MiraSays + "You carry \\cdb[0:0:0] oil. It is cold out there:\ntake my scarf.")
+        .Say(MiraSays + "I see you have \\cdb[0:0:0] oil. It's cold out there,\nso take my scarf.")
         .Do(Graphic, {Hero, 1}, {"Characters/Scarf.png"})
         .End();
     HidePortrait(miraLater);
@@ -155,7 +156,8 @@ Events MakeVillageEvents() {
 
     const Condition talked = {Own(0), Compare::Equal, 1};
     const Start touched = {Start::HeroTouch, {}};
-    std::vector<MoveCommand> stroll = Steps(RouteCode::StepLeft, 3);  // left, a rest, down, right, up, and a look round
+    // Walks left, pauses, walks down, right and up, then faces a random direction.
+    std::vector<MoveCommand> stroll = Steps(RouteCode::StepLeft, 3);
     stroll.push_back(Rest(40));
     for (const auto& [code, count] :
          {std::pair{RouteCode::StepDown, 2}, {RouteCode::StepRight, 3}, {RouteCode::StepUp, 2}})
@@ -257,7 +259,7 @@ varn::CommonEventList MakeCommonEvents() {
                           .Say(
                               "\\i[1]Lamp oil: \\cdb[0:0:0]\n\\i[2]Shells: \\cdb[0:1:0]   \\i[3]Silver keys: "
                               "\\cdb[0:2:0]\nCoins: \\v[4]")
-                          .Case(1)  // who loads this save is greeted, who goes on playing isn't
+                          .Case(1)  // JustLoaded is set only in the save, so the greeting appears only after loading
                           .Do(Set, {Variable(JustLoaded), 1})
                           .Do(Save, {1, Variable(SaveDone)})
                           .Do(Set, {Variable(JustLoaded), 0})
@@ -268,7 +270,7 @@ varn::CommonEventList MakeCommonEvents() {
                           .Do(Load, {1})
                           .Say("There is nothing to load yet.")
                           .Case(3)
-                          .Do(Set, {Variable(ClockShown), 1, 10})  // on and off
+                          .Do(Set, {Variable(ClockShown), 1, 10})  // toggles the variable
                           .When(Variable(ClockShown), Compare::Equal, 0)
                           .Do(ErasePicture, {900})
                           .End()
@@ -283,7 +285,7 @@ varn::CommonEventList MakeCommonEvents() {
                                     {ScriptRunning, Compare::Equal, 0}})
                              .Do(Reserve, {0})
                              .End();
-    // Messages have no frame of their own: this one stands behind them as long as one is open.
+    // Messages have no built-in frame, so this script shows one behind the text while a message is open.
     const auto frame = Script()
                            .When({{MessageOpen, Compare::Equal, 1}, {Variable(FrameShown), Compare::Equal, 0}})
                            .Do(Picture, {1, Keep, 1, 624, 172, 8, 296}, {"Window/Frame.png"})

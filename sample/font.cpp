@@ -78,7 +78,7 @@ static bool HasDot(char letter, int x, int y) {
     return Sheet[place / PerLine * CellHeight + y][size_t(place % PerLine * CellWidth + x)] == '#';
 }
 
-static int WidthOf(char letter) {  // dots, without the space behind it
+static int WidthOf(char letter) {  // in pixels, excluding the spacing after the glyph
     if (letter == ' ') return 3;
     for (int x = CellWidth - 1; x >= 0; --x)
         for (int y = 0; y < CellHeight; ++y)
@@ -95,7 +95,7 @@ void DrawText(Canvas& canvas, std::string_view text, int x, int y, int scale, ch
     }
 }
 
-// A font file is a list of tables of big-endian numbers.
+// A TrueType file is a list of tables of big-endian numbers.
 struct Table {
     std::string bytes;
 
@@ -120,7 +120,7 @@ struct Table {
 
 static constexpr int Dot = 100, Ascent = 9 * Dot, Descent = 2 * Dot, Em = Ascent + Descent;
 
-// Each row of neighbouring dots is one rectangle.
+// Returns a character's glyph data, with one rectangle for each horizontal run of pixels.
 static std::string Outline(char letter) {
     struct Run {
         int left, right, top;
@@ -137,10 +137,10 @@ static std::string Outline(char letter) {
     const int left = std::ranges::min(runs, {}, &Run::left).left, right = std::ranges::max(runs, {}, &Run::right).right;
     Table glyph;
     glyph.Words({int(runs.size()), left, runs.back().top - Dot, right, runs.front().top});
-    for (size_t i = 0; i < runs.size(); ++i) glyph.Put(2, int(i) * 4 + 3);  // last point of each outline
+    for (size_t i = 0; i < runs.size(); ++i) glyph.Put(2, int(i) * 4 + 3);  // last point of each contour
     glyph.Put(2, 0);                                                        // no instructions
-    glyph.bytes.append(runs.size() * 4, '\x01');                            // all points lie on the outline
-    for (const bool vertical : {false, true}) {                             // steps from point to point
+    glyph.bytes.append(runs.size() * 4, '\x01');                            // all points are on-curve
+    for (const bool vertical : {false, true}) {                             // x deltas, then y deltas
         int last = 0;
         for (const Run& run : runs)
             for (const int place : vertical ? std::array{run.top, run.top, run.top - Dot, run.top - Dot}
@@ -154,7 +154,7 @@ static std::string Outline(char letter) {
 }
 
 void WriteFont(const std::string& path) {
-    constexpr int letters = Last - First + 1, glyphs = letters + 1;  // glyph 0 stands for what is missing
+    constexpr int letters = Last - First + 1, glyphs = letters + 1;  // glyph 0 is the missing-character glyph
     constexpr int space = First, end = Last;
     Table glyf, loca, hmtx;
     int widest = 0, points = 0;
@@ -182,7 +182,7 @@ void WriteFont(const std::string& path) {
     const std::pair<std::string_view, Table> tables[] = {
         {"OS/2", Table()
                      .Words({4, widest, 400, 5, 0, 500, 500, 0, 100, 500, 500, 0, 300, 100, 300, 0})
-                     .Words({0, 0, 0, 0, 0})  // nothing said of its looks
+                     .Words({0, 0, 0, 0, 0})  // PANOSE classification: unspecified
                      .Longs({1, 0, 0, 0, 0x4E4F4E45})
                      .Words({0x40, space, end, Ascent, -Descent, 0, Ascent, Descent})
                      .Longs({1, 0})
@@ -195,7 +195,7 @@ void WriteFont(const std::string& path) {
         {"head", Table()
                      .Longs({0x10000, 0x10000, 0, 0x5F0F3CF5})
                      .Words({3, Em})
-                     .Longs({0, 0, 0, 0})  // no date: equal programs write equal files
+                     .Longs({0, 0, 0, 0})  // no timestamps, so the output is reproducible
                      .Words({0, -Descent, widest, 7 * Dot, 0, 8, 2, 1, 0})},
         {"hhea",
          Table().Longs({0x10000}).Words({Ascent, -Descent, 0, widest, 0, 0, widest, 1, 0, 0, 0, 0, 0, 0, 0, glyphs})},

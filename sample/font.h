@@ -1,4 +1,4 @@
-// The game's own typeface: 95 letters made of dots, as a font file and for lettering in pictures.
+// The sample game's pixel font: 95 characters, available as a TrueType file and for drawing text into images.
 #pragma once
 #include <string>
 #include <string_view>
@@ -9,7 +9,7 @@ namespace sample {
 
 void WriteFont(const std::string& path);
 
-// `scale` dots of the picture for each dot of a letter, `space` more between letters.
+// Draws each font pixel as `scale` x `scale` canvas pixels, with `space` extra pixels between characters.
 void DrawText(Canvas& canvas, std::string_view text, int x, int y, int scale, char paint, int space = 0);
 
 }  // namespace sample

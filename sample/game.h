@@ -1,4 +1,4 @@
-// The records of the sample game: what its program saves through game/data.
+// The sample game's data, which the generator saves through game/data.
 #pragma once
 #include <string>
 #include <vector>
@@ -7,7 +7,7 @@
 
 namespace sample {
 
-// Places that more than one of the files names.
+// Indices shared by several source files.
 namespace map {
 enum { Village, House, Pier };
 }
@@ -20,7 +20,7 @@ enum { Decide, Move, Cancel, Door, Chest, Cat };
 constexpr int MistFog = 1, WaveWipe = 0;
 
 varn::TileSet MakeTileSet();
-varn::MapData MakeMap(int number);  // with its events
+varn::MapData MakeMap(int number);  // includes its events
 
 std::vector<std::shared_ptr<const varn::MapEvent>> MakeVillageEvents();
 std::vector<std::shared_ptr<const varn::MapEvent>> MakeHouseEvents();

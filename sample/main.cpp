@@ -1,5 +1,5 @@
-// Writes the sample game "Lantern Bay" into a folder: its data, its pictures, its sounds and its typeface. Everything
-// comes from this program, and every run writes the same files.
+// Generates the sample game "Lantern Bay" in a folder: its data, images, sounds and font. There are no external assets,
+// and every run writes identical files.
 #include <cstdio>
 #include <cstdlib>
 
@@ -14,7 +14,7 @@ namespace sample {
 
 static void Need(bool done, const std::string& path) {
     if (done) return;
-    std::fprintf(stderr, "%s can't be written.\n", path.c_str());
+    std::fprintf(stderr, "Cannot write %s\n", path.c_str());
     std::exit(1);
 }
 

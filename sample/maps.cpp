@@ -1,4 +1,4 @@
-// The three maps, drawn with letters.
+// The three maps, defined as ASCII art, and their tile set.
 #include <algorithm>
 #include <span>
 #include <string_view>
@@ -12,8 +12,8 @@ namespace sample {
 using varn::MapData;
 using varn::TileSet;
 
-// T tree, ^ roof, # wall, D door, ~ water, b high grass, F fence, * flowers, ',' path, . meadow.
-// Persons and things stand where M, c, S, k and w are.
+// T tree, ^ roof, # wall, D door, ~ water, b tall grass, F fence, * flowers, ',' path, . meadow.
+// M, c, S, k and w only mark the positions of events: Mira, the chest, the sign, the cat and the well.
 static constexpr std::string_view Village[] = {
     "TTTTTTTTTTTTTTTTTTTTTTTTTTTTTT",  //
     "T............................T",  //
@@ -37,7 +37,7 @@ static constexpr std::string_view Village[] = {
     "TTTTTTTTTTTTTTTTTTTTTTTTTTTTTT",
 };
 
-// s shelf, b bed, C counter, t table, o music box on a table, K keeper, v way out.
+// s shelf, b bed, C counter, t table, o music box on a table, K keeper, v exit.
 static constexpr std::string_view House[] = {
     "....................",  //
     "...##############...",  //
@@ -56,7 +56,7 @@ static constexpr std::string_view House[] = {
     "....................",
 };
 
-// = planks, r and R the rails behind and in front, i piles in the water. The rest is open: the sky shows through.
+// = planks, r back rail, R front rail, i piles in the water. Other cells are empty, so the panorama shows through.
 static constexpr std::string_view Pier[] = {
     "........................",  //
     "........................",  //
@@ -88,14 +88,14 @@ struct Sketch {
     std::span<const std::string_view> rows;
     MapData& map;
 
-    bool Is(int x, int y, std::string_view letters) const {  // beyond the map everything goes on
+    bool Is(int x, int y, std::string_view letters) const {  // cells outside the map match any letter
         if (x < 0 || y < 0 || x >= map.width || y >= map.height) return true;
         return letters.find(rows[size_t(y)][size_t(x)]) != letters.npos;
     }
     void Put(int layer, int x, int y, int cell) {
         if (x >= 0 && y >= 0) map.layers[size_t(layer)][size_t(x * map.height + y)] = cell;
     }
-    // One digit for each quarter: which neighbours on that side are of the same kind.
+    // Places an autotile. Each quarter gets one digit, determined by which of its neighbours are the same kind of tile.
     void PutAuto(AutoTile tile, int x, int y, std::string_view letters) {
         int digits = 0;
         for (const auto& [dx, dy] : {std::pair{-1, -1}, {1, -1}, {-1, 1}, {1, 1}}) {
@@ -246,7 +246,7 @@ varn::TileSet MakeTileSet() {
         set.flags[size_t(TileSet::BaseTiles + rule.place)] = rule.flags;
         set.tags[size_t(TileSet::BaseTiles + rule.place)] = rule.tag;
     }
-    set.flags[0] = closed;  // nobody walks where nothing is
+    set.flags[0] = closed;  // empty cells are impassable
     set.flags[Water] = closed;
     set.tags[Path] = Firm;
     set.tags[Water] = Wet;

@@ -1,5 +1,5 @@
-// Sheets of characters: four rows (down, left, right, up) of three patterns, the middle one at rest. A character's feet
-// stand at the bottom of its 16 x 20 dots.
+// Character sprite sheets: four rows (down, left, right, up) of three patterns, with the idle pattern in the middle. A
+// character's feet are at the bottom of its 16 x 20 cell.
 #include <array>
 
 #include "canvas.h"
@@ -10,7 +10,7 @@ namespace sample {
 static constexpr int Width = 16, Height = 20;
 enum View { Down, Left, Right, Up };
 
-// Draws each of the twelve chips on a board of its own, so that outlines stay inside.
+// Draws each of the twelve sprites on a separate canvas, so that outlines don't spill into neighbouring cells.
 template <class DrawChip>
 static void SaveSheet(const std::string& path, DrawChip draw) {
     Canvas sheet(3 * Width, 4 * Height);
@@ -23,7 +23,7 @@ static void SaveSheet(const std::string& path, DrawChip draw) {
     sheet.Save(path);
 }
 
-// A, B hair; C, D coat; T trousers; S shoes: each person's own colours.
+// `colors` maps placeholder letters to palette colours: A and B for hair, C and D coat, T trousers, S shoes.
 struct Person {
     std::string_view colors;
     bool longHair = false, skirt = false, beard = false, apron = false;
@@ -131,7 +131,7 @@ static void DrawBody(Canvas& chip, const Person& person, View view, int pattern,
 static void DrawPerson(Canvas& chip, const Person& person, View view, int pattern) {
     const int bob = pattern == 1 ? 0 : 1;
     DrawBody(chip, person, view, pattern, 11);
-    if (bob) {  // a step lifts the shoulders; the feet stay down
+    if (bob) {  // a walking pattern; the head ends up at the same height as in the idle pattern
         Canvas lifted(Width, Height);
         DrawHead(lifted, person, view, 0);
         chip.Copy(lifted, 0, 1);
@@ -141,7 +141,7 @@ static void DrawPerson(Canvas& chip, const Person& person, View view, int patter
     chip.Outline('k');
 }
 
-// Only the scarf of the hero, to lie over his sheet.
+// Draws only the hero's scarf, as an overlay for the hero's sprite sheet.
 static void DrawScarf(Canvas& chip, View view, int pattern) {
     const int y = 10;
     switch (view) {
@@ -233,7 +233,7 @@ static void DrawGull(Canvas& chip, View view, int pattern) {
     chip.Outline('k');
 }
 
-// Things that open, light up or move: each view is a thing of its own, its patterns are its states.
+// Draws objects that open, light up or move. Each row is a different object, and its patterns are its states.
 static void DrawThing(Canvas& chip, View view, int state) {
     switch (view) {
         case Down: {  // a chest: shut, ajar, open
@@ -278,7 +278,7 @@ static void DrawThing(Canvas& chip, View view, int state) {
             chip.Box(4, 9, 8, 1, 'd');
             break;
         }
-        case Up:  // a well, with three ripples
+        case Up:  // a well, with three frames of ripples
             chip.Disc(8, 13, 7, 5.4, 'm');
             chip.Disc(8, 11.5, 7, 4.6, 'g');
             chip.Disc(8, 11.5, 5, 3, 'n');

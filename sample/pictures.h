@@ -1,4 +1,4 @@
-// The pictures of the sample game. Each function draws some and saves them below the data folder.
+// The sample game's images. Each function draws one group and saves it under the data folder.
 #pragma once
 #include <string>
 

@@ -1,4 +1,4 @@
-// Pictures as large as the screen, and the portrait.
+// Full-screen images, the portrait, the lamp's glow and the loading bar.
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -11,13 +11,13 @@ namespace sample {
 
 static constexpr int Width = 320, Height = 240;
 
-// Two colours in a checkered mix: `amount` from 0 to 1 has five steps.
+// Mixes two colours with 2 x 2 ordered dithering, which gives five levels for `amount` from 0 to 1.
 static Color Dithered(Color from, Color to, double amount, int x, int y) {
     static constexpr double threshold[2][2] = {{0.2, 0.6}, {0.8, 0.4}};
     return amount > threshold[y % 2][x % 2] ? to : from;
 }
 
-// Colours from the top down; each fades into the next.
+// Returns the colour at `place` (0 to 1) in a dithered gradient through `paints`, which are listed from top to bottom.
 static Color Gradient(std::string_view paints, double place, int x, int y) {
     const double at = std::clamp(place, 0.0, 0.999) * double(paints.size() - 1);
     const size_t index = size_t(at);
@@ -29,7 +29,7 @@ static void DrawSea(Canvas& scene, int horizon, std::string_view paints, char li
         const double depth = double(y - horizon) / (scene.height - horizon);
         for (int x = 0; x < scene.width; ++x) scene.Dot(x, y, Gradient(paints, depth, x, y));
     }
-    for (int i = 0; i < 260; ++i) {  // waves: short and close at the horizon, long in front
+    for (int i = 0; i < 260; ++i) {  // waves: short and dense at the horizon, long in the foreground
         const double depth = std::pow(Grain(i, 1, 21), 1.6);
         const int y = horizon + 1 + int(depth * (scene.height - horizon - 2)),
                   length = 2 + int(depth * 12 * (0.5 + Grain(i, 2, 21)));
@@ -40,7 +40,7 @@ static void DrawSea(Canvas& scene, int horizon, std::string_view paints, char li
     }
 }
 
-static void DrawClouds(Canvas& scene, int top, int bottom, std::string_view paints) {  // light, middle, shadow
+static void DrawClouds(Canvas& scene, int top, int bottom, std::string_view paints) {  // highlight, mid-tone, shadow
     for (int y = top; y < bottom; ++y)
         for (int x = 0; x < scene.width; ++x) {
             const auto puff = [&](double dy) {
@@ -76,7 +76,7 @@ static void DrawGlow(Canvas& scene, int x, int y, int radius, char paint, double
         }
 }
 
-static void DrawHouse(Canvas& scene, int x, int y, int width, char roof) {  // (x, y) is the left end of its foot
+static void DrawHouse(Canvas& scene, int x, int y, int width, char roof) {  // (x, y) is its bottom left corner
     const int wall = 7, peak = width / 2;
     scene.Box(x, y - wall, width, wall, 'd');
     scene.Box(x, y - wall, 1, wall, 'm');
@@ -100,7 +100,7 @@ static Canvas Title() {
     DrawClouds(scene, 84, 134, "Qqp");
     DrawSea(scene, horizon, "oqpunnk", 'Q');
 
-    // A headland with the village, and hills behind.
+    // A headland with the village, and hills in the background.
     for (int x = 0; x < Width; ++x) {
         const int far = int(12 + 10 * std::sin(x / 46.0 + 2) + 5 * std::sin(x / 17.0));
         if (x > 130)
@@ -145,7 +145,7 @@ static Canvas Portrait() {
     Canvas face(48, 48);
     face.Disc(24, 24, 23.5, 23.5, 'n');
     face.Disc(24, 24, 22, 22, 'u');
-    face.Disc(24, 22, 15.5, 17, 'R');  // hair behind
+    face.Disc(24, 22, 15.5, 17, 'R');  // back hair
     face.Disc(24, 29, 15.5, 13, 'R');
     face.Disc(24, 50, 17, 13, '1');  // shoulders
     face.Disc(24, 49, 15, 11.5, '3');
@@ -153,7 +153,7 @@ static Canvas Portrait() {
     face.Disc(24, 39, 5, 3, 'h');
     face.Disc(24, 24, 11, 12.5, 'h');  // face
     face.Disc(24, 33.5, 6, 2.5, 'h');
-    face.Disc(24, 13, 14, 8.5, 'o');  // hair in front
+    face.Disc(24, 13, 14, 8.5, 'o');  // front hair
     face.Disc(19, 11, 7, 4, 'y');
     face.Disc(19, 12.5, 7.5, 4, 'o');
     for (int i = 0; i < 6; ++i) face.Box(13 + i * 4, 19, 3, 2 + i % 2 * 2, 'o');
@@ -188,7 +188,7 @@ void DrawScenes(const std::string& folder) {
     DrawGlow(glow, 32, 32, 14, 'W', 0.8);
     glow.Save(folder + "Pictures/Glow.png");
 
-    Canvas sky(Width, Height);  // goes on at its sides
+    Canvas sky(Width, Height);  // tiles horizontally
     for (int y = 0; y < 84; ++y)
         for (int x = 0; x < Width; ++x) sky.Dot(x, y, Gradient("nupqQoy", y / 84.0, x, y));
     DrawStars(sky, 40);

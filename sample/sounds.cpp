@@ -19,7 +19,7 @@ namespace sample {
 
 constexpr double Turn = 2 * std::numbers::pi;
 
-// One channel of sound. What rings on behind the end is heard at the start: music goes round without a seam.
+// One channel of audio. Samples past the end wrap around to the start, so that music loops seamlessly.
 struct Tape {
     int rate;
     std::vector<float> samples;
@@ -29,13 +29,13 @@ struct Tape {
 };
 
 struct Instrument {
-    std::array<double, 4> partials;  // how loud each overtone is
+    std::array<double, 4> partials;  // amplitude of each harmonic
     double attack, decay;            // seconds
 };
 constexpr Instrument MusicBox = {{1, 0.28, 0.05, 0.09}, 0.004, 0.9}, Harp = {{1, 0.45, 0.18, 0.06}, 0.006, 0.55},
                      Bass = {{1, 0.3, 0.05, 0}, 0.03, 1.1}, Pad = {{1, 0.12, 0.16, 0.02}, 0.9, 1.6};
 
-double Frequency(double key) { return 440 * std::exp2((key - 69) / 12); }  // 69 is the tuning fork's A
+double Frequency(double key) { return 440 * std::exp2((key - 69) / 12); }  // `key` is a MIDI note; 69 is A4
 
 void Play(Tape& tape, const Instrument& instrument, double start, double key, double volume) {
     const int64_t first = std::lround(start * tape.rate);
@@ -43,7 +43,7 @@ void Play(Tape& tape, const Instrument& instrument, double start, double key, do
     for (size_t partial = 0; partial < instrument.partials.size(); ++partial) {
         const double loudness = volume * instrument.partials[partial], speed = Frequency(key) * double(partial + 1);
         if (loudness == 0 || speed * 2 > tape.rate) continue;
-        const double fade = instrument.decay / (1 + 0.5 * double(partial));  // overtones die sooner
+        const double fade = instrument.decay / (1 + 0.5 * double(partial));  // higher harmonics decay faster
         const std::complex<double> step = std::polar(std::exp(-1 / (fade * tape.rate)), Turn * speed / tape.rate);
         std::complex<double> swing = loudness;
         for (int64_t i = 0; i < length; ++i, swing *= step)
@@ -51,7 +51,7 @@ void Play(Tape& tape, const Instrument& instrument, double start, double key, do
     }
 }
 
-// A room: each channel hears the other one a little later, again and again.
+// Adds reverb: each channel receives several delayed echoes of the other.
 void AddRoom(Tape& left, Tape& right) {
     const Tape dryLeft = left, dryRight = right;
     const struct {
@@ -85,7 +85,7 @@ void SaveWave(const std::string& path, Tape tape, float peak) {
     put(4, 36 + bytes);
     file += "WAVEfmt ";
     put(4, 16);
-    put(2, 1);  // plain samples, one channel
+    put(2, 1);  // PCM, mono
     put(2, 1);
     put(4, uint32_t(tape.rate));
     put(4, uint32_t(tape.rate) * 2);
@@ -111,7 +111,7 @@ void SaveOgg(const std::string& path, const Tape& left, const Tape& right, float
     vorbis_analysis_init(&state, &info);
     vorbis_block_init(&state, &block);
     ogg_stream_state stream;
-    ogg_stream_init(&stream, 1);  // always the same number: equal sounds give equal files
+    ogg_stream_init(&stream, 1);  // a fixed serial number, so the output is reproducible
 
     ogg_page page;
     const auto addPages = [&](auto take) {
@@ -150,11 +150,11 @@ void SaveOgg(const std::string& path, const Tape& left, const Tape& right, float
     (void)platform::WriteFile(path, std::as_bytes(std::span(file)));
 }
 
-// Sixteen slow bars in D: a music box sings, a harp plays the chords, a bass walks below.
+// Writes sixteen slow bars in D major: a music box melody, harp arpeggios and a bass line.
 void WriteTownMusic(const std::string& path) {
     struct Bar {
-        std::array<int, 3> chord;  // keys
-        std::string_view melody;   // eight quavers: steps of the scale, 1 is D; '-' rings on, '.' rests
+        std::array<int, 3> chord;  // MIDI notes
+        std::string_view melody;   // eight quavers as scale degrees, where 1 is D; '-' sustains, '.' is a rest
     };
     constexpr std::array<int, 3> D = {50, 57, 66}, A = {49, 57, 64}, Bm = {47, 54, 62}, G = {43, 50, 59},
                                  FSharp = {42, 49, 57}, Em = {40, 47, 55};
@@ -168,7 +168,7 @@ void WriteTownMusic(const std::string& path) {
     Tape left(44100, std::size(song) * 8 * quaver), right = left;
     const auto play = [&](const Instrument& instrument, double start, double key, double volume, double side) {
         Play(left, instrument, start, key, volume * (1 - side));
-        Play(right, instrument, start, key + 0.03, volume * side);  // a hair apart, which sounds wider
+        Play(right, instrument, start, key + 0.03, volume * side);  // slightly detuned, for a wider stereo image
     };
     double bar = 0;
     for (const auto& [chord, melody] : song) {
@@ -194,7 +194,7 @@ void WriteTownMusic(const std::string& path) {
     SaveOgg(path, left, right, 0.3f);
 }
 
-// Noise through a filter that opens and closes; it is run twice, so that its end fits its start.
+// Adds noise through a low-pass filter with a varying cutoff. The filter runs twice, so that the result loops smoothly.
 template <class Opening>
 void AddNoise(Tape& tape, double volume, int seed, Opening opening) {
     double low = 0, lower = 0;
@@ -225,7 +225,7 @@ void WriteSounds(const std::string& folder) {
     }
     SaveWave(folder + "Pier.wav", pier, 0.6f);
 
-    Tape sea(22050, 8);  // two waves that come in and run back
+    Tape sea(22050, 8);  // two waves that roll in and recede
     const auto swell = [](double place) {
         return 0.5 - 0.5 * std::cos(Turn * place * 2 + 0.7 * std::sin(Turn * place * 2));
     };
@@ -244,7 +244,7 @@ void WriteSounds(const std::string& folder) {
     Play(cancel, bell, 0.06, 69, 1);
     SaveWave(folder + "Cancel.wav", cancel, 0.45f);
 
-    // A latch, a hinge that complains, a thud.
+    // A latch, a creaking hinge and a thud.
     const auto burst = [](double place, double at, double length) {
         return place < at || place > at + length ? 0.0 : 1 - (place - at) / length;
     };
@@ -263,7 +263,7 @@ void WriteSounds(const std::string& folder) {
     for (int i = 0; i < 5; ++i) Play(chest, bell, i * 0.065, std::array{74, 78, 81, 86, 90}[size_t(i)], 0.8);
     SaveWave(folder + "Chest.wav", chest, 0.5f);
 
-    // "Meow": the voice rises and falls, and the mouth opens and closes over it.
+    // "Meow": the pitch rises and falls, while a formant sweep imitates the mouth opening and closing.
     turn = 0;
     for (size_t i = 0; i < cat.samples.size(); ++i) {
         const double place = double(i) / double(cat.samples.size());

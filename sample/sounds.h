@@ -1,4 +1,4 @@
-// The sounds of the sample game, computed note by note.
+// The sample game's music and sound effects, all synthesised.
 #pragma once
 #include <string>
 

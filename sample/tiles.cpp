@@ -1,4 +1,4 @@
-// Ground, trees, houses and the pier: base tiles of 16 x 16 dots in rows of eight, and two autotiles.
+// Ground, trees, houses and the pier: base tiles of 16 x 16 pixels in rows of eight, and two autotiles.
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -39,7 +39,7 @@ static void TallGrass(Canvas& tile) {
         }
 }
 
-// A tree fills two tiles: its crown reaches into the one above the trunk.
+// A tree is two tiles high: its crown extends into the tile above the trunk.
 static Canvas Tree() {
     Canvas tree(Size, 2 * Size);
     tree.Disc(8, 29, 7, 2.6, '2');
@@ -90,7 +90,7 @@ static void Sign(Canvas& tile) {
     tile.Box(11, 6, 2, 1, 'a');
 }
 
-// Plaster between beams; the lower one stands on stone.
+// Draws plaster between beams. The lower wall has a stone base.
 static void Wall(Canvas& tile, bool window, bool upper) {
     for (int y = 0; y < Size; ++y)
         for (int x = 0; x < Size; ++x) tile.Dot(x, y, Grain(x, y, 3) > 0.93 ? 'f' : 'F');
@@ -122,7 +122,7 @@ static void Wall(Canvas& tile, bool window, bool upper) {
     for (const int x : {5, 9, 12}) tile.Dot(x, 12, '4');
 }
 
-// Side: -1 left end, 0 middle, 1 right end.
+// `side` is -1 for the left end, 0 for the middle and 1 for the right end.
 static void Roof(Canvas& tile, int side, bool upper) {
     for (int y = 0; y < Size; ++y)
         for (int x = 0; x < Size; ++x) {
@@ -143,7 +143,7 @@ static void Roof(Canvas& tile, int side, bool upper) {
     tile.Box(side < 0 ? 0 : Size - 1, 0, 1, Size, 'b');
 }
 
-static void Boards(Canvas& tile, std::string_view paints, int seed) {  // light, middle, dark, gap
+static void Boards(Canvas& tile, std::string_view paints, int seed) {  // highlight, mid-tone, shadow, gap
     for (int y = 0; y < Size; ++y)
         for (int x = 0; x < Size; ++x) {
             const int board = y / 4, in = y % 4;
@@ -229,7 +229,7 @@ static void Table(Canvas& tile, bool front) {
     tile.Box(0, 14, Size, 2, 'a');
 }
 
-// A rope that hangs from post to post. Behind the planks they go on below it; in front one sees their edge.
+// Draws a rope hanging between posts. The back rail has planks below the rope; the front rail shows the deck's edge.
 static void Rail(Canvas& tile, bool front) {
     if (front) {
         tile.Box(0, 0, Size, 6, 'g');
@@ -255,7 +255,7 @@ static void Rail(Canvas& tile, bool front) {
     }
 }
 
-// What carries the pier, with foam round it.
+// Draws a pile that supports the pier, with foam around it.
 static void PileBelow(Canvas& tile) {
     tile.Box(6, 0, 4, 11, 'b');
     tile.Box(6, 0, 1, 11, 'm');
@@ -273,9 +273,9 @@ static void Step(Canvas& tile) {
     for (int i = 0; i < 12; ++i) tile.Dot(int(Grain(i, 1, 6) * Size), int(Grain(i, 2, 6) * Size), 'm');
 }
 
-// An autotile has five patterns; each quarter of a cell takes the one that its neighbours ask for: 0 alone, 1 goes on
-// up and down, 2 goes on sideways, 3 both but not across the corner, 4 all round. `paint` gets the place in the sheet,
-// that in the tile, and how far the edge is.
+// Draws an autotile's five patterns. Each quarter of a cell uses the one that matches its neighbours: 0 isolated,
+// 1 connected vertically, 2 connected horizontally, 3 both but not diagonally, 4 surrounded. `paint` receives the
+// position in the sheet, the position in the tile and the distance to the edge.
 template <class PaintDot>
 static void DrawPatterns(int frame, PaintDot paint) {
     for (int pattern = 0; pattern < 5; ++pattern)
@@ -294,7 +294,7 @@ static void DrawPatterns(int frame, PaintDot paint) {
             }
 }
 
-// Open water: short waves that rise and fall, each in its own time.
+// Returns the colour of open water: short waves that rise and fall, out of phase with each other.
 static char Ripple(int x, int y, int frame) {
     static constexpr struct {
         int x, y, start;

@@ -1,4 +1,4 @@
-// The base tiles by their place in the picture "Tiles/Town.png", eight in a row.
+// Indices of the base tiles in "Tiles/Town.png", which has eight tiles per row.
 #pragma once
 
 namespace sample {

@@ -1,4 +1,4 @@
-// Frames, cursors and icons that texts use, and the wipe of a transition.
+// The frame, cursors and icons used by messages and choices, and the wipe image for a transition.
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -9,7 +9,7 @@
 namespace sample {
 
 void DrawWindows(const std::string& folder) {
-    Canvas waiting(8, 32);  // a little flame that asks for the key, four frames below each other
+    Canvas waiting(8, 32);  // the wait cursor: a small flame, in four vertically stacked frames
     static constexpr int sway[] = {0, 1, 0, -1};
     for (int frame = 0; frame < 4; ++frame) {
         const int y = frame * 8, x = 4 + sway[frame];
@@ -21,7 +21,7 @@ void DrawWindows(const std::string& folder) {
     }
     waiting.Save(folder + "Window/Skin.png");
 
-    // Nine cells of 4 x 4 dots: corners keep their size, edges and the middle are stretched.
+    // A nine-slice image with 4 x 4 cells: the corners keep their size, and the edges and centre are stretched.
     Canvas frame(12, 12);
     Color night = Paint('n');
     night = MixColors(night, Paint('k'), 0.45);
@@ -64,7 +64,7 @@ void DrawWindows(const std::string& folder) {
     shell.Save(folder + "BasicData/icon002.png");
     key.Save(folder + "BasicData/icon003.png");
 
-    // Dark places change first: a wave that runs in from the right.
+    // Dark pixels change first, so the wipe is a wave that rolls in from the right.
     Canvas wipe(640, 480);
     for (int y = 0; y < wipe.height; ++y)
         for (int x = 0; x < wipe.width; ++x) {
