@@ -1,4 +1,5 @@
-// Archives: the input is a whole one or, behind a 0, the content of an index that is then packed as it should be.
+// Fuzzes the archive reader. The input is a complete archive or, if its first byte is 0, the contents of an index,
+// which is then compressed and given a valid header.
 #include <libdeflate.h>
 #include <unistd.h>
 

@@ -1,5 +1,5 @@
-// Files of ready-made letters, read and then shown. The input is a whole file. Behind a 0 it is what such a file packs,
-// and gets the right head: version, number of letters, table, bitmaps.
+// Fuzzes reading bitmap fonts and looking up their glyphs. The input is a complete file. If its first byte is 0, the
+// rest is the uncompressed contents (version, glyph count, table, bitmaps), which are wrapped in a valid file.
 #include "library/font/bitmap_font.h"
 #include "tests/fuzz/time_limit.h"
 
@@ -35,7 +35,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const fuzz::TimeLimit limit;
     const Bytes file = size && !data[0] ? MakeFile({data + 1, size - 1}) : Bytes(data, data + size);
     auto letters = ReadBitmapFont(std::as_bytes(std::span(file)));
-    if (!letters || letters->settings.size > 100) return 0;  // large ones take long, as they may
+    if (!letters || letters->settings.size > 100) return 0;  // large fonts are legitimately slow
     letters->settings.edge = 2;
     GlyphSet glyphs(letters->settings, false, letters->face);
     for (char32_t code = 0; code < 0x100; ++code) {

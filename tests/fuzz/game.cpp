@@ -1,9 +1,9 @@
-// Plays whole damaged games, each in a process of its own: data files, pictures, sounds and saves that were changed
-// behind their check sums, and scripts of any commands with any numbers, in common events, on the map and behind each
-// other. What ends, stands still or grows without measure is a finding.
+// Fuzzes whole games, each in its own process. Data files, images, sounds and saves are corrupted and their checksums
+// repaired. Scripts of random commands with random arguments run in common events, in map events and one after another.
+// A crash, a hang or unbounded memory growth is a finding.
 //
-//   fuzz_game SECONDS [PROCESSES [FIRST SEED]]   tells the seed of each finding and keeps what its game said
-//   fuzz_game seed SEED                          plays that game again, here
+//   fuzz_game SECONDS [PROCESSES [FIRST SEED]]   prints the seed of each finding and saves that game's standard error
+//   fuzz_game seed SEED                          runs the game with that seed again, in this process
 #include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -42,10 +42,11 @@ using namespace varn;
 namespace fs = std::filesystem;
 
 static constexpr int Frames = 1500;
-static constexpr int64_t MostPages = int64_t{3} << 30 >> 12;  // with the sanitizers
-// Seconds of the processor, so that a busy machine is no fault. Then the game is asked to end, and has to.
+static constexpr int64_t MostPages = int64_t{3} << 30 >> 12;  // 3 GiB, including the sanitizers' overhead
+// In seconds of CPU time, so that a busy machine causes no findings. After Patience the game is asked to quit, and must
+// do so within Grace.
 static constexpr double Patience = 15, Grace = 10;
-static constexpr auto LongestWait = std::chrono::minutes(10);  // by the clock, for one that works on nothing
+static constexpr auto LongestWait = std::chrono::minutes(10);  // wall-clock limit, for a game that hangs while idle
 
 class Damage {
 public:
@@ -86,7 +87,7 @@ public:
         Bytes(bytes);
         WriteFileBody(path, start[4], bytes);
     }
-    // Its header has the seeds at 0, 3 and 9 and the sum of the clear body at 2.
+    // A save's header has the seeds at offsets 0, 3 and 9, and the checksum of the unscrambled body at offset 2.
     void Save(const std::string& path) {
         constexpr size_t header = 20;
         const std::string text = support::ReadText(path);
@@ -104,7 +105,7 @@ public:
     }
 
     CommandList Script() { return std::make_shared<const std::vector<EventCommand>>(RandomScript(random, UpTo(20))); }
-    // Some events get other commands, and start in other ways.
+    // Gives some events random commands and triggers.
     void Scripts(const std::string& data) {
         const std::string common = data + "/BasicData/CommonEvent.dat", map = data + "/Maps/Village.map";
         if (auto events = LoadRecord<CommonEventList>(common, 'C', 0))
@@ -131,7 +132,7 @@ private:
     std::mt19937& random;
 };
 
-// What the sample game has none of. Made once, beside this program.
+// Returns a folder with the kinds of media that the sample game lacks. It is created once, next to this executable.
 static std::string MediaFolder() {
     const fs::path folder = fs::read_symlink("/proc/self/exe").parent_path() / "fuzz-media";
     if (fs::exists(folder)) return folder;
@@ -147,7 +148,7 @@ static std::string MediaFolder() {
     return folder;
 }
 
-// Files and zip files, some of them damaged.
+// Returns an HTTP response with a text file or a zip file. Some of the zip files are corrupt.
 static std::string Answer(const std::string& request, Damage& damage) {
     std::string body = "text";
     if (request.find(".zip") != request.npos) {
@@ -160,7 +161,7 @@ static std::string Answer(const std::string& request, Damage& damage) {
 }
 
 static int Play(unsigned seed, const std::string& home) {
-    signal(SIGPIPE, SIG_IGN);  // a game may leave its server alone
+    signal(SIGPIPE, SIG_IGN);  // the game may disconnect from the server early
     std::mt19937 random(seed), serverRandom(seed);
     Damage damage(random), serverDamage(serverRandom);
     const support::Server server([&](const std::string& request) { return Answer(request, serverDamage); });
@@ -173,7 +174,7 @@ static int Play(unsigned seed, const std::string& home) {
     SetErrorPresenter([](const ErrorReport&) {});
     const std::string basics = home + "/Data/BasicData/Game.dat";
     if (auto basic = LoadRecord<BasicInfo>(basics, 'G', 0)) {
-        basic->screenWidth = 160, basic->screenHeight = 120;  // so that the time goes to other things than pixels
+        basic->screenWidth = 160, basic->screenHeight = 120;  // tiny, so that little time is spent drawing
         SaveRecord(basics, 'G', *basic);
     }
     if (damage.UpTo(1)) damage.Scripts(home + "/Data");
@@ -223,7 +224,7 @@ struct Running {
     unsigned seed;
     std::string folder;
     std::chrono::steady_clock::time_point start;
-    bool asked = false;  // to end
+    bool asked = false;  // SIGTERM has been sent
 };
 
 static double ProcessorSeconds(pid_t process) {
@@ -262,7 +263,7 @@ int main(int count, char** words) {
                 const std::string said = folder + "/said", own = std::to_string(seed);
                 if (!std::freopen(said.c_str(), "w", stderr) || !std::freopen("/dev/null", "w", stdout)) _exit(1);
                 setenv("TMPDIR", folder.c_str(), 1);
-                // Graphics drivers leak, and much freed memory that is held back costs time.
+                // Graphics drivers leak, and a large quarantine of freed memory is slow.
                 setenv("ASAN_OPTIONS", "detect_leaks=0:quarantine_size_mb=32:malloc_context_size=12", 1);
                 execl("/proc/self/exe", "fuzz_game", "seed", own.c_str(), nullptr);
                 _exit(1);
@@ -277,7 +278,7 @@ int main(int count, char** words) {
                 worked > Patience + Grace || std::chrono::steady_clock::now() - game.start > LongestWait;
             if (!stands && PagesOf(child) < MostPages) continue;
             std::ofstream(game.folder + "/said", std::ios::app)
-                << (stands ? "It stands still.\n" : "It takes all memory.\n");
+                << (stands ? "The game hung.\n" : "The game exceeded the memory limit.\n");
             kill(child, SIGABRT);
         }
         int status = 0;
@@ -288,10 +289,10 @@ int main(int count, char** words) {
         }
         const Running game = running[ended];
         running.erase(ended);
-        // One that is asked when it is about to end by itself has put its answer to the signal away.
+        // A game that gets SIGTERM while already exiting has removed its signal handler, so this is not a finding.
         const bool obeyed = game.asked && WIFSIGNALED(status) && WTERMSIG(status) == SIGTERM;
         if (WIFSIGNALED(status) && !obeyed) fault = strsignal(WTERMSIG(status));
-        if (WIFEXITED(status) && WEXITSTATUS(status)) fault = "a report";
+        if (WIFEXITED(status) && WEXITSTATUS(status)) fault = "non-zero exit status";
         if (fault) {
             const fs::path said = kept / std::to_string(game.seed);
             fs::copy_file(game.folder + "/said", said, fs::copy_options::overwrite_existing);
@@ -301,6 +302,6 @@ int main(int count, char** words) {
         }
         fs::remove_all(game.folder);
     }
-    std::printf("%u games of %d frames from seed %u on, %u findings\n", seed - first, Frames, first, findings);
+    std::printf("%u games of %d frames, starting at seed %u: %u findings\n", seed - first, Frames, first, findings);
     return findings != 0;
 }

@@ -1,5 +1,5 @@
-// Picture files, read and then used. The input is a whole file; a PNG gets right check sums, so that damage behind them
-// is seen. Behind a 0 it is size, kind and rows of a PNG, which are packed as they should be.
+// Fuzzes reading and then using image files. The input is a complete file; PNG checksums are repaired so that corrupt
+// data reaches the decoder. If the first byte is 0, the rest is the size, format and rows from which a PNG is built.
 #include <libdeflate.h>
 
 #include <algorithm>
@@ -45,7 +45,7 @@ static Bytes MakePNG(const uint8_t* data, size_t size) {
     return png;
 }
 
-// What a program does with a picture. Of large ones only a part, so that the time goes to the next file.
+// Uses the image as a program would. Large images skip most steps, which leaves more time for other inputs.
 static void Use(const Image& image) {
     EncodeDDS(image);
     if (int64_t(image.width) * image.height > 1 << 16) return;
@@ -56,7 +56,7 @@ static void Use(const Image& image) {
         EncodePNG(whole, 1);
     }
     EncodeBMP(image);
-    if (int64_t(image.width) * image.height > 1 << 13) return;  // threads wait for each other to count what they run
+    if (int64_t(image.width) * image.height > 1 << 13) return;  // threads contend for the coverage counters
     Image pixels = ConvertedCopy(image, ARGB32);
     for (const ImageFilter& filter : {ImageFilter(Gauss{16, 300}), ImageFilter(Hsb{.hue = 90}), ImageFilter(Level{}),
                                       ImageFilter(Bicubic{{9, 70}})})

@@ -1,4 +1,5 @@
-// Movies in memory, played to their end, around, and from places that are sought. Ogg pages are made to count as whole.
+// Fuzzes movies in memory: plays from the start, then loops and seeks to several positions. Ogg page checksums are
+// repaired first.
 #include "library/movie/frame_source.h"
 #include "library/sound/stream.h"
 #include "tests/fuzz/time_limit.h"

@@ -1,4 +1,4 @@
-// The records of data files and saves, behind their check sums. The first byte says which.
+// Fuzzes deserialising the structs in data files and saves, bypassing the checksums. The first byte selects the struct.
 #include "game/data/records.h"
 #include "game/data/basic_info.h"
 #include "game/data/database.h"

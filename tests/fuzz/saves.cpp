@@ -1,4 +1,5 @@
-// What the running game writes: the records of a save, recordings and the player's settings. The first byte says which.
+// Fuzzes reading the files that a running game writes: the parts of a save, replays and the player's settings. The
+// first byte selects the reader.
 #include "game/play/map/map_change.h"
 #include "game/play/map/people.h"
 #include "game/presentation/pictures.h"

@@ -1,5 +1,5 @@
-// Sounds of every kind, used as the game does. The first byte says how: a whole file, whose Ogg pages are made to count
-// as whole, or the numbers in the header of a WAVE file whose samples are good.
+// Fuzzes all sound formats, using them as the game does. The input is a complete file, whose Ogg page checksums are
+// repaired. If the first byte is 0, the rest supplies the header fields of a WAVE file with valid samples.
 #include <cstdlib>
 #include <cstring>
 

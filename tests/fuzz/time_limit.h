@@ -1,5 +1,5 @@
-// A standstill is a finding, but a machine that has other work is none: the time that an input may take is the
-// processor's. libFuzzer's own limit goes by the clock.
+// Limits the CPU time per input, so that a hang is a finding but a busy machine is not. libFuzzer's own timeout uses
+// wall-clock time.
 #pragma once
 #include <signal.h>
 #include <sys/time.h>
@@ -8,7 +8,7 @@
 
 namespace fuzz {
 
-// Lives as long as the reader works on one input.
+// Aborts the process if it uses 5 seconds of CPU time during this object's lifetime. Create one for each input.
 class TimeLimit {
 public:
     TimeLimit() {

@@ -13,7 +13,7 @@ namespace varn {
 namespace {
 
 constexpr VariableId MessageOpen = system_id::MessageOpen, ScriptRunning = system_id::ScriptRunning;
-constexpr int Patience = 1200;  // frames for which anything may take
+constexpr int Patience = 1200;  // timeout for each step, in frames
 
 bool IsBusy(Game& game) {
     return Variables(game).Number(MessageOpen) || Variables(game).Number(ScriptRunning) || game.now.transfer ||
@@ -42,25 +42,24 @@ bool StandsAt(const Game& game, int map, int x, int y) {
 }  // namespace
 
 const std::vector<Stretch> SampleWalk = {
-    {"!", "the title picture is gone",
+    {"!", "the title picture is erased",
      [](Game& g) { return StandsAt(g, Village, 9, 7) && Is(g, PrologueSeen, 1) && !g.state.pictures->Find(5); }},
-    {"R3 D1 R T", "Mira asks", [](Game& g) { return IsChoosing(g); }},
-    {"!", "Mira has given oil", [](Game& g) { return Is(g, MiraAsked, 1) && Is(g, OilInBag, 1); }},
+    {"R3 D1 R T", "Mira is asking her question", [](Game& g) { return IsChoosing(g); }},
+    {"!", "Mira has handed over the oil", [](Game& g) { return Is(g, MiraAsked, 1) && Is(g, OilInBag, 1); }},
     {"L5 D6 L2 U3 L !", "the chest is open", [](Game& g) { return Is(g, Coins, 5) && Is(g, KeysInBag, 1); }},
-    {"X #2 !", "there is a save", [](Game& g) { return Is(g, SaveSlot, 1); }},
+    {"X #2 !", "the game is saved", [](Game& g) { return Is(g, SaveSlot, 1); }},
     {"D3 R2 U5 L2 U3 U !", "the door leads into the house", [](Game& g) { return StandsAt(g, House, 9, 11); }},
     {"L4 U4 U !", "the keeper answers across the counter", [](Game& g) { return StandsAt(g, House, 5, 7); }},
-    {"X #3 !", "the save is the game again", [](Game& g) { return StandsAt(g, Village, 5, 11) && Is(g, Coins, 5); }},
-    {"D3 R2 U5 L2 U3 R23 D5 R1", "the pier lies behind the transition",
-     [](Game& g) { return StandsAt(g, Pier, 2, 8); }},
-    {"R9 R !", "the lamp burns", [](Game& g) { return Is(g, LampLit, 1) && Is(g, OilInBag, 0); }},
-    {"D1 L20", "the pier goes round", [](Game& g) { return StandsAt(g, Pier, 15, 9); }},
+    {"X #3 !", "the save is loaded", [](Game& g) { return StandsAt(g, Village, 5, 11) && Is(g, Coins, 5); }},
+    {"D3 R2 U5 L2 U3 R23 D5 R1", "the transition leads to the pier", [](Game& g) { return StandsAt(g, Pier, 2, 8); }},
+    {"R9 R !", "the lamp is lit", [](Game& g) { return Is(g, LampLit, 1) && Is(g, OilInBag, 0); }},
+    {"D1 L20", "the pier map wraps around", [](Game& g) { return StandsAt(g, Pier, 15, 9); }},
 };
 
 SamplePlayer PlayWalk(Game& game, const std::vector<Stretch>& walk, std::function<void(const std::string&)> after) {
-    const auto hero = [&game]() -> const Player& { return game.state.people->hero; };  // a load brings another one
+    const auto hero = [&game]() -> const Player& { return game.state.people->hero; };  // loading replaces the hero
     const auto fault = [&](const Stretch& stretch) {
-        return library::FormatText("%s: not %s; the hero is on map %d at %d, %d", stretch.keys, stretch.then,
+        return library::FormatText("%s: expected that %s; the hero is on map %d at %d, %d", stretch.keys, stretch.then,
                                    game.state.map.id, hero().x / 2, hero().y / 2);
     };
     for (const Stretch& stretch : walk) {

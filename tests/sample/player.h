@@ -1,4 +1,4 @@
-// Somebody who plays the sample game from what is written here, at the game's own keys.
+// A scripted player that plays the sample game by pressing keys.
 #pragma once
 #include <coroutine>
 #include <functional>
@@ -10,20 +10,20 @@
 
 namespace varn {
 
-// One stretch of a walk. The keys, with spaces between them:
-//   L3 R3 U3 D3   so many cells to that side
-//   L R U D       turns or pushes to that side
-//   !             decides, again and again until nobody speaks any more
-//   T             talks to whoever is there, and listens for some seconds
+// One section of a playthrough. `keys` is a space-separated list of steps:
+//   L3 R3 U3 D3   walks that many cells in that direction
+//   L R U D       turns or pushes in that direction
+//   !             presses confirm repeatedly until no message or script is active
+//   T             talks to the character in front, then waits a few seconds
 //   X             opens the menu
-//   #2            takes the second choice
+//   #2            selects the second choice
 struct Stretch {
     const char* keys;
-    const char* then;  // what must be true behind it
+    const char* then;  // describes `holds`, the condition that must be true afterwards
     std::function<bool(Game&)> holds;
 };
 
-// Plays as a coroutine: each key that it yields is down for one frame.
+// A coroutine that yields the key to hold down in each frame.
 class SamplePlayer {
 public:
     struct promise_type {
@@ -53,9 +53,9 @@ private:
     std::coroutine_handle<promise_type> frames;
 };
 
-// Plays all stretches. `after` is called behind each of them: with an empty text, or with what is wrong.
+// Plays all sections, calling `after` at the end of each with an error message, or an empty string on success.
 SamplePlayer PlayWalk(Game& game, const std::vector<Stretch>& walk, std::function<void(const std::string&)> after);
 
-extern const std::vector<Stretch> SampleWalk;  // from the title to the lamp on the pier, and round it
+extern const std::vector<Stretch> SampleWalk;  // from the title screen to the lamp, then across the map's edge
 
 }  // namespace varn

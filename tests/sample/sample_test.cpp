@@ -1,4 +1,4 @@
-// The sample game as its program wrote it.
+// Tests of the generated sample game's files, and of running the executable on them.
 #include <signal.h>
 #include <spawn.h>
 #include <sys/stat.h>
@@ -57,7 +57,7 @@ protected:
     std::string reports;
 };
 
-TEST_F(SampleGame, HoldsEveryFileThatItNames) {
+TEST_F(SampleGame, ContainsEveryFileItRefersTo) {
     std::vector<std::string> names = graphics;
     for (const int string : {BasicInfo::HeroGraphic, BasicInfo::LoadingImage, BasicInfo::LoadingGauge})
         names.push_back(data.basic.strings[size_t(string)]);
@@ -73,7 +73,7 @@ TEST_F(SampleGame, HoldsEveryFileThatItNames) {
     EXPECT_GT(names.size(), 60u);
 }
 
-TEST_F(SampleGame, HasScriptsWithoutMistakes) {
+TEST_F(SampleGame, ScriptsHaveNoErrors) {
     Game game;
     game.data = data;
     for (const CommandList& script : scripts) {
@@ -87,7 +87,7 @@ TEST_F(SampleGame, HasScriptsWithoutMistakes) {
     }
 }
 
-TEST_F(SampleGame, IsWrittenTheSameEachTime) {
+TEST_F(SampleGame, IsGeneratedReproducibly) {
     const support::TemporaryFolder folder;
     ASSERT_EQ(std::system((SAMPLE_WRITER " " + folder.path).c_str()), 0);
     int files = 0;
@@ -100,13 +100,14 @@ TEST_F(SampleGame, IsWrittenTheSameEachTime) {
     EXPECT_GT(files, 40);
 }
 
-// The program itself, started as ./play does it.
-TEST(Program, PlaysTheGameOfItsFolderUntilItIsToldToEnd) {
+// Runs the real executable, started the same way as by ./play.
+TEST(Program, PlaysTheGameInItsFolderAndExitsCleanlyOnASignal) {
     support::VirtualScreen screen;
     ASSERT_TRUE(screen.Works());
     const support::TemporaryFolder folder;
     std::filesystem::copy(Folder + "/Data", folder / "Data", std::filesystem::copy_options::recursive);
-    // It may also lie in the game's folder, where nothing is taken for the system's: opening these would never end.
+    // The executable may also be in the game folder, and must not load system libraries from there. The decoys are
+    // FIFOs, so opening one would block forever.
     const std::string copy = folder / "copy";
     std::filesystem::copy(PROGRAM, copy);
     for (const char* library : {"libX11.so.6", "libasound.so.2"}) mkfifo((folder / library).c_str(), 0666);

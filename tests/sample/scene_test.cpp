@@ -1,4 +1,4 @@
-// The whole program, as its player sees it.
+// Tests of the whole program, as the player sees it.
 #include <gtest/gtest.h>
 #include <filesystem>
 
@@ -23,21 +23,21 @@ protected:
         EXPECT_TRUE(screen.Works());
         platform::StepClock();
         std::filesystem::copy(SAMPLE_GAME, folder.path, std::filesystem::copy_options::recursive);
-        std::filesystem::remove(folder / "Lantern.ttf");  // it would stay known to the games of later tests
+        std::filesystem::remove(folder / "Lantern.ttf");  // it would stay registered in later tests
         platform::SetProgramPath(folder / "varn");
     }
     const support::VirtualScreen screen;
     const support::TemporaryFolder folder;
 };
 
-// In its own window: a box would lie behind that.
-TEST_F(Scene, TellsWhatIsBrokenAtTheStart) {
+// The error is shown in the game's own window, because a message box would be hidden behind that window.
+TEST_F(Scene, ReportsMissingOrCorruptFilesAtStartUp) {
     const std::string events = folder / "Data/BasicData/CommonEvent.dat",
                       tiles = folder / "Data/BasicData/TileSetData.dat";
     const std::string sound = support::ReadText(events);
     int looks = 0;
     const auto player = [&](Game& game) {
-        EXPECT_EQ(game.state.map.id, -1);  // it is not played
+        EXPECT_EQ(game.state.map.id, -1);  // the game must not start
         if (game.state.map.id != -1) game.now.outcome = Outcome::Ends;
         InputDevices devices;
         devices.active = true;
@@ -57,8 +57,8 @@ TEST_F(Scene, TellsWhatIsBrokenAtTheStart) {
     EXPECT_TRUE(std::filesystem::exists(tiles + ".broken"));
 }
 
-TEST_F(Scene, StandsStillWhileAScriptWantsIt) {
-    // The colour of a place that the view's scrolling changes.
+TEST_F(Scene, ScriptsCanFreezeTheDisplay) {
+    // Returns the colour of a pixel that changes when the view scrolls.
     const auto color = [] {
         const library::Image pixels = *library::ReadTexture(library::BackScreen);
         return pixels.Row<uint32_t>(100)[150] & 0xFFFFFF;
@@ -71,7 +71,7 @@ TEST_F(Scene, StandsStillWhileAScriptWantsIt) {
         if (game.now.outcome != Outcome::GoesOn || state.map.id < 0) return InputDevices();
         const auto look = [&](int display) { state.map.x.display = display, state.map.y.display = 0; };
         switch (frame++) {
-            case 0:  // nobody there to show anything else
+            case 0:  // remove everything else that could change the screen
                 state.people->events.clear();
                 game.now.scripts->main.Clear(game);
                 state.pictures = {};

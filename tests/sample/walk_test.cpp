@@ -1,7 +1,7 @@
-// The whole program plays the sample game: its own start, its own files, its own frames, only faster. One walk by the
-// keys with the graphics device; then its recording with the other ways to draw, from loose files and from an archive
-// under a key. Pictures of it stand in the build folder, in walk/. The keys of one such walk are kept beside this file,
-// with all that a save would hold at its end.
+// End-to-end tests in which the whole program plays the sample game, with its real start-up, files and frame loop, only
+// faster. The game is played once with simulated input on OpenGL 3. The replay of that run is then played back with the
+// other renderers, from loose files and from an encrypted archive. Screenshots are saved in walk/ in the build folder.
+// The reference playthrough is stored next to this file: its keys in walk.keys and its final saved state in walk.end.
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
@@ -31,7 +31,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// What the pad has for the keys that a player presses.
+// The gamepad equivalent of each key that the player presses.
 struct PadKey {
     Key key;
     int hat = -1;
@@ -40,7 +40,7 @@ struct PadKey {
 constexpr PadKey PadKeys[] = {{Key::Up, 0},       {Key::Right, 9000},   {Key::Down, 18000},
                               {Key::Left, 27000}, {Key::Enter, -1, 16}, {Key::Escape, -1, 32}};
 
-// All that a save would hold.
+// Serialises the state that a save would contain.
 std::vector<uint8_t> Saved(const SavedGame& state) {
     SaveWriter a;
     WriteMap(a, state);
@@ -62,15 +62,15 @@ protected:
         support::WriteText(Packed + "/Data.key", "a key\n");
     }
     ~WholeGame() override { platform::AssumeGraphicsCard(false); }
-    // A line of Game.ini says how it is drawn; without one by the newest device.
+    // Game.ini lines that select a renderer. The default is OpenGL 3.
     static constexpr const char *NewCards = "", *OldCards = "Old_DirectX_Use=1\r\n", *Software = "SoftModeFlag=1\r\n";
     int Play(const std::string& home, const char* way, PlayerHook player) {
         support::WriteText(home + "/Game.ini", way);
         platform::SetProgramPath(home + "/varn");
         return RunGame({home + "/varn"}, std::move(player));
     }
-    // Plays from a start that chance has no part in, and gives what a save would hold at the end. `nextKey` gives the
-    // key of the next frame, or none to end.
+    // Plays with a fixed random seed and returns the final saved state. `nextKey` returns the key for the next frame,
+    // or nullopt to end the game.
     std::vector<uint8_t> PlayByKeys(const char* way, const std::function<std::optional<Key>(Game&)>& nextKey) {
         bool started = false;
         std::vector<uint8_t> end;
@@ -94,7 +94,7 @@ protected:
         EXPECT_EQ(Play(Loose, way, player), 0);
         return end;
     }
-    // The keys of the kept walk, one for each frame.
+    // Returns a function that yields the reference playthrough's keys, one per frame.
     static auto KeptKeys() {
         return [keys = std::make_shared<std::istringstream>(support::ReadText(KeysFile)), frames = 0,
                 held = 0]() mutable -> std::optional<Key> {
@@ -114,12 +114,12 @@ protected:
     const std::string Loose = folder / "loose", Packed = folder / "packed";
 };
 
-TEST_F(WholeGame, IsTheSameInEveryWayToPlayIt) {
+TEST_F(WholeGame, ReplayIsIdenticalWithEveryRendererAndFromAnArchive) {
     ASSERT_TRUE(screen.Works());
     Replay recording;
     std::vector<uint8_t> end;
     std::shared_ptr<SamplePlayer> player;
-    int part = 0;  // of the walk; every second one is played by the pad
+    int part = 0;  // section of the playthrough; odd sections use the gamepad
     const auto walk = [&](Game& game) {
         if (!player)
             player = std::make_shared<SamplePlayer>(PlayWalk(game, SampleWalk, [&](const std::string& fault) {
@@ -148,7 +148,7 @@ TEST_F(WholeGame, IsTheSameInEveryWayToPlayIt) {
 
     fs::copy(Loose + "/Save", Packed + "/Save", fs::copy_options::recursive);
     recording.entries.push_back({uint8_t(recording.pendingRun), recording.pendingBits});
-    recording.entries.insert(recording.entries.begin() + 1, {1, 0});  // the frame in which it is put in
+    recording.entries.insert(recording.entries.begin() + 1, {1, 0});  // the frame in which the replay is installed
     recording.playing = true;
     int frames = 0;
     for (const auto& entry : recording.entries)
@@ -182,20 +182,20 @@ TEST_F(WholeGame, IsTheSameInEveryWayToPlayIt) {
         EXPECT_EQ(Play(way.home, way.settings, watch), 0);
         EXPECT_TRUE(compared);
     }
-    // Cards of all ages show the same picture.
+    // OpenGL 2 and OpenGL 3 produce the same image.
     const auto shown = [](const char* name) { return support::ReadText(Pictures + "/" + name + ".png"); };
     EXPECT_TRUE(shown("old-cards") == shown("packed"));
 }
 
-// Whatever is built differently since the walk was kept, it ends in the same bytes. Only a mended fault or a new layout
-// of saves changes them, in a commit that says so: KEEP_WALK=end with this test keeps the new end, KEEP_WALK=keys first
-// plays the walk anew.
-TEST_F(WholeGame, EndsAsTheKeptWalkDid) {
+// However the implementation changes, the reference playthrough must end in the same bytes. Only a bug fix or a change
+// to the save format may alter them, and the commit must say so. Run this test with KEEP_WALK=end to update the final
+// state, or with KEEP_WALK=keys to record the keys again as well.
+TEST_F(WholeGame, MatchesTheReferencePlaythrough) {
     ASSERT_TRUE(screen.Works());
     const char* const wish = std::getenv("KEEP_WALK");
     const std::string keep = wish ? wish : "";
     if (keep == "keys") {
-        std::ostringstream keys;  // lines of a number of frames and the key that is down in them
+        std::ostringstream keys;  // each line has a number of frames and the key held during them
         int frames = 0;
         Key held = Key::None;
         std::optional<SamplePlayer> player;
@@ -220,22 +220,23 @@ TEST_F(WholeGame, EndsAsTheKeptWalkDid) {
     const std::string kept = support::ReadText(EndFile);
     const auto [here, there] = std::ranges::mismatch(end, kept, {}, {}, [](char c) { return uint8_t(c); });
     EXPECT_TRUE(here == end.end() && there == kept.end())
-        << "other from byte " << here - end.begin() << " on; " << end.size() << " bytes, kept are " << kept.size();
+        << "first difference at byte " << here - end.begin() << "; got " << end.size() << " bytes, expected "
+        << kept.size();
 }
 
-// The graphics card is reset every few seconds: the next frame is the same picture, and the walk ends as it would have.
-TEST_F(WholeGame, GoesOnAfterAResetOfTheCard) {
+// Loses the GPU context every 100 frames. The frames that follow and the final state must match an undisturbed run.
+TEST_F(WholeGame, RecoversFromGpuContextLoss) {
     ASSERT_TRUE(screen.Works());
     constexpr int Between = 100;  // frames
     static int restored;
-    std::map<int, library::Image> pictures;  // by the number of their frame
+    std::map<int, library::Image> pictures;  // by frame number
     int resets = 0, compared = 0;
     const auto play = [&](bool isDisturbed, const std::function<void(int, const library::Image&)>& look) {
         fs::remove_all(Loose + "/Save");
         return PlayByKeys(NewCards, [&, next = KeptKeys(), frame = 0, changes = false](Game& game) mutable {
             ++frame;
-            // The frame in which it happens is lost, and the one after it finds that out. While one map changes into
-            // another, the old one is a capture, which can't come back.
+            // The frame in which the context is lost is dropped, and the next frame detects the loss. Transitions are
+            // skipped, because they show the old map from a screen capture, which can't be restored.
             const bool changed = std::exchange(changes, game.now.screen.transition.Running());
             if (frame > Between && frame % Between == 2 && !changes && !changed)
                 look(frame, *library::ReadTexture(library::BackScreen));
@@ -254,7 +255,7 @@ TEST_F(WholeGame, GoesOnAfterAResetOfTheCard) {
         for (int y = 0; y < seen.height; ++y)
             for (int x = 0; x < seen.width; ++x)
                 different += ((seen.Row<uint32_t>(y)[x] ^ wanted.Row<uint32_t>(y)[x]) & 0xFFFFFF) != 0;
-        // Pictures lie elsewhere in their texture now.
+        // The frames must match exactly, even though the images now have different positions in their atlas.
         if (different) Photograph("reset-" + std::to_string(frame));
         EXPECT_EQ(different, 0) << "frame " << frame;
         ++compared;
@@ -266,7 +267,7 @@ TEST_F(WholeGame, GoesOnAfterAResetOfTheCard) {
     EXPECT_TRUE(disturbed == undisturbed);
 }
 
-TEST_F(WholeGame, ShowsEveryColorOfItsPictures) {
+TEST_F(WholeGame, MagentaIsNotTreatedAsAColorKey) {
     ASSERT_TRUE(screen.Works());
     uint32_t seen = 0;
     const auto look = [&](Game& game) {

@@ -1,4 +1,4 @@
-// Devices that no test machine has: pads and an input method. They speak to the program as real ones do.
+// Simulated devices that test machines lack: gamepads and an input method. They send the same events as real ones.
 #pragma once
 #include <string>
 
@@ -6,7 +6,7 @@ namespace support {
 
 class VirtualPad {
 public:
-    // A gamepad has a layout that the system knows: 6 axes (left x, y, right x, y, triggers), 15 buttons.
+    // A Gamepad has the standard layout: 6 axes (left x and y, right x and y, two triggers) and 15 buttons.
     enum Kind { Gamepad, Joystick };
     explicit VirtualPad(Kind kind, int axes = 6, int buttons = 15, int hats = 0);
     ~VirtualPad();
@@ -14,20 +14,20 @@ public:
 
     void SetAxis(int axis, int value);
     void Press(int button, bool down = true);
-    void SetHat(int hat, int directions);  // 1 up, 2 right, 4 down, 8 left
+    void SetHat(int hat, int directions);  // bit mask: 1 up, 2 right, 4 down, 8 left
 
 private:
     int id = -1;
     void* joystick = nullptr;
 };
 
-// A key that is down no longer when the program looks. As SDL names it: 'a', or a number.
+// Simulates a key tap that is over before the program polls the keyboard. `key` is an SDL key code, such as 'a'.
 void Strike(int key, bool shift = false);
 
-void EndProgram();                  // as the system asks for it
-std::string TitleOf(void* window);  // by its handle, as the system has it
+void EndProgram();                  // sends a quit event, as the system would
+std::string TitleOf(void* window);  // returns the title of the SDL window with this handle
 
-// What an input method shows before it is text, and the text that comes of it.
+// Compose sends an input method's uncommitted composition string, and Commit sends the final text.
 void Compose(const std::string& text, int targetStart, int targetLength);
 void Commit(const std::string& text);
 

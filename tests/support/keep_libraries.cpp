@@ -1,3 +1,3 @@
-// Linked into every test: libraries stay loaded, so that the leak check can name what leaked in a driver, and the list
-// of known ones applies.
+// Linked into every test. Keeps shared libraries loaded, so that LeakSanitizer can symbolise leaks in drivers and match
+// them against the suppressions in leaks.txt.
 extern "C" int dlclose(void*) noexcept { return 0; }

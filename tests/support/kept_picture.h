@@ -1,5 +1,5 @@
-// Pictures beside those that are kept with the tests, in the folder PICTURES. A test that fails writes what it saw
-// beside the test programs: when that is right, it becomes the kept picture.
+// Compares images with the reference images in the folder PICTURES. On a mismatch, the actual image is written to the
+// working directory, normally next to the test executables. If it is correct, copy it over the reference image.
 #pragma once
 #include <cstdlib>
 #include <string>
@@ -9,7 +9,7 @@
 
 namespace support {
 
-// Fonts may be hinted, and edges fall, a little differently elsewhere: a few pixels count for nothing.
+// Font hinting and rasterisation vary between machines, so up to 40 pixels may differ by more than 32 in a channel.
 inline void ExpectAsKept(const std::string& name, const library::ImageView& seen) {
     const std::string file = ReadText(PICTURES "/" + name + ".png");
     const auto kept = library::LoadImage(Bytes(file));

@@ -1,4 +1,4 @@
-// Sound and movie files for tests, made by ffmpeg.
+// Creates sound and movie files for tests, using ffmpeg to encode them.
 #pragma once
 #include <cstdint>
 #include <span>
@@ -9,16 +9,16 @@
 
 namespace support {
 
-// A RIFF file of 16-bit samples. `chunks` stand after the data.
+// Returns a WAVE file with 16-bit samples. `chunks` is appended after the data chunk.
 std::string MakeWave(int rate, int channels, std::span<const int16_t> samples, std::string_view chunks = {});
 
-// A tune that is nowhere the same.
+// Returns the samples of a sound that never repeats.
 std::vector<int16_t> MakeMusic(int rate, int channels, double seconds);
 
-// Runs ffmpeg; names in the arguments need quotes when they have blanks. The test fails when ffmpeg does.
+// Runs ffmpeg through the shell, so file names with spaces must be quoted. Fails the test if ffmpeg fails.
 void RunFfmpeg(const std::string& arguments);
 
-// What `music` becomes as a file of the kind that the name's ending tells, by ffmpeg's options.
+// Encodes the samples with ffmpeg and returns the file's contents. The extension `ending` selects the format.
 std::string EncodeSound(int rate, int channels, std::span<const int16_t> samples, const std::string& ending,
                         const std::string& options = "");
 

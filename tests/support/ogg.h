@@ -1,4 +1,4 @@
-// Damaged Ogg files whose pages still count as whole.
+// Makes corrupted Ogg files pass their checksum tests.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -6,7 +6,7 @@
 
 namespace support {
 
-// Makes the check sums of all pages right again.
+// Recomputes the checksum of every page.
 inline void SealOggPages(std::span<std::byte> file) {
     constexpr size_t Head = 27, SumAt = 22;
     const auto byte = [&](size_t at) { return uint32_t(file[at]); };

@@ -1,4 +1,4 @@
-// Damaged PNG files whose chunks still count as whole.
+// Makes corrupted PNG files pass their checksum tests.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -6,9 +6,9 @@
 
 namespace support {
 
-// Makes the check sums of all chunks right again.
+// Recomputes the checksum of every chunk.
 inline void SealPngChunks(std::span<std::byte> file) {
-    constexpr size_t Signature = 8, Frame = 12;  // around the content: size, name and sum
+    constexpr size_t Signature = 8, Frame = 12;  // Frame is a chunk's overhead: length, type and CRC
     const auto byte = [&](size_t at) { return uint32_t(file[at]); };
     if (file.size() < Signature || byte(1) != 'P' || byte(2) != 'N' || byte(3) != 'G') return;
     for (size_t at = Signature; at + Frame <= file.size();) {

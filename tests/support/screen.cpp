@@ -51,7 +51,7 @@ VirtualScreen::VirtualScreen(Kind kind) {
     Start({"Xvfb", "-displayfd", "1", "-screen", "0", size + "x24", "-fbdir", folder.path, "+extension", "GLX",
            "-nolisten", "tcp", "-noreset"});
     std::string number;
-    // Servers that start at the same time try the same numbers, and complain before they go on.
+    // Servers that start simultaneously try the same display numbers, and print errors before they find a free one.
     works = Eventually([&] {
         std::ifstream lines(answer);
         while (std::getline(lines, number))
@@ -76,8 +76,8 @@ VirtualScreen::VirtualScreen(Kind kind) {
            "--scale=" + std::to_string(scale)});
     works = Eventually(
         [&] { return std::filesystem::exists(folder / "screen") && succeeds("search --class ^weston windowfocus"); });
-    // A mouse that enters weston's window before weston has drawn once stays in its upper left corner. It draws a
-    // background that is nowhere black.
+    // If the pointer enters weston's window before weston has drawn its first frame, it gets stuck in the top left
+    // corner. Wait for weston's background, which has no black pixels.
     works = works && Eventually([&] { return PixelAt(Width / 2, Height / 2) != 0; });
     const std::string middle = std::to_string(Width / 2) + " " + std::to_string(Height / 2);
     works = works && succeeds(("mousemove 0 0 mousemove " + middle).c_str());
@@ -86,7 +86,7 @@ VirtualScreen::VirtualScreen(Kind kind) {
 }
 
 VirtualScreen::~VirtualScreen() {
-    while (!programs.empty()) {  // the last one first
+    while (!programs.empty()) {  // in reverse order of starting
         kill(programs.back(), SIGTERM);
         waitpid(programs.back(), nullptr, 0);
         programs.pop_back();
@@ -99,7 +99,7 @@ void VirtualScreen::Do(const std::string& actions) {
     EXPECT_EQ(std::system(("xdotool " + actions).c_str()), 0) << actions;
 }
 
-// The server keeps its screen in a file of the format "xwd": big-endian numbers, then rows of pixels.
+// Xvfb keeps its framebuffer in an XWD file: a header of big-endian numbers, a colour map, then the rows of pixels.
 uint32_t VirtualScreen::PixelAt(int x, int y) const {
     std::ifstream file(folder / "Xvfb_screen0", std::ios::binary);
     const auto number = [&](int index) {

@@ -1,5 +1,5 @@
-// A screen of the test's own, with a window manager, a keyboard and a mouse. Programs of the desktop do the work, so
-// what a test sees is what a player would.
+// A private virtual display for a test, with a window manager, a keyboard and a mouse. It runs real desktop software,
+// so the test sees what a player would see.
 #pragma once
 #include <sys/types.h>
 
@@ -14,16 +14,16 @@ namespace support {
 
 class VirtualScreen {
 public:
-    // Bare: without a window manager. Wayland: its own desktop, shown in a window that fills the screen. Enlarged: one
-    // that shows everything at twice its size.
+    // BareX11 has no window manager. Wayland runs a compositor in a window that fills the X11 screen. EnlargedWayland
+    // does the same with a HiDPI scale of 2.
     enum Kind { X11, BareX11, Wayland, EnlargedWayland };
     explicit VirtualScreen(Kind kind = X11);
-    ~VirtualScreen();  // the environment is as before
+    ~VirtualScreen();  // restores the environment variables
     bool Works() const { return works; }
 
-    // Words of xdotool: "key Left", "keydown shift", "mousemove 10 20 click 1". A shell reads them.
+    // Runs xdotool commands through the shell, e.g. "key Left", "keydown shift" or "mousemove 10 20 click 1".
     void Do(const std::string& actions);
-    uint32_t PixelAt(int x, int y) const;  // 0xRRGGBB, as shown
+    uint32_t PixelAt(int x, int y) const;  // returns the displayed colour as 0xRRGGBB
 
     static constexpr int Width = 1280, Height = 800;
 
@@ -36,7 +36,7 @@ private:
     bool works = false;
 };
 
-// Tries again and again until it is true; false after a minute, which only a standstill takes.
+// Polls until the condition is true. Returns false after a minute, which should happen only if something hangs.
 bool Eventually(const std::function<bool()>& isTrue);
 
 }  // namespace support

@@ -1,4 +1,4 @@
-// A web server on this machine.
+// A local HTTP server for tests.
 #pragma once
 #include <arpa/inet.h>
 #include <sys/socket.h>
@@ -24,7 +24,7 @@ inline int Listen(int& port) {
     return listener;
 }
 
-// Answers each request with what `answer` makes of it; a connection whose answer is unfinished stays open.
+// Responds to each request with the result of `answer`. If the response ends with "...", the connection stays open.
 class Server {
 public:
     explicit Server(std::function<std::string(const std::string& request)> answer)
@@ -32,7 +32,7 @@ public:
               for (int client; (client = accept(listener, nullptr, nullptr)) >= 0;) {
                   std::string request(65536, '\0');
                   request.resize(size_t(std::max<ssize_t>(read(client, request.data(), request.size()), 0)));
-                  if (request.empty()) {  // whoever came has gone again
+                  if (request.empty()) {  // the client has already disconnected
                       close(client);
                       continue;
                   }

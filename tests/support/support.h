@@ -1,4 +1,4 @@
-// What the tests of every layer share.
+// Helpers shared by the tests of all layers.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -10,7 +10,7 @@
 
 namespace support {
 
-// A folder for one test, gone with it.
+// A temporary folder that is deleted, with its contents, when this object is destroyed.
 class TemporaryFolder {
 public:
     TemporaryFolder();
@@ -22,8 +22,8 @@ public:
 void WriteText(const std::string& path, std::string_view text);
 std::string ReadText(const std::string& path);
 
-// Good files that a test makes are what the reader's fuzzer begins with: tests/fuzz/run collects them in the folder
-// that GOOD_FILES names.
+// Adds a valid file to a fuzzer's seed corpus, in the folder that tests/fuzz/run passes in the environment variable
+// GOOD_FILES. Does nothing if the variable isn't set.
 void KeepGoodFile(std::span<const std::byte> file);
 
 inline std::span<const std::byte> Bytes(std::string_view text) { return std::as_bytes(std::span(text)); }

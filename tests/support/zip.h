@@ -8,7 +8,7 @@
 
 namespace support {
 
-// A zip file whose entries are stored as they are.
+// Returns a zip file with uncompressed entries.
 inline std::string MakeZip(const std::vector<std::pair<std::string, std::string>>& entries) {
     std::string file, list;
     const auto put = [](std::string& to, std::initializer_list<std::pair<size_t, int>> numbers) {
