@@ -21,7 +21,7 @@ double RelativeRate(int64_t frames, std::chrono::duration<double> time) {
     return double(frames) / time.count() / AudioOutput::Rate;
 }
 
-// With the silent driver asked for, and where the real one doesn't exist.
+// Runs both with the dummy driver and with a driver that doesn't exist.
 TEST(AudioOutput, PullsSoundAtItsRate) {
     for (const char* driver : {"dummy", "no such driver"}) {
         SCOPED_TRACE(driver);
@@ -55,7 +55,7 @@ TEST(AudioOutput, PullsSoundAtItsRate) {
     unsetenv("SDL_AUDIODRIVER");
 }
 
-TEST(AudioOutput, GivesTheDeviceBackWhileItRests) {
+TEST(AudioOutput, ReleasesTheDeviceWhileSuspended) {
     setenv("SDL_AUDIODRIVER", "dummy", 1);
     std::atomic<int64_t> frames = 0;
     const AudioOutput output([&](std::span<float> stereo) { frames += int64_t(stereo.size() / 2); });

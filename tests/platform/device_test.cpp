@@ -23,7 +23,7 @@ struct Vertex {
 };
 const VertexLayout Layout = {sizeof(Vertex),
                              {{AttributeType::Float3, 0}, {AttributeType::Color, 12}, {AttributeType::Float2, 16}}};
-// Copies stand one pixel further each.
+// Each instance is drawn one pixel further to the right.
 const char* const VertexSource = R"(
 attribute vec3 input0;
 attribute vec4 input1;
@@ -49,7 +49,7 @@ std::vector<Vertex> Quad(float left, float top, float right, float bottom, float
             {right, bottom, z, color, 1, 1}};
 }
 
-// A device without a screen, and a target of 8 x 8 pixels. What it draws is a texture times the vertices' colour.
+// A headless device with an 8 x 8 render target. Its shader program multiplies a texture by the vertex colour.
 class GlDevice : public testing::TestWithParam<bool> {
 protected:
     void SetUp() override {
@@ -112,8 +112,8 @@ TEST_P(GlDevice, KeepsTheTopRowFirst) {
     EXPECT_EQ(ReadPixels(*texture), std::vector<uint32_t>(picture, picture + 4));
 
     device->SetTexture(0, texture.get());
-    SetVertices(Quad(-1, 1, 1, 0, 0.5f, White));  // the upper half of the target, as clip space counts
-    device->SetRaster({.cull = Cull::Back});      // clockwise: the front
+    SetVertices(Quad(-1, 1, 1, 0, 0.5f, White));  // the top half of the target, in clip space
+    device->SetRaster({.cull = Cull::Back});      // clockwise triangles are front-facing
     device->Draw(Primitive::TriangleStrip, 4);
 
     const auto pixels = ReadPixels(*target);
@@ -124,12 +124,12 @@ TEST_P(GlDevice, KeepsTheTopRowFirst) {
     EXPECT_EQ(pixels[4 * 8], Black);
 }
 
-TEST_P(GlDevice, HidesWhatLiesBehind) {
+TEST_P(GlDevice, DepthTestHidesFartherSurfaces) {
     const auto depth = device->CreateTexture({.width = 8, .height = 8, .format = Format::D16, .usage = DepthTarget});
     ASSERT_TRUE(depth) << device->messages;
     device->ClearDepth(*depth, 1);
     const Rect corner = {6, 0, 8, 2};
-    device->ClearDepth(*depth, 0, &corner);  // nothing is seen there
+    device->ClearDepth(*depth, 0, &corner);  // nothing passes the depth test there
     const Surface surface{target.get()};
     device->SetTargets({&surface, 1}, depth.get());
     device->SetDepth({.test = true, .write = true});
@@ -148,14 +148,14 @@ TEST_P(GlDevice, HidesWhatLiesBehind) {
     EXPECT_EQ(pixels[8 + 7], Black);
 }
 
-TEST_P(GlDevice, DrawsCopiesOfSharedVertices) {
+TEST_P(GlDevice, DrawsIndexedInstances) {
     SetVertices(Quad(-1, 1, -0.75f, 0.75f, 0.5f, Red));
     const uint32_t order[] = {3, 3, 0, 1, 2, 2, 1, 3};
     const auto indices = device->CreateBuffer(sizeof order, std::as_bytes(std::span(order)));
     device->SetIndexBuffer(indices.get());
     device->DrawIndexed(Primitive::Triangles, 6, 2, 3);
     SetAdded({0, 0, 1, 0});
-    device->Draw(Primitive::TriangleStrip, 4);  // only the first
+    device->Draw(Primitive::TriangleStrip, 4);  // only the first instance
 
     const auto pixels = ReadPixels(*target);
     const uint32_t expected[] = {Red | Blue, Red, Red, Black};
@@ -163,8 +163,8 @@ TEST_P(GlDevice, DrawsCopiesOfSharedVertices) {
     EXPECT_EQ(pixels[8], Black);
 }
 
-// Textures of one and two channels, which old devices keep as greys.
-TEST_P(GlDevice, ReadsOneAndTwoChannels) {
+// Old GPUs store these formats as luminance textures.
+TEST_P(GlDevice, ReadsOneAndTwoChannelTextures) {
     const uint8_t values[4] = {10, 200, 30, 255};
     uint8_t read[4] = {};
     const auto one = device->CreateTexture({.width = 4, .height = 1, .format = Format::R8});
@@ -175,7 +175,7 @@ TEST_P(GlDevice, ReadsOneAndTwoChannels) {
         EXPECT_TRUE(device->Read({texture.get()}, {0, 0, texture->desc.width, 1}, read, 4));
         EXPECT_TRUE(std::ranges::equal(read, values));
     }
-    // Drawn, they are grey, and the second channel is their alpha.
+    // When drawn, the first channel is used as grey and the second as alpha.
     SetVertices(Quad(-1, 1, 1, -1, 0.5f, White));
     device->SetTexture(0, one.get());
     device->Draw(Primitive::TriangleStrip, 4);
@@ -221,7 +221,7 @@ TEST_P(GlDevice, CreatesObjectsWhileItsContextIsLost) {
     epoxy_glCheckFramebufferStatus = check;
 }
 
-TEST_P(GlDevice, TellsTheLineOfAFault) {
+TEST_P(GlDevice, ReportsTheLineOfAShaderError) {
     EXPECT_FALSE(device->CreateProgram(VertexSource, "void main() {\n    result = vec4(1.0);\n    nothing();\n}"));
     EXPECT_NE(device->messages.find(":3("), std::string::npos) << device->messages;
 }

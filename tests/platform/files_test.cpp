@@ -17,7 +17,7 @@
 using namespace platform;
 using support::TemporaryFolder;
 
-TEST(Files, OpenWhateverTheirSpelling) {
+TEST(Files, OpenDespiteDifferencesInSpelling) {
     TemporaryFolder folder;
     const struct {
         const char *stored, *asked;
@@ -28,7 +28,7 @@ TEST(Files, OpenWhateverTheirSpelling) {
         {"ハ\u309Aン.txt", "パン.txt"},
         {"\x83\x5E\x83\x43\x83\x8B.png", "タイル.PNG"},  // stored as CP932
         {"ＡＢＣ.txt", "ａｂｃ.txt"},
-        {"Shots/1.png", "Data/Picture/../../shots/1.png"},  // there is no folder Data
+        {"Shots/1.png", "Data/Picture/../../shots/1.png"},  // the folder Data doesn't exist
         {"BGM/song.ogg", "bgm/Song.ogg. "},
     };
     for (const auto& c : cases) {
@@ -41,7 +41,7 @@ TEST(Files, OpenWhateverTheirSpelling) {
     EXPECT_FALSE(FileExists(folder / "map/village.mps"));
 }
 
-TEST(Files, AnExactNameWinsAndNewFilesAreSeen) {
+TEST(Files, AnExactMatchTakesPrecedenceAndNewFilesAreFound) {
     TemporaryFolder folder;
     support::WriteText(folder / "a.txt", "small");
     EXPECT_EQ(ResolvePath(folder / "A.txt"), folder / "a.txt");
@@ -52,7 +52,7 @@ TEST(Files, AnExactNameWinsAndNewFilesAreSeen) {
     EXPECT_EQ(ResolvePath(folder / "b.TXT"), folder / "B.txt");
 }
 
-TEST(Files, AreListedByNameWhateverTheCase) {
+TEST(Files, AreSortedByNameIgnoringCase) {
     TemporaryFolder folder;
     for (const char* name : {"b.txt", "A.txt", "c/inside.txt"}) support::WriteText(folder / name, "12");
     std::string names;
@@ -63,7 +63,7 @@ TEST(Files, AreListedByNameWhateverTheCase) {
     EXPECT_FALSE(RenameNoReplace(folder / "b.txt", folder / "d.txt"));
 }
 
-TEST(Files, AreWrittenWithTheirFolders) {
+TEST(Files, WritingCreatesMissingFolders) {
     TemporaryFolder folder;
     ASSERT_TRUE(WriteFile(folder / "Save/Slots/one.sav", support::Bytes("one")));
     EXPECT_EQ(support::ReadText(folder / "Save/Slots/one.sav"), "one");
@@ -72,8 +72,8 @@ TEST(Files, AreWrittenWithTheirFolders) {
     EXPECT_TRUE(written.Why().text.ends_with(": Not a directory")) << written.Why().text;
 }
 
-// A few bytes in a tar file make one of any size.
-TEST(Files, WithAHoleAreNotReadWhole) {
+// A tiny tar file can unpack to a sparse file of any size.
+TEST(Files, HugeSparseFilesAreNotReadIntoMemory) {
     TemporaryFolder folder;
     const Folder game(folder.path);
     support::WriteText(folder / "hole.sav", "");
@@ -83,7 +83,7 @@ TEST(Files, WithAHoleAreNotReadWhole) {
     EXPECT_FALSE(game.Append("other.sav", support::Bytes("text")));
 }
 
-TEST(Files, ArePipesNever) {
+TEST(Files, PipesAreRejected) {
     TemporaryFolder folder;
     ASSERT_EQ(mkfifo((folder / "notes.txt").c_str(), 0666), 0);
     EXPECT_FALSE(File::Open(folder / "notes.txt"));
@@ -95,7 +95,7 @@ TEST(Files, ArePipesNever) {
     EXPECT_FALSE(game.Append("notes.txt", support::Bytes("text")));
 }
 
-TEST(Folders, AreWrittenAndReadWhateverTheSpelling) {
+TEST(Folders, ReadAndWriteDespiteDifferencesInSpelling) {
     TemporaryFolder folder;
     const Folder game(folder.path);
     ASSERT_TRUE(game.Write("Save\\Slots/one.sav", support::Bytes("old")));
@@ -104,7 +104,7 @@ TEST(Folders, AreWrittenAndReadWhateverTheSpelling) {
     ASSERT_TRUE(game.Append("Save/slots/./one.sav", support::Bytes("er")));
     EXPECT_EQ(support::ReadText(folder / "Save/Slots/one.sav"), "newer");
     EXPECT_EQ(std::filesystem::status(folder / "Save/Slots/one.sav").permissions(), std::filesystem::perms(0600))
-        << "a shell would run what was added";
+        << "the appended text must not be executable";
     EXPECT_EQ(game.Find("SAVE/slots/ONE.sav. ")->size, 5);
     EXPECT_EQ(game.OpenFile("SAVE/slots/ONE.sav. ")->Size(), 5);
     ASSERT_TRUE(game.MakeFolder("Save/empty"));
@@ -116,14 +116,14 @@ TEST(Folders, AreWrittenAndReadWhateverTheSpelling) {
     ASSERT_TRUE(game.Write("other.sav", support::Bytes("other")));
     EXPECT_FALSE(game.Rename("other.sav", "save/slots/ONE.sav"));
     EXPECT_TRUE(game.Rename("OTHER.sav", "Save/other.sav"));
-    EXPECT_FALSE(game.Delete("Save/empty"));  // only files
+    EXPECT_FALSE(game.Delete("Save/empty"));  // deletes only files
     EXPECT_TRUE(game.Delete("SAVE/Other.sav"));
     game.Clear("save");
     EXPECT_TRUE(game.List("Save").empty());
     EXPECT_TRUE(game.Find("Save"));
 }
 
-TEST(Folders, AreLeftByNothing) {
+TEST(Folders, NoPathCanEscape) {
     TemporaryFolder folder;
     support::WriteText(folder / "secret.txt", "secret");
     support::WriteText(folder / "home/own.txt", "own");
@@ -154,7 +154,7 @@ TEST(Folders, AreLeftByNothing) {
     game.Clear("out");
     game.Clear("inner");
     EXPECT_TRUE(std::filesystem::is_empty(home / "inner"));
-    EXPECT_TRUE(game.Delete("link.txt"));  // itself
+    EXPECT_TRUE(game.Delete("link.txt"));  // deletes the link, not its target
     EXPECT_EQ(support::ReadText(folder / "secret.txt"), "secret");
     EXPECT_EQ(support::ReadText(folder / "home/own.txt"), "own");
 }
@@ -200,17 +200,17 @@ TEST(Folders, KeepTheOldFileUntilTheNewOneIsFinished) {
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path), {}), 1);
 }
 
-TEST(Folders, SweepAwayWhatACrashLeftBehind) {
+TEST(Folders, CleanUpTemporaryFilesLeftByACrash) {
     TemporaryFolder folder;
     const Folder game(folder.path);
     support::WriteText(folder / "Save/one.sav", "whole");
     support::WriteText(folder / "Save/.unfinished-0123456789abcdef", "par");
-    EXPECT_EQ(game.List("Save").size(), 1U);  // nobody sees it
+    EXPECT_EQ(game.List("Save").size(), 1U);  // the temporary file isn't listed
     game.SweepUnfinished();
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / "Save"), {}), 1);
 }
 
-TEST(Folders, BelongToOneProgramAtATime) {
+TEST(Folders, CanBeClaimedByOnlyOneProgramAtATime) {
     TemporaryFolder folder;
     std::optional<Folder> first(folder.path);
     const Folder second(folder.path);
@@ -220,8 +220,8 @@ TEST(Folders, BelongToOneProgramAtATime) {
     EXPECT_TRUE(second.Claim());
 }
 
-// Two programs write the same files and are killed at any moment. VARN_KILLS asks for more than these.
-TEST(Folders, HoldWholeFilesWhoeverIsKilled) {
+// Two processes write the same files and are killed at random moments. VARN_KILLS overrides the number of kills.
+TEST(Folders, WritesAreAtomicEvenIfTheWriterIsKilled) {
     TemporaryFolder folder;
     const Folder game(folder.path);
     constexpr const char* names[] = {"Save/one.sav", "Save/two.sav"};
@@ -244,7 +244,7 @@ TEST(Folders, HoldWholeFilesWhoeverIsKilled) {
         int status = 0;
         ASSERT_EQ(::kill(writer, SIGKILL), 0);
         ASSERT_EQ(waitpid(writer, &status, 0), writer);
-        EXPECT_TRUE(WIFSIGNALED(status));  // no write had failed
+        EXPECT_TRUE(WIFSIGNALED(status));  // it would have exited if a write had failed
         for (const char* name : names)
             if (const auto file = game.OpenFile(name)) {
                 std::string text(size_t(file->Size()), ' ');

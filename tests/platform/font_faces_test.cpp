@@ -72,10 +72,10 @@ TEST(FontFaces, AreFoundByAnyOfTheirNames) {
     EXPECT_TRUE(other->isStandIn);
 }
 
-TEST(FontFaces, BorrowCharactersThatTheyLack) {
+TEST(FontFaces, UseFallbackFontsForMissingCharacters) {
     auto face = OpenFontFace("DejaVu Sans");
     ASSERT_EQ(face->name, "DejaVu Sans");
-    const auto missing = Render(*face, 0x10FFFD).coverage;  // the sign for characters that no face has
+    const auto missing = Render(*face, 0x10FFFD).coverage;  // the missing-glyph symbol
     for (char32_t code : U"Aяあ漢한") {
         if (!code) continue;
         SCOPED_TRACE(uint32_t(code));
@@ -85,7 +85,7 @@ TEST(FontFaces, BorrowCharactersThatTheyLack) {
     }
 }
 
-TEST(FontFaces, KnowVariantsAndKerning) {
+TEST(FontFaces, SupportVariationSelectorsAndKerning) {
     auto japanese = OpenFontFace("Noto Sans CJK JP");
     EXPECT_NE(Render(*japanese, U'葛', 0xE0100).coverage, Render(*japanese, U'葛', 0xE0101).coverage);
     EXPECT_EQ(Render(*japanese, U'あ', 0xE0105).coverage, Render(*japanese, U'あ').coverage);
@@ -94,8 +94,8 @@ TEST(FontFaces, KnowVariantsAndKerning) {
     EXPECT_EQ(latin->Kerning('H', 'H'), 0);
 }
 
-TEST(FontFaces, BorrowFormsOfTheirLanguage) {
-    const auto form = [](const char* language) {  // it differs from country to country
+TEST(FontFaces, FallbackGlyphsMatchTheLanguage) {
+    const auto form = [](const char* language) {  // this character's shape varies by region
         return Render(*OpenFontFace("No Such Face", 400, false, language), U'骨').coverage;
     };
     const auto own = [](const char* name) { return Render(*OpenFontFace(name), U'骨').coverage; };
@@ -125,19 +125,19 @@ TEST(FontFaces, AreListedByNameAndLanguage) {
     EXPECT_FALSE(IsFaceInstalled("DejaVu Sans", "ja"));
 }
 
-TEST(FontFaces, AreBoldFromWeight700On) {
+TEST(FontFaces, AreBoldAtWeight700AndAbove) {
     const auto ink = [](const char* name, int weight) {
         auto coverage = Render(*OpenFontFace(name, weight), U'田').coverage;
         return std::accumulate(coverage.begin(), coverage.end(), 0);
     };
-    for (const char* name : {"Noto Sans CJK JP", "IPAGothic"}) {  // one has a bold member, the other has none
+    for (const char* name : {"Noto Sans CJK JP", "IPAGothic"}) {  // only the first has a bold style
         SCOPED_TRACE(name);
         EXPECT_EQ(ink(name, 600), ink(name, 400));
         EXPECT_GT(ink(name, 700), ink(name, 400) * 11 / 10);
     }
 }
 
-// The file of IPAGothic, under another name of the same length.
+// Returns the IPAGothic font file with the font renamed. `name` must be as long as the original name.
 std::string GothicNamed(const std::string& name) {
     const auto wide = [](std::string_view text) {
         std::string units;
@@ -150,9 +150,9 @@ std::string GothicNamed(const std::string& name) {
     return font;
 }
 
-TEST(FontFaces, ShowNoGlyphThatIsLargerThanAnyLetter) {
+TEST(FontFaces, RejectOversizedGlyphs) {
     std::string font = GothicNamed("OddGothic");
-    const size_t mark = font.find("\x5F\x0F\x3C\xF5");  // in the table "head", 6 bytes before the units of the square
+    const size_t mark = font.find("\x5F\x0F\x3C\xF5");  // magic number of the "head" table, 6 bytes before unitsPerEm
     ASSERT_NE(mark, font.npos);
     font.replace(mark + 6, 2, {'\0', 16});
     AddFont(support::Bytes(font), "odd.ttf");
@@ -162,7 +162,7 @@ TEST(FontFaces, ShowNoGlyphThatIsLargerThanAnyLetter) {
     for (const GlyphSize& size : {Smooth, Hard}) EXPECT_FALSE(face->Render(U'漢', 0, size, picture));
 }
 
-TEST(FontFaces, OfTheGameItselfComeFromItsFiles) {
+TEST(FontFaces, CanBeAddedFromFontFiles) {
     const std::string font = GothicNamed("OwnGothic");
     ASSERT_FALSE(font.empty());
     EXPECT_FALSE(IsFaceInstalled("OwnGothic"));

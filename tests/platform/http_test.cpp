@@ -17,7 +17,7 @@ std::string Text(const HttpResponse& response) {
     return {reinterpret_cast<const char*>(response.body.data()), response.body.size()};
 }
 
-TEST(Http, FetchesAndSends) {
+TEST(Http, SendsGetAndPostRequests) {
     std::string seen;
     const support::Server server([&](const std::string& request) -> std::string {
         seen = request;
@@ -59,14 +59,14 @@ TEST(Http, FetchesAndSends) {
     unsetenv("http_proxy");
 }
 
-TEST(Http, SaysWhatIsNotComplete) {
+TEST(Http, ReportsIncompleteTransfers) {
     const support::Server server(
         [](const std::string&) { return "HTTP/1.0 200 OK\r\nContent-Length: 70\r\n\r\npart"; });
     const std::string address = "http://" + server.Address();
     const HttpRequest requests[] = {
-        {.url = address},                    // the connection breaks
-        {.url = address, .maximumSize = 3},  // more than wanted
-        {.url = "http://127.0.0.1:1/"},      // nobody there
+        {.url = address},                    // the connection closes early
+        {.url = address, .maximumSize = 3},  // exceeds the size limit
+        {.url = "http://127.0.0.1:1/"},      // no server is listening
         {.url = "file:///etc/hostname"},
         {.url = ""},  // not HTTP
     };
@@ -79,7 +79,7 @@ TEST(Http, SaysWhatIsNotComplete) {
     }
 }
 
-TEST(Http, StopsAtOnce) {
+TEST(Http, CancelsPromptly) {
     const support::Server server(
         [](const std::string&) { return "HTTP/1.0 200 OK\r\nContent-Length: 70\r\n\r\nand so on ..."; });
     // A transfer that is not woken notices the stop up to a second late. The total for many transfers shows that,
@@ -102,7 +102,7 @@ TEST(Http, StopsAtOnce) {
     EXPECT_LT(stopping.count(), Transfers * 0.5);
 }
 
-TEST(Http, TrustsNoUnknownCertificate) {
+TEST(Http, RejectsUntrustedCertificates) {
     const support::TemporaryFolder folder;
     ASSERT_EQ(std::system(("cd " + folder.path + " && openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=localhost " +
                            "-keyout key -out certificate 2>/dev/null")
@@ -119,7 +119,7 @@ TEST(Http, TrustsNoUnknownCertificate) {
     }
     HttpProgress progress;
     HttpResponse response;
-    EXPECT_TRUE(support::Eventually([&] {  // until the server listens
+    EXPECT_TRUE(support::Eventually([&] {  // retries until the server is listening
         response = FetchHttp({.url = "https://localhost:" + portText + "/"}, progress);
         return response.error.find("connect") == response.error.npos;
     }));

@@ -17,14 +17,14 @@ std::vector<int16_t> ReadAll(SoundDecoder& decoder, size_t atOnce = 1000) {
     return all;
 }
 
-TEST(SoundDecoder, ReadsEveryKindWholeAndFromAnyPlace) {
+TEST(SoundDecoder, ReadsAndSeeksInEveryFormat) {
     const struct {
         const char *ending, *options;
         int rate, channels;
     } cases[] = {
         {".mp3", "-b:a 128k", 44100, 2},
-        {".mp3", "-q:a 6", 22050, 1},  // changing bit rate, half the samples in a
-                                       // frame
+        // variable bit rate, and half as many samples per frame
+        {".mp3", "-q:a 6", 22050, 1},
         {".m4a", "-c:a aac -aac_pns 0", 44100, 2},
         {".wma", "", 44100, 2},
         {".flac", "", 48000, 1},
@@ -40,7 +40,7 @@ TEST(SoundDecoder, ReadsEveryKindWholeAndFromAnyPlace) {
         EXPECT_EQ(decoder->channels, c.channels);
         const auto all = ReadAll(*decoder);
         EXPECT_EQ(int64_t(all.size()), decoder->frames * c.channels);
-        EXPECT_NEAR(double(all.size()), double(music.size()), 6000.0 * c.channels);  // encoders add some at both ends
+        EXPECT_NEAR(double(all.size()), double(music.size()), 6000.0 * c.channels);  // encoders pad both ends
 
         for (const int64_t place : {int64_t(0), int64_t(1), int64_t(c.rate * 2 + 77), decoder->frames - 500}) {
             SCOPED_TRACE(place);
@@ -55,8 +55,8 @@ TEST(SoundDecoder, ReadsEveryKindWholeAndFromAnyPlace) {
     }
 }
 
-// Loop points count the frame in which the encoder describes the file, and no packet is decoded to find its length.
-TEST(SoundDecoder, CountsFromTheFirstFrameOfTheFile) {
+// Loop points count an MP3 file's Xing header frame, so it is read as silence. The length is found without decoding.
+TEST(SoundDecoder, CountsTheMp3HeaderFrame) {
     const struct {
         const char* options;
         int rate, channels;
@@ -84,7 +84,7 @@ TEST(SoundDecoder, CountsFromTheFirstFrameOfTheFile) {
     }
 }
 
-TEST(SoundDecoder, FindsEveryPlaceInLongMusic) {
+TEST(SoundDecoder, SeeksAccuratelyInLongFiles) {
     for (const auto& [ending, rate, options] : {std::tuple{".wma", 44100, ""},
                                                 {".wma", 22050, "-c:a wmav1 -b:a 32k"},
                                                 {".wma", 16000, "-b:a 48k"},
@@ -100,7 +100,7 @@ TEST(SoundDecoder, FindsEveryPlaceInLongMusic) {
             decoder->Seek(int64_t(second) * rate);
             std::vector<int16_t> part(400);
             ASSERT_EQ(decoder->Read(part), 400u);
-            int difference = 0;  // low rates have some noise, another one each time
+            int difference = 0;  // at low rates the decoder adds noise, which differs each time
             for (size_t i = 0; i < part.size(); ++i)
                 difference += std::abs(part[i] - all[size_t(second * rate) + i]) / int(part.size());
             EXPECT_LT(difference, rate > 16000 ? 1 : 300);
@@ -108,7 +108,7 @@ TEST(SoundDecoder, FindsEveryPlaceInLongMusic) {
     }
 }
 
-TEST(SoundDecoder, KeepsSamplesAsTheyAre) {
+TEST(SoundDecoder, DecodesFlacLosslessly) {
     for (const double seconds : {2.0, 0.05}) {  // many packets, and a single one
         const auto music = support::MakeMusic(44100, 2, seconds);
         support::MemoryBytes file(support::EncodeSound(44100, 2, music, ".flac"));
@@ -119,7 +119,7 @@ TEST(SoundDecoder, KeepsSamplesAsTheyAre) {
     }
 }
 
-TEST(SoundDecoder, RefusesWhatIsNoSound) {
+TEST(SoundDecoder, RejectsFilesThatAreNotMedia) {
     for (const std::string& content : {std::string(), std::string("no sound at all"), std::string(5000, '\0'),
                                        std::string("#EXTM3U\n#EXTINF:1,\nhttp://127.0.0.1:1/a.ts\n#EXT-X-ENDLIST\n")}) {
         support::MemoryBytes file(content);
@@ -128,8 +128,8 @@ TEST(SoundDecoder, RefusesWhatIsNoSound) {
     }
 }
 
-TEST(SoundDecoder, KeepsAMoviesSoundWithItsPicture) {
-    for (const char* name : {"movie.mp4", "movie.mpg"}) {  // the sound begins a second late
+TEST(SoundDecoder, KeepsAMoviesAudioInSyncWithItsVideo) {
+    for (const char* name : {"movie.mp4", "movie.mpg"}) {  // the audio starts one second late
         SCOPED_TRACE(name);
         const support::TemporaryFolder folder;
         support::RunFfmpeg(
@@ -145,7 +145,7 @@ TEST(SoundDecoder, KeepsAMoviesSoundWithItsPicture) {
     }
 }
 
-TEST(SoundDecoder, FindsEveryPlaceInAMovie) {
+TEST(SoundDecoder, SeeksAccuratelyInAMovie) {
     const support::TemporaryFolder folder;
     support::WriteText(folder / "music.wav", support::MakeWave(48000, 1, support::MakeMusic(48000, 1, 4)));
     for (const char* name : {"movie.ogv", "movie.mp4"}) {
@@ -164,7 +164,7 @@ TEST(SoundDecoder, FindsEveryPlaceInAMovie) {
     }
 }
 
-// Each picture of the movie is as bright as its number says: 16 + 4 for each.
+// Returns a movie whose frame number N has a luma of 16 + 4 * N.
 std::string MakeMovie(const std::string& ending, const std::string& options) {
     const support::TemporaryFolder folder;
     support::RunFfmpeg("-f lavfi -i \"color=black:s=50x38:r=25:d=2,format=yuv420p,geq=lum=16+4*N:cb=100:cr=150\" " +
@@ -172,10 +172,10 @@ std::string MakeMovie(const std::string& ending, const std::string& options) {
     return support::ReadText(folder / ("out" + ending));
 }
 
-TEST(MovieDecoder, GivesEveryPictureByItsNumber) {
+TEST(MovieDecoder, ReadsAndSeeksFramesByNumber) {
     const struct {
         const char *ending, *options;
-        int error;  // of the brightness; a picture more or less after a seek makes 4
+        int error;  // luma tolerance; being off by one frame changes the luma by 4
     } cases[] = {
         {".ogv", "-c:v libtheora -q:v 9 -g 12", 3},
         {".mp4", "-c:v mpeg4 -q:v 2 -g 12", 3},
@@ -183,7 +183,7 @@ TEST(MovieDecoder, GivesEveryPictureByItsNumber) {
         {".mpg", "-c:v mpeg2video -q:v 2 -bf 2", 5},
         {".mpg", "-c:v libx264 -qp 10 -f mpegts", 3},
         {".avi", "-c:v mjpeg -q:v 2 -pix_fmt yuvj420p", 3},
-        {".flv", "-f lavfi -i sine=d=2 -c:v flv -q:v 2", 3},  // the sound begins before the first key frame
+        {".flv", "-f lavfi -i sine=d=2 -c:v flv -q:v 2", 3},  // the audio starts before the first key frame
         {".mp4", "-vf scale=out_range=pc -color_range pc -c:v libvpx-vp9 -crf 8 -b:v 0 -deadline realtime -g 12", 3},
     };
     for (const auto& c : cases) {
@@ -216,8 +216,8 @@ TEST(MovieDecoder, GivesEveryPictureByItsNumber) {
     }
 }
 
-// A recorded screen moves at first and then mostly rests.
-TEST(MovieDecoder, ReachesEveryPlaceOfUnevenPictures) {
+// Imitates a screen recording, which has frequent frames at first and then long pauses.
+TEST(MovieDecoder, SeeksInVariableFrameRateMovies) {
     const std::string rests =
         "-vf \"select=lt(n\\,10)+eq(n\\,30)+eq(n\\,45),setpts=PTS*if(lt(N\\,10)\\,1\\,4)\" -vsync vfr -c:v libx264 -qp "
         "10 ";
@@ -247,16 +247,15 @@ TEST(MovieDecoder, ReachesEveryPlaceOfUnevenPictures) {
     }
 }
 
-TEST(MovieDecoder, CountsFramesToTheEndOfTheLastPicture) {
+TEST(MovieDecoder, FrameCountExtendsToTheEndOfTheLastFrame) {
     const struct {
         const char *what, *ending, *options;
         int64_t frames;
     } cases[] = {
-        {"even", ".mp4", "-c:v mpeg4", 50},
-        {"uneven: the last one stands for long", ".mp4", "-vf \"select=lt(n\\,10)+eq(n\\,40)\" -vsync vfr -c:v mpeg4",
-         41},
-        {"a second behind the sound", ".mp4", "-f lavfi -i sine=d=3 -vf setpts=PTS+1/TB -c:v mpeg4", 75},
-        {"without times", ".m2v", "-c:v mpeg2video", 50},
+        {"constant frame rate", ".mp4", "-c:v mpeg4", 50},
+        {"variable frame rate", ".mp4", "-vf \"select=lt(n\\,10)+eq(n\\,40)\" -vsync vfr -c:v mpeg4", 41},
+        {"video starts a second after the audio", ".mp4", "-f lavfi -i sine=d=3 -vf setpts=PTS+1/TB -c:v mpeg4", 75},
+        {"no timestamps", ".m2v", "-c:v mpeg2video", 50},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
@@ -267,10 +266,10 @@ TEST(MovieDecoder, CountsFramesToTheEndOfTheLastPicture) {
     }
 }
 
-// Films on DVDs have fewer pictures than the screen: some of them say that they stand for longer.
-TEST(MovieDecoder, LetsPicturesStandAsLongAsTheySay) {
+// Movies on DVD have a lower frame rate than the display, so some frames are flagged to be shown for longer.
+TEST(MovieDecoder, HonoursRepeatedFrameFlags) {
     std::string film = MakeMovie(".m2v", "-c:v mpeg2video -q:v 2");
-    constexpr std::string_view Extension("\0\0\1\xB5\x8F", 5);  // of each picture's head
+    constexpr std::string_view Extension("\0\0\1\xB5\x8F", 5);  // starts each frame's picture coding extension
     int picture = 0;
     for (size_t at = 0; (at = film.find(Extension, at)) != film.npos; at += 8)
         if (picture++ % 2) film[at + 7] |= 2;  // shown twice
@@ -287,14 +286,14 @@ TEST(MovieDecoder, LetsPicturesStandAsLongAsTheySay) {
     EXPECT_NEAR(frame.luma[size_t(20 * frame.pitch + 25)], 16 + 4 * 40, 5);
 }
 
-TEST(MovieDecoder, TellsHowColorsAreCoded) {
+TEST(MovieDecoder, ReportsTheColourSpace) {
     const struct {
         const char *size, *options;
         bool bt709;
     } cases[] = {
         {"64x48", "-c:v libx264", false},
         {"64x48", "-c:v libx264 -colorspace bt709", true},
-        {"1280x720", "-c:v libx264 -preset ultrafast", true},  // by its size, as it doesn't tell
+        {"1280x720", "-c:v libx264 -preset ultrafast", true},  // unspecified, so inferred from the size
         {"1280x534", "-c:v libx264 -preset ultrafast", true},
         {"1280x720", "-c:v libx264 -preset ultrafast -colorspace smpte170m", false},
         {"1280x720", "-c:v rawvideo -pix_fmt bgr24", false},
@@ -313,10 +312,10 @@ TEST(MovieDecoder, TellsHowColorsAreCoded) {
     }
 }
 
-// The time scale of an MP4 file's track says how fast its pictures follow.
-TEST(MovieDecoder, TakesNoAbsurdRate) {
+// The stream header of an AVI file gives the frame rate as `rate` / `scale`.
+TEST(MovieDecoder, IgnoresAnAbsurdFrameRate) {
     std::string content = MakeMovie(".avi", "-c:v mjpeg");
-    const uint32_t rate = 2000000000, scale = 1;  // "strh" holds both, and "avih" the microseconds of a picture
+    const uint32_t rate = 2000000000, scale = 1;  // both are stored in "strh"; "avih" has the microseconds per frame
     const size_t stream = content.find("strh") + 8;
     std::memcpy(&content[stream + 20], &scale, 4);
     std::memcpy(&content[stream + 24], &rate, 4);
@@ -326,7 +325,7 @@ TEST(MovieDecoder, TakesNoAbsurdRate) {
     EXPECT_EQ(movie->rate, 60);
 }
 
-TEST(MovieDecoder, PlaysOnWhenTheTimesGoBack) {
+TEST(MovieDecoder, ContinuesWhenTimestampsJumpBack) {
     const std::string part = MakeMovie(".mpg", "-c:v mpeg1video -q:v 2");
     support::MemoryBytes file(part + part);
     const auto movie = MovieDecoder::Open(file);
@@ -340,7 +339,7 @@ TEST(MovieDecoder, PlaysOnWhenTheTimesGoBack) {
     }
 }
 
-TEST(MovieDecoder, CountsPicturesFromTheMoviesStart) {
+TEST(MovieDecoder, NumbersFramesFromTheStartOfTheMovie) {
     const support::TemporaryFolder folder;
     support::RunFfmpeg(
         "-itsoffset 1 -f lavfi -i color=s=32x16:r=25:d=1 -f lavfi -i sine=r=48000:d=2 -vsync passthrough " +

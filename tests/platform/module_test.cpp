@@ -9,7 +9,7 @@
 
 namespace platform {
 
-TEST(Modules, AreFoundWhereTheLinkerTold) {
+TEST(Modules, AreFoundOnTheLinkersSearchPath) {
     const auto media = Module::Open("varn_media.so");
     ASSERT_TRUE(media) << media.Why().text;
     EXPECT_TRUE((*media)->Find("varnMedia"));
@@ -26,7 +26,7 @@ TEST(Modules, OnlyOurOwnAreLoadedFromNextToTheExecutable) {
     std::filesystem::remove(folder / name);
 }
 
-TEST(Modules, AFaultNamesWhatIsMissing) {
+TEST(Modules, TheErrorNamesTheMissingModule) {
     const auto none = Module::Open("varn_none.so");
     ASSERT_FALSE(none);
     EXPECT_TRUE(none.Why().text.starts_with("varn_none.so: ")) << none.Why().text;

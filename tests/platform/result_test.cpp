@@ -21,7 +21,7 @@ static Result<void> Check(int number) {
     return {};
 }
 
-TEST(Results, AreAValueOrTellWhyThereIsNone) {
+TEST(Results, HoldAValueOrAnError) {
     EXPECT_EQ(*Quarter(8), "2");
     EXPECT_EQ(Quarter(6).Why().text, "odd");
     EXPECT_EQ(Half(7).Or(-1), -1);
@@ -30,7 +30,7 @@ TEST(Results, AreAValueOrTellWhyThereIsNone) {
     EXPECT_EQ(Check(3).Why().text, "odd");
 }
 
-TEST(Results, CarryWhatCanOnlyBeMoved) {
+TEST(Results, SupportMoveOnlyTypes) {
     const auto make = [](bool good) -> Result<std::unique_ptr<int>> {
         if (!good) return Fault{"none"};
         return std::make_unique<int>(5);

@@ -8,7 +8,7 @@
 namespace platform {
 namespace {
 
-TEST(Synth, MakesTheSoundOfItsFont) {
+TEST(Synth, PlaysNotesWithItsSoundFont) {
     const auto synth = Synth::Open(48000, FindSoundFonts());
     ASSERT_TRUE(synth) << "no sound font";
     std::vector<float> sound(9600);
@@ -22,11 +22,11 @@ TEST(Synth, MakesTheSoundOfItsFont) {
     synth->Send(0x90, 60, 100);
     EXPECT_GT(loudness(), 1e-3f);
     synth->Reset();
-    for (int i = 0; i < 5; ++i) loudness();  // the echo of the room
+    for (int i = 0; i < 5; ++i) loudness();  // lets the reverb fade
     EXPECT_LT(loudness(), 1e-4f);
 }
 
-TEST(SoundFonts, OfTheGameComeFirst) {
+TEST(SoundFonts, InTheGameFolderComeFirst) {
     const support::TemporaryFolder folder;
     const std::string game = folder / "Game", system = folder / "share";
     for (const char* file : {"/Organ.SF2", "/readme.txt", "/\x89\xB9.sf2"}) support::WriteText(game + file, "");
@@ -35,7 +35,7 @@ TEST(SoundFonts, OfTheGameComeFirst) {
     setenv("XDG_DATA_HOME", (folder / "none").c_str(), 1);
     setenv("XDG_DATA_DIRS", system.c_str(), 1);
     const std::vector<std::string> expected = {
-        game + "/Organ.SF2", game + "/\x89\xB9.sf2",  // in CP932, as it is stored
+        game + "/Organ.SF2", game + "/\x89\xB9.sf2",  // in CP932, as stored on disk
         system + "/soundfonts/default-GM.sf2", system + "/soundfonts/FluidR3_GM.sf2",
         system + "/soundfonts/a piano.sf3"};
     EXPECT_EQ(FindSoundFonts(game), expected);

@@ -4,7 +4,7 @@
 
 using platform::BreakLines, platform::Utf8ToCodes;
 
-TEST(Lines, BreakWhereWordsBegin) {
+TEST(Lines, BreakAtWordBoundaries) {
     const struct {
         const char* text;
         int width;  // in characters

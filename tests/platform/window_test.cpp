@@ -20,7 +20,7 @@ namespace {
 
 bool HasWeston() { return std::system("command -v weston >/dev/null") == 0; }
 
-// The same promises on both kinds of desktop.
+// Runs the same tests on X11 and Wayland.
 class OpenWindow : public testing::TestWithParam<VirtualScreen::Kind> {
 protected:
     void SetUp() override {
@@ -43,7 +43,7 @@ protected:
         screen.reset();
     }
 
-    // Frame after frame, as a game does.
+    // Pumps events and presents frames, as a game does, until the condition holds.
     bool Until(const std::function<bool(const WindowState&)>& isTrue) {
         return Eventually([&] {
             window->PumpEvents();
@@ -79,11 +79,11 @@ INSTANTIATE_TEST_SUITE_P(, OpenWindow, testing::Values(VirtualScreen::X11, Virtu
 
 }  // namespace
 
-TEST_P(OpenWindow, TakesKeysAndMouse) {
+TEST_P(OpenWindow, ReceivesKeyboardAndMouseInput) {
     ASSERT_TRUE(Until([](const WindowState& state) { return state.active && SizeOf(state) == std::pair(320, 240); }));
     const bool placed = GetParam() == VirtualScreen::X11;
     Rect inside = window->State().inside;
-    // The other desktop doesn't tell where its windows are: look for the upper right quarter of the picture.
+    // Wayland doesn't report window positions, so search the screen for the image's top-right quarter.
     if (!placed) {
         ASSERT_TRUE(Until([&](const WindowState&) { return FindOnScreen(0x00FF00, inside); }));
     }
@@ -94,7 +94,7 @@ TEST_P(OpenWindow, TakesKeysAndMouse) {
         EXPECT_EQ(GetMouse().x, 100);
         EXPECT_EQ(GetMouse().y, 50);
     }
-    screen->Do("mouseup 1 click 5 click 5 click 6");  // down, and then to the side
+    screen->Do("mouseup 1 click 5 click 5 click 6");  // scrolls down, then sideways
     EXPECT_TRUE(Until([](const WindowState&) { return GetMouse().buttons == 0 && WheelRotation() == -240; }));
     TakeWheelRotation(-240);
     EXPECT_EQ(WheelRotation(), 0);
@@ -103,7 +103,7 @@ TEST_P(OpenWindow, TakesKeysAndMouse) {
     EXPECT_TRUE(UntilKey(Key::Left, true));
     screen->Do("keyup Left");
     EXPECT_TRUE(UntilKey(Key::Left, false));
-    screen->Do("key z");  // down and up at once
+    screen->Do("key z");  // pressed and released immediately
     EXPECT_TRUE(UntilKey(Key::Z, true));
     EXPECT_TRUE(TakeTyped().empty()) << "text input is off";
     StartTextInput();
@@ -117,8 +117,8 @@ TEST_P(OpenWindow, TakesKeysAndMouse) {
     EXPECT_EQ(typed.at(1).key, EditKey::Backspace);
 }
 
-TEST_P(OpenWindow, OwnsOneBesideIt) {
-    if (GetParam() != VirtualScreen::X11) GTEST_SKIP() << "this desktop doesn't tell where windows are";
+TEST_P(OpenWindow, CanOwnASecondWindow) {
+    if (GetParam() != VirtualScreen::X11) GTEST_SKIP() << "Wayland doesn't report window positions";
     ASSERT_TRUE(Until([](const WindowState& state) { return state.active; }));
     auto beside =
         Window::Open({.title = "beside", .width = 100, .height = 80, .place = {{900, 300}}, .owner = window.get()});
@@ -174,7 +174,7 @@ TEST_P(OpenWindow, ChangesSizeAndMode) {
     EXPECT_TRUE(
         Until([](const WindowState& state) { return !state.maximized && SizeOf(state) == std::pair(640, 480); }));
 
-    // The desktop holds the window, as it does in a tile.
+    // A size imposed by the window manager, as when tiling, overrides SetSize.
     window->Maximize();
     ASSERT_TRUE(Until([](const WindowState& state) { return state.maximized && state.inside.Width() > 1000; }));
     window->SetSize(400, 300);
@@ -184,7 +184,7 @@ TEST_P(OpenWindow, ChangesSizeAndMode) {
 
 namespace {
 
-// What needs no window of the test's own.
+// For tests that don't need a window to be opened in advance.
 class Desktop : public testing::TestWithParam<VirtualScreen::Kind> {
 protected:
     void SetUp() override {
@@ -192,7 +192,7 @@ protected:
         screen.emplace(GetParam());
         ASSERT_TRUE(screen->Works());
     }
-    // A place that shows this colour, however the desktop puts its windows.
+    // Returns the position of a pixel of this colour, wherever the desktop has placed the window.
     std::optional<std::pair<int, int>> Find(uint32_t color) const {
         for (int y = 8; y < VirtualScreen::Height; y += 16)
             for (int x = 8; x < VirtualScreen::Width; x += 16)
@@ -206,7 +206,7 @@ INSTANTIATE_TEST_SUITE_P(, Desktop, testing::Values(VirtualScreen::X11, VirtualS
 
 }  // namespace
 
-TEST_P(Desktop, ShowsPicturesWithoutADevice) {
+TEST_P(Desktop, ShowsImagesWithoutAGpuDevice) {
     const auto window = Window::Open({.title = "pixels", .width = 320, .height = 240});
     ASSERT_TRUE(window);
     const std::vector<uint32_t> pixels(320 * 240, 0xFF123456);
@@ -220,15 +220,15 @@ TEST_P(Desktop, ShowsPicturesWithoutADevice) {
         return window->ShowPicture(others.data(), 320, 240, 1280, {0, 0, 320, 240}, false, Window::Rows{20, 220}) &&
                Find(0x654321);
     }));
-    EXPECT_TRUE(Find(0x123456)) << "above and below nothing changed";
+    EXPECT_TRUE(Find(0x123456)) << "the rows above and below are unchanged";
 }
 
-TEST_P(Desktop, ShowsMessagesUntilTheyAreRead) {
+TEST_P(Desktop, ShowsAMessageBoxUntilItIsDismissed) {
     constexpr uint32_t paper = 0xFAFAFA, button = 0xE1E1E1;
     for (const char* const key : {"Return", "Escape"}) {
         auto player = std::async(std::launch::async, [&] {
             const bool seen = Eventually([&] { return Find(button).has_value(); });
-            // The text: dark on paper, in lines that have no button.
+            // Counts the dark pixels of the text at the top of the box, away from the button.
             int ink = 0;
             const auto place = Find(paper).value_or(std::pair(0, 0));
             for (int y = place.second; y < place.second + 24; ++y)
@@ -239,19 +239,19 @@ TEST_P(Desktop, ShowsMessagesUntilTheyAreRead) {
         ShowMessageBox("確認", "起動に失敗しました。\nもう一度、試しますか？本当に試しますか？");
         EXPECT_GT(player.get(), 100);
         RecallPresses();
-        EXPECT_EQ(std::ranges::count(KeysDown(), true), 0) << "what closed it means nothing to the game";
+        EXPECT_EQ(std::ranges::count(KeysDown(), true), 0) << "the key that closed it must not reach the game";
     }
 }
 
-TEST_P(Desktop, BeginsTheLinesOfMessagesWithWords) {
+TEST_P(Desktop, MessageBoxesWrapAtWordBoundaries) {
     std::string text;
-    for (size_t i = 0; i < 600; ++i) text += 'H' + std::string(i * i % 101 % 4, 'I') + ' ';  // they end at many places
+    for (size_t i = 0; i < 600; ++i) text += 'H' + std::string(i * i % 101 % 4, 'I') + ' ';  // words of varying length
     auto player = std::async(std::launch::async, [&] {
         Eventually([&] { return Find(0xE1E1E1).has_value(); });
         auto [left, top] = Find(0xFAFAFA).value_or(std::pair(0, 0));
         while (screen->PixelAt(left - 1, top) == 0xFAFAFA) --left;
         while (screen->PixelAt(left, top - 1) == 0xFAFAFA) --top;
-        std::vector<int> begins;  // the upright stroke of each line's first letter
+        std::vector<int> begins;  // offset of the vertical stroke of each line's first letter
         for (int line = 0; line < 18; ++line) {
             int x = left;
             while (x < left + 100 && screen->PixelAt(x, top + 16 + line * 24 + 8) > 0x808080) ++x;
@@ -266,7 +266,7 @@ TEST_P(Desktop, BeginsTheLinesOfMessagesWithWords) {
     EXPECT_EQ(begins, std::vector<int>(18, begins[0]));
 }
 
-TEST(Windows, AllCloseWhenTheProgramIsToEnd) {
+TEST(Windows, AllGetACloseRequestWhenTheProgramQuits) {
     UseHiddenDisplay();
     auto game = Window::Open({.title = "game"}), question = Window::Open({.title = "question"});
     ASSERT_TRUE(game && question);
@@ -280,7 +280,7 @@ TEST(Windows, AllCloseWhenTheProgramIsToEnd) {
     UseHiddenDisplay(false);
 }
 
-TEST(Keyboard, HasTheCodesOfAJapaneseOne) {
+TEST(Keyboard, MapsJapaneseLayoutKeys) {
     VirtualScreen screen;
     ASSERT_TRUE(screen.Works());
     ASSERT_EQ(std::system("setxkbmap -layout jp -model jp106"), 0);
@@ -291,7 +291,7 @@ TEST(Keyboard, HasTheCodesOfAJapaneseOne) {
         return window->State().active;
     }));
     const struct {
-        int code;  // as the X server numbers it
+        int code;  // X11 key code
         Key key;
         const char* sign;
     } keys[] = {{21, Key::Circumflex, "^"},   {34, Key::At, "@"}, {35, Key::LeftBracket, "["},  {48, Key::Colon, ":"},
