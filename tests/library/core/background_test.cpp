@@ -1,4 +1,4 @@
-// Loads in the background, of lamps that take a moment to read.
+// Tests background loading, using a dummy resource (`Lamp`) that takes a moment to read.
 #include "library/core/background.h"
 
 #include <chrono>
@@ -31,7 +31,7 @@ struct Loads : testing::Test {
     }
 };
 
-// Below 0 there is none.
+// Loads a brightness into the target's lamps. A negative brightness makes the load fail.
 Result<void> LoadInto(LoadTarget target, int brightness) {
     const auto read = [brightness]() -> Result<int> {
         std::this_thread::sleep_for(std::chrono::microseconds(brightness * 37 % 500));
@@ -59,7 +59,7 @@ int Brightness(int lamp) {
 
 }  // namespace
 
-TEST_F(Loads, AreDoneAtOnceUnlessTheProgramWishesOtherwise) {
+TEST_F(Loads, AreSynchronousByDefault) {
     const auto lamp = LoadLamp(5);
     ASSERT_TRUE(lamp);
     EXPECT_EQ(GetLoadState(*lamp), LoadState::Ready);
@@ -71,7 +71,7 @@ TEST_F(Loads, AreDoneAtOnceUnlessTheProgramWishesOtherwise) {
     EXPECT_EQ(left, 1);
 }
 
-TEST_F(Loads, ComeWhileTheProgramGoesOn) {
+TEST_F(Loads, FinishInTheBackground) {
     support::TemporaryFolder folder;
     SetLogFilePath(folder / "Log.txt");
     SetLogFileOutput(true);
@@ -93,7 +93,7 @@ TEST_F(Loads, ComeWhileTheProgramGoesOn) {
     EXPECT_NE(support::ReadText(folder / "Log.txt").find("lamp -13: no lamp\n"), std::string::npos);
 }
 
-TEST_F(Loads, AreWaitedForAtTheFirstUse) {
+TEST_F(Loads, AreWaitedForOnFirstUse) {
     const InBackground here;
     std::vector<int> lamps;
     for (int i = 0; i < 50; ++i) lamps.push_back(LoadLamp(i).Or(-1));
@@ -102,7 +102,7 @@ TEST_F(Loads, AreWaitedForAtTheFirstUse) {
     EXPECT_EQ(CountLoads(), 0);
 }
 
-TEST_F(Loads, OfOneSheetAreReadyTogether) {
+TEST_F(Loads, WithSeveralHandlesFinishTogether) {
     const InBackground here;
     std::vector<int> lamps(3);
     for (int& lamp : lamps) lamp = AllocateHandle(Lamp::Type);
@@ -114,7 +114,7 @@ TEST_F(Loads, OfOneSheetAreReadyTogether) {
     EXPECT_EQ(GetLoadState(lamps[1]), LoadState::Failed);
 }
 
-TEST_F(Loads, CanBeGivenUpButNotBegunAgain) {
+TEST_F(Loads, InProgressCanBeCancelledButNotRestarted) {
     const auto begun = std::make_shared<std::latch>(1), mayEnd = std::make_shared<std::latch>(1);
     const InBackground here;
     const int lamp = AllocateHandle(Lamp::Type);
@@ -132,7 +132,7 @@ TEST_F(Loads, CanBeGivenUpButNotBegunAgain) {
     EXPECT_FALSE(LoadInto({.handles = {lamp}, .isNew = false}, 7));
     int notified = 0;
     SetHandleDeleteNotify(lamp, &notified);
-    EXPECT_TRUE(DeleteHandle(lamp));  // the thread still reads
+    EXPECT_TRUE(DeleteHandle(lamp));  // the worker thread is still reading
     EXPECT_EQ(notified, -1);
     EXPECT_EQ(CountLoads(), 0);
     mayEnd->count_down();
@@ -141,7 +141,7 @@ TEST_F(Loads, CanBeGivenUpButNotBegunAgain) {
     EXPECT_FALSE(finished);
 }
 
-TEST_F(Loads, ThatFailLeaveWhatWasThere) {
+TEST_F(Loads, KeepTheOldContentOnFailure) {
     const int lamp = *LoadLamp(4);
     const InBackground here;
     ASSERT_TRUE(LoadInto({.handles = {lamp}, .isNew = false}, -1));
@@ -150,11 +150,11 @@ TEST_F(Loads, ThatFailLeaveWhatWasThere) {
     EXPECT_EQ(Brightness(lamp), 4);
 }
 
-// Whatever the order, each lamp is as bright as if all had been done at once.
-TEST_F(Loads, DoNotShowInWhatTheProgramDoes) {
+// Whatever the order of operations, each lamp ends up with the brightness that synchronous loading would give it.
+TEST_F(Loads, GiveTheSameResultsAsSynchronousLoads) {
     std::mt19937 random(7);
     for (int round = 0; round < 20; ++round) {
-        std::map<int, int> expected;  // brightness by handle; -1: none
+        std::map<int, int> expected;  // brightness by handle; -1 if the load fails
         const InBackground here;
         for (int step = 0; step < 200; ++step) {
             const int brightness = int(random() % 100) - 5;
@@ -175,7 +175,7 @@ TEST_F(Loads, DoNotShowInWhatTheProgramDoes) {
                 default: FinishLoads();
             }
         }
-        if (round % 2) {  // the library ends in the middle
+        if (round % 2) {  // shut down with loads still pending
             EndLoads();
             DeleteHandlesOfType(Lamp::Type);
             continue;

@@ -39,7 +39,7 @@ struct Lamps : testing::Test {
 
 }  // namespace
 
-TEST_F(Lamps, AStaleHandleNeverNamesItsSuccessor) {
+TEST_F(Lamps, AStaleHandleStaysInvalidWhenItsSlotIsReused) {
     const int first = AllocateHandle(Lamp::Type);
     ASSERT_TRUE(LookupHandle<Lamp>(first));
     LookupHandle<Lamp>(first)->brightness = 1;
@@ -54,7 +54,7 @@ TEST_F(Lamps, AStaleHandleNeverNamesItsSuccessor) {
     for (const int handle : {first, -1, 0, second ^ 1 << 26, second | 1 << 17}) EXPECT_FALSE(DeleteHandle(handle));
 }
 
-TEST_F(Lamps, HandlesOfOtherTypesNameNothing) {
+TEST_F(Lamps, HandlesOfAnotherTypeAreInvalid) {
     StartHandles<Shade>(3, "Shade");
     const int lamp = AllocateHandle(Lamp::Type), shade = AllocateHandle(Shade::Type);
     EXPECT_TRUE(LookupHandle<Lamp>(lamp) && LookupHandle<Shade>(shade));
@@ -62,7 +62,7 @@ TEST_F(Lamps, HandlesOfOtherTypesNameNothing) {
     EndHandles(Shade::Type);
 }
 
-TEST_F(Lamps, FullTablesRefuseAndWantedHandlesComeBack) {
+TEST_F(Lamps, AFullTableRejectsAllocationAndAHandleCanBeReallocated) {
     int lamps[3];
     for (int& lamp : lamps) lamp = AllocateHandle(Lamp::Type);
     EXPECT_EQ(AllocateHandle(Lamp::Type), -1);
@@ -82,14 +82,14 @@ TEST(Text, FormatsLikePrintf) {
     EXPECT_EQ(FormatText("%I64d %ld %c", int64_t(1) << 40, 5, U'あ'), "1099511627776 5 あ");
     EXPECT_EQ(FormatText("%.4s|%.3s|%.2s|%.9s|%.3s", "あい", "あい", "あい", "あい", "a\x80\x80\x80"),
               "あ|あ||あい|a\x80\x80");
-    // Formats of game data may be wrong in every way.
+    // Format strings from game data may be malformed or not match the arguments.
     EXPECT_EQ(FormatText("%s %s %", "one"), "one  ");
     EXPECT_EQ(FormatText("%n%d", "7"), "7");
     EXPECT_EQ(FormatText("%d %s", "12", 3), "12 3");
     EXPECT_EQ(FormatText("%999999999d", 1).size(), 4096U);
 }
 
-TEST(Text, PassesThroughEveryEncoding) {
+TEST(Text, ConvertsBetweenEncodings) {
     const std::string text = "Aé漢字ｶﾅ";
     for (const auto encoding :
          {TextEncoding::Utf16LE, TextEncoding::Utf16BE, TextEncoding::Utf32LE, TextEncoding::Utf32BE})
@@ -101,7 +101,7 @@ TEST(Text, PassesThroughEveryEncoding) {
         const char *bytes, *text;
     } cases[] = {
         {TextEncoding::ShiftJIS, "\x8A\xBF\x8E\x9A\\~", "漢字\\~"},
-        {TextEncoding::ShiftJIS, "\x87\x40\xFA\x40", "①ⅰ"},  // the vendors' extensions
+        {TextEncoding::ShiftJIS, "\x87\x40\xFA\x40", "①ⅰ"},  // vendor extensions
         {TextEncoding::ShiftJIS, "a\x81", "a?"},
         {TextEncoding::Iso8859_15, "\xA4\xE9", "€é"},
         {TextEncoding::Windows1252, "\x80", "€"},
@@ -114,7 +114,7 @@ TEST(Text, PassesThroughEveryEncoding) {
     EXPECT_EQ(Utf8ToWide("𠮟").size(), 2U);
 }
 
-TEST(Text, BrokenBytesAreOneCharacterEach) {
+TEST(Text, EachInvalidByteBecomesAReplacementCharacter) {
     std::u32string codes;
     constexpr std::string_view text = "a\x80\xE3\x81z\xC0\xAF\xED\xA0\x80";
     for (size_t at = 0; at < text.size();) codes += ReadCharCode(text, at);
@@ -125,9 +125,9 @@ static const int64_t timeOfGlobal = GetMicrosecondTime();  // initialised before
 
 TEST(Clock, IsValidInTheConstructorsOfGlobals) { EXPECT_LE(timeOfGlobal, GetMicrosecondTime()); }
 
-TEST(Clock, CountsOnForMonths) {
+TEST(Clock, DoesNotOverflowAfterAMonth) {
     constexpr int64_t month = int64_t{31} * 24 * 3600 * 1000;
-    const auto sleep = [] {  // in a process of its own
+    const auto sleep = [] {  // runs in a separate process
         platform::StepClock();
         platform::SleepFor(month * 1'000'000);
         std::exit(GetMillisecondTime() >= month ? 0 : 1);
@@ -135,7 +135,7 @@ TEST(Clock, CountsOnForMonths) {
     EXPECT_EXIT(sleep(), testing::ExitedWithCode(0), "");
 }
 
-TEST(Log, StampsAndIndentsItsLines) {
+TEST(Log, TimestampsAndIndentsLines) {
     support::TemporaryFolder folder;
     SetLogFilePath(folder / "Log.txt");
     LogWrite("nothing yet\n");
@@ -158,7 +158,7 @@ TEST(Log, StampsAndIndentsItsLines) {
     EXPECT_TRUE(lines[1].ends_with(":     inner"));
 }
 
-TEST(Log, GoesOnWhereItWasSwitchedOffOrLeft) {
+TEST(Log, AppendsWhenReenabledOrSwitchedBackToAFile) {
     support::TemporaryFolder folder;
     support::WriteText(folder / "Log.txt", "of another day");
     const auto write = [&](const char* file, const char* text) {
@@ -178,8 +178,8 @@ TEST(Log, GoesOnWhereItWasSwitchedOffOrLeft) {
     EXPECT_EQ(lines, ": one: two... : four");
 }
 
-// The program's folder may be a stranger's.
-TEST(Log, IsLedElsewhereByTheProgramOnly) {
+// The executable's folder may be untrusted, and contain a link or a pipe with the name of the log file.
+TEST(Log, CanBeRedirectedOnlyByTheProgram) {
     support::TemporaryFolder folder;
     support::WriteText(folder / "precious", "precious");
     const std::string program = platform::ProgramPath(), homes[] = {"Link", "Nowhere", "Twin", "Pipe"};
@@ -204,7 +204,7 @@ TEST(Log, IsLedElsewhereByTheProgramOnly) {
     EXPECT_FALSE(std::filesystem::exists(folder / "new"));
 }
 
-TEST(Math, TurnsFollowTheTableAndTheSine) {
+TEST(Math, FastSinCosIsAccurateAndTruncationIsSafe) {
     for (const float angle : {0.0F, 1.0F, -2.5F, 9.99F, 50.0F, -1000.0F}) {
         float sine, cosine;
         FastSinCos(angle, sine, cosine);
