@@ -17,7 +17,7 @@ std::string AsText(const Result<std::vector<std::byte>>& bytes) {
     return bytes ? std::string(reinterpret_cast<const char*>(bytes->data()), bytes->size()) : "(none)";
 }
 
-// A small game: one file that packs well, one that doesn't, one that is empty.
+// A small game with one compressible file, one incompressible file and one empty file.
 struct PackedGame : testing::Test {
     support::TemporaryFolder folder;
     const std::string flat = std::string(5000, 'a'), empty;
@@ -36,7 +36,7 @@ struct PackedGame : testing::Test {
 
 }  // namespace
 
-TEST(Files, BeginInTheFolderThatTheProgramSays) {
+TEST(Files, RelativePathsStartInTheFolderThatIsSet) {
     const support::TemporaryFolder folder;
     support::WriteText(folder / "Data/hero.txt", "Ulf");
     const std::string before = std::filesystem::current_path();
@@ -87,7 +87,7 @@ TEST_F(PackedGame, IsListedLikeItsFolder) {
     const std::string loose = answers();
     EXPECT_NE(loose.find("町.ogg 500"), loose.npos);
     SetArchiveSettings({.on = true});
-    EXPECT_EQ(answers(), loose);  // both are there
+    EXPECT_EQ(answers(), loose);  // both the folder and the archive exist
     ASSERT_TRUE(platform::RenameNoReplace(folder / "Data", folder / "Away"));
     EXPECT_EQ(answers(), loose);
     std::string top;
@@ -99,7 +99,7 @@ TEST_F(PackedGame, IsListedLikeItsFolder) {
     EXPECT_TRUE(SetFolder(before));
 }
 
-TEST_F(PackedGame, IsNotWrittenWhereNobodyWouldLook) {
+TEST_F(PackedGame, RejectsWritesThatTheArchiveWouldHide) {
     const platform::Folder game(folder.path);
     const auto text = support::Bytes("new");
     EXPECT_FALSE(WriteWholeFile(game, "data/EMPTY.txt", text));
@@ -113,8 +113,8 @@ TEST_F(PackedGame, IsNotWrittenWhereNobodyWouldLook) {
     EXPECT_EQ(AsText(LoadWholeFile(game, "Data/empty.txt")), "new");
 }
 
-// Somebody copies another file over the archive, or takes the disk away.
-TEST_F(PackedGame, LosesOnlyTheFilesOfAnArchiveThatIsCutOff) {
+// Simulates the archive being overwritten, or its disk being removed, while it is open.
+TEST_F(PackedGame, ReadsFailSafelyWhenTheArchiveIsTruncated) {
     ASSERT_TRUE(platform::RenameNoReplace(folder / "Data", folder / "Away"));
     const auto music = *OpenFileStream(folder / "Data/Sound/町.ogg");
     ASSERT_EQ(truncate((folder / "Data.varn").c_str(), 80), 0);
@@ -124,11 +124,11 @@ TEST_F(PackedGame, LosesOnlyTheFilesOfAnArchiveThatIsCutOff) {
     EXPECT_FALSE(LoadWholeFile(folder / "Data/BasicData/Game.dat"));
 }
 
-// The log has a line of what is there and can't be read, and none of what is missing.
-TEST_F(PackedGame, TellsWhyAFileGivesNothing) {
+// A file that exists but can't be read is logged; a missing file is not.
+TEST_F(PackedGame, ReportsWhyAFileCannotBeRead) {
     ASSERT_TRUE(platform::RenameNoReplace(folder / "Data", folder / "Away"));
     std::string archive = support::ReadText(folder / "Data.varn");
-    archive[ArchiveHead::Size + 5] ^= 1;  // within the first member
+    archive[ArchiveHead::Size + 5] ^= 1;  // inside the first member
     support::WriteText(folder / "Data.varn", archive);
     ASSERT_TRUE(PackArchive::Write(folder / "Away", folder / "Sealed.varn", "key"));
     support::WriteText(folder / "hole.txt", "");
@@ -163,13 +163,13 @@ TEST_F(PackedGame, TellsWhyAFileGivesNothing) {
     SetLogFileOutput(false);
 }
 
-TEST_F(PackedGame, IsAskedBeforeTheDiskUnlessToldOtherwise) {
+TEST_F(PackedGame, TakesPrecedenceOverTheDiskByDefault) {
     support::WriteText(folder / "Data/BasicData/Game.dat", "newer");
     EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/BasicData/Game.dat")), flat);
     SetArchiveSettings({.on = true, .diskFirst = true});
     EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/BasicData/Game.dat")), "newer");
     EXPECT_EQ(ListFolder(folder / "Data/BasicData").at(0).size, 5);
-    // An archive inside the folder stands for one of its own folders.
+    // A subfolder can have an archive of its own.
     ASSERT_TRUE(std::filesystem::remove(folder / "Data.varn"));
     ASSERT_TRUE(PackArchive::Write(folder / "Data/Sound", folder / "Data/Sound.varn"));
     support::WriteText(folder / "Data/Sound/町.ogg", "newer");
@@ -177,7 +177,7 @@ TEST_F(PackedGame, IsAskedBeforeTheDiskUnlessToldOtherwise) {
     EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/Sound/町.ogg")), noisy);
 }
 
-TEST_F(PackedGame, ServesEveryThreadWhateverIsSetMeanwhile) {
+TEST_F(PackedGame, IsThreadSafeWhileSettingsChange) {
     std::vector<std::jthread> readers;
     for (int i = 0; i < 4; ++i)
         readers.emplace_back([this] {
@@ -187,7 +187,7 @@ TEST_F(PackedGame, ServesEveryThreadWhateverIsSetMeanwhile) {
     for (int times = 0; times < 100; ++times) SetArchiveSettings({.on = times % 3 != 0, .diskFirst = times % 2 != 0});
 }
 
-TEST_F(PackedGame, AndAllStreamsAreNeverLeft) {
+TEST_F(PackedGame, SeeksAreClampedToTheStream) {
     constexpr int64_t far = std::numeric_limits<int64_t>::max();
     support::WriteText(folder / "loose.txt", "0123456789");
     const std::string text = "0123456789";
@@ -201,19 +201,19 @@ TEST_F(PackedGame, AndAllStreamsAreNeverLeft) {
         }
 }
 
-TEST_F(PackedGame, ComesIntoMemoryAhead) {
+TEST_F(PackedGame, CanBePreloaded) {
     EXPECT_FALSE(LoadArchiveAhead(folder / "Nothing.varn"));
     ASSERT_TRUE(LoadArchiveAhead(folder / "Data.varn"));
     while (!IsArchiveLoadedByPath(folder / "Data.varn")) std::this_thread::yield();
     DropArchiveReference(folder / "Data.varn");
     EXPECT_FALSE(IsArchiveLoadedByPath(folder / "Data.varn"));
-    // Nobody waits for the rest: with this hole behind it, it would take an hour.
+    // Dropping the reference doesn't wait for the preload, which would take an hour with this huge hole appended.
     ASSERT_EQ(truncate((folder / "Data.varn").c_str(), int64_t{1} << 42), 0);
     ASSERT_TRUE(LoadArchiveAhead(folder / "Data.varn"));
     DropArchiveReference(folder / "Data.varn");
 }
 
-TEST_F(PackedGame, HoldsWhatItsAuthorWouldGiveAway) {
+TEST_F(PackedGame, SkipsHiddenFilesAndItselfAndRejectsCaseClashes) {
     const auto names = [&](const char* archive) {
         std::string all;
         for (const std::string& name : (*PackArchive::Open(folder / archive))->Names()) all += name + " ";
@@ -221,7 +221,7 @@ TEST_F(PackedGame, HoldsWhatItsAuthorWouldGiveAway) {
     };
     support::WriteText(folder / "Data/.git/HEAD", "ref: refs/heads/main");
     support::WriteText(folder / "Data/Sound/.directory", "");
-    for (int turn = 0; turn < 2; ++turn) {  // the second time it lies there already
+    for (int turn = 0; turn < 2; ++turn) {  // the second time, the archive is already in the folder
         const auto packed = PackArchive::Write(folder / "Data", folder / "Data/All.varn");
         ASSERT_TRUE(packed);
         EXPECT_EQ(*packed, 3);
@@ -235,21 +235,21 @@ TEST_F(PackedGame, HoldsWhatItsAuthorWouldGiveAway) {
     EXPECT_FALSE(platform::FileExists(folder / "New.varn"));
 }
 
-// The archive as it is but for a hole, of which its lengths speak.
-TEST_F(PackedGame, WithAHoleIsNotReadWhole) {
+// The archive is extended to a huge sparse file, and its header claims a huge index that fits inside it.
+TEST_F(PackedGame, RejectsAHugeIndexInASparseFile) {
     constexpr uint64_t huge = uint64_t{1} << 42;
     const auto put = [](std::string& file, size_t at, uint64_t number) {
         for (size_t i = 0; i < 8; ++i) file[at + i] = char(number >> 8 * i);
     };
     std::string file = support::ReadText(folder / "Data.varn");
-    put(file, 8, 0);      // the index's place
-    put(file, 16, huge);  // its stored size
+    put(file, 8, 0);      // offset of the index
+    put(file, 16, huge);  // stored size of the index
     support::WriteText(folder / "Hole.varn", file);
     ASSERT_EQ(truncate((folder / "Hole.varn").c_str(), int64_t(2 * huge)), 0);
     EXPECT_EQ(PackArchive::FindFault(folder / "Hole.varn"), ArchiveFault::Damaged);
 }
 
-TEST_F(PackedGame, DamageNeverHurtsTheReader) {
+TEST_F(PackedGame, CorruptArchivesAreReadSafely) {
     const std::string whole = support::ReadText(folder / "Data.varn"), path = folder / "Broken.varn";
     int sound = 0;
     const auto readAll = [&](const std::string& bytes) {
@@ -262,7 +262,7 @@ TEST_F(PackedGame, DamageNeverHurtsTheReader) {
     readAll(whole);
     EXPECT_EQ(sound, 1);
     for (size_t size = 0; size < whole.size(); ++size) readAll(whole.substr(0, size));
-    EXPECT_EQ(sound, 1);  // a cut one is never opened: its index is gone
+    EXPECT_EQ(sound, 1);  // a truncated archive never opens, because its index is incomplete
     for (size_t at = 0; at < whole.size(); ++at)
         for (const char flip : {char(0x01), char(0x80), char(0xFF)}) {
             std::string bytes = whole;
@@ -271,9 +271,9 @@ TEST_F(PackedGame, DamageNeverHurtsTheReader) {
         }
 }
 
-// Under a key.
+// ---- Encryption ----
 
-TEST_F(PackedGame, UnderAKeyIsReadOnlyWithIt) {
+TEST_F(PackedGame, EncryptedArchiveNeedsTheRightKey) {
     const std::string packed = folder / "Data.varn", before = support::ReadText(packed);
     ASSERT_TRUE(PackArchive::Write(folder / "Data", packed, "open sesame"));
     ASSERT_TRUE(platform::RenameNoReplace(folder / "Data", folder / "Away"));
@@ -302,16 +302,16 @@ TEST_F(PackedGame, UnderAKeyIsReadOnlyWithIt) {
     EXPECT_EQ(stream->Read(std::as_writable_bytes(std::span(end))), 4U);
     EXPECT_EQ(end, noisy.substr(496));
     DropArchiveReference(packed);
-    // An archive without a key needs none and minds none.
+    // An unencrypted archive opens even if a key is given.
     support::WriteText(packed, before);
     EXPECT_EQ(PackArchive::FindFault(packed, "open sesame"), ArchiveFault::None);
 }
 
-TEST_F(PackedGame, UnderAKeyTellsEachChange) {
+TEST_F(PackedGame, EncryptedArchiveDetectsAnyTampering) {
     const std::string packed = folder / "Data.varn";
     ASSERT_TRUE(PackArchive::Write(folder / "Data", packed, "key"));
     const std::string whole = support::ReadText(packed);
-    // How many of the three members a reader gets; what it gets is right.
+    // Returns how many of the three members can be loaded, and checks that their contents are correct.
     const auto countSound = [&](const std::string& file) {
         const auto bytes = support::Bytes(file);
         const auto archive = PackArchive::Open(std::vector(bytes.begin(), bytes.end()), "key");
@@ -334,7 +334,7 @@ TEST_F(PackedGame, UnderAKeyTellsEachChange) {
     EXPECT_EQ(countSound(whole.substr(0, whole.size() - 1)), 0);
 }
 
-TEST_F(PackedGame, LeavesItsKeyToTheProgram) {
+TEST_F(PackedGame, KeyFileIsInaccessibleThroughTheGameFolder) {
     EXPECT_FALSE(ReadKeyFile(folder / "Data.key"));
     support::WriteText(folder / "Data.key", "\r\n");
     EXPECT_FALSE(ReadKeyFile(folder / "Data.key"));

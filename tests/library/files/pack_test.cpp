@@ -1,4 +1,4 @@
-// The program `pack`, as an author calls it.
+// Tests the `pack` program through its command line.
 #include <cstdio>
 #include <filesystem>
 
@@ -6,7 +6,7 @@
 
 namespace {
 
-// What it says, and its exit code.
+// Runs `pack` in `folder`, and returns its output followed by its exit code.
 std::string Pack(const std::string& folder, const std::string& words) {
     std::string said;
     FILE* program = popen(("cd '" + folder + "' && " PACK " " + words + " 2>&1").c_str(), "r");
@@ -16,7 +16,7 @@ std::string Pack(const std::string& folder, const std::string& words) {
 
 }  // namespace
 
-TEST(Pack, TellsWhatItHasDone) {
+TEST(Pack, ReportsItsResult) {
     const support::TemporaryFolder folder;
     support::WriteText(folder / "Data/Map/Town.mps", "town");
     support::WriteText(folder / "Data/Game.dat", "game");
@@ -38,7 +38,7 @@ TEST(Pack, TellsWhatItHasDone) {
     for (const auto& c : cases) EXPECT_EQ(Pack(folder.path + c.from, c.words), c.says) << c.words;
 }
 
-TEST(Pack, WritesNothingWhenItIsAskedWrongly) {
+TEST(Pack, InvalidArgumentsPrintTheUsageAndWriteNothing) {
     const support::TemporaryFolder folder;
     support::WriteText(folder / "Data/Game.dat", "game");
     support::WriteText(folder / "Data.key", "open sesame");
