@@ -15,7 +15,7 @@ constexpr ColorFormat Floats = SetupChannelFormat(4, 32, true);
 constexpr Palette Colors = {0x102030, 0x40FF00FF};
 constexpr uint32_t Untouched = 0x55555555;
 
-TEST(ColorFormats, FollowFromMasks) {
+TEST(ColorFormats, AreDerivedFromMasks) {
     EXPECT_EQ(R5G6B5.green.width, 6);
     EXPECT_EQ(R5G6B5.green.shift, 5);
     EXPECT_EQ(X1R5G5B5.unusedMask, 0x8000u);
@@ -25,7 +25,7 @@ TEST(ColorFormats, FollowFromMasks) {
     EXPECT_EQ(RGB332Ramp[0xC0], 0xFFu);
 }
 
-TEST(ColorFormats, MakeAndSplitPixels) {
+TEST(ColorFormats, PackAndUnpackPixels) {
     EXPECT_EQ(ToPixel(R5G6B5, {255, 128, 0}), 0xFC00u);
     EXPECT_EQ(FromPixel(R5G6B5, 0xFC00), (Color{255, 129, 0}));
     EXPECT_EQ(ToPixel(X1R5G5B5, {255, 255, 255, 0}), 0xFFFFu);
@@ -33,37 +33,37 @@ TEST(ColorFormats, MakeAndSplitPixels) {
     EXPECT_EQ(uint32_t(MakeColorCode(255, 128, 0)), 0xFFFF8000u);
 }
 
-TEST(Convert, ChangesPixelsByTheirFormats) {
+TEST(Convert, ConvertsPixelsBetweenFormats) {
     const struct {
         const char* name;
         ColorFormat source, target;
         uint32_t pixel, expected;
     } cases[] = {
-        {"full colours to more bits", RGB24, ARGB32, 0x123456, 0xFF123456},
-        {"red and blue change places", ARGB32, ABGR32, 0x80112233, 0x80332211},
-        {"the screen keeps an unused alpha", ARGB32, XRGB32, 0x80112233, 0x80112233},
-        {"missing alpha is full", XRGB32, ARGB32, 0x00112233, 0xFF112233},
-        {"white of old pictures", R5G6B5, XRGB32, 0xFFFF, 0x00F8FCF8},
+        {"24 bits to 32", RGB24, ARGB32, 0x123456, 0xFF123456},
+        {"red and blue are swapped", ARGB32, ABGR32, 0x80112233, 0x80332211},
+        {"alpha is kept in the unused byte", ARGB32, XRGB32, 0x80112233, 0x80112233},
+        {"missing alpha becomes opaque", XRGB32, ARGB32, 0x00112233, 0xFF112233},
+        {"16-bit white is shifted, not scaled", R5G6B5, XRGB32, 0xFFFF, 0x00F8FCF8},
         {"white with alpha", R5G6B5, ARGB32, 0xFFFF, 0xFFFFFFFF},
-        {"16 of 31", X1R5G5B5, XRGB32, 16 << 10, 0xFF830000},
+        {"16 out of 31", X1R5G5B5, XRGB32, 16 << 10, 0xFF830000},
         {"one bit of alpha", A1R5G5B5, ARGB32, 0x7FFF, 0x00FFFFFF},
         {"one bit of alpha, red first", A1R5G5B5, ABGR32, 0xFFFF, 0xFFF8F8F8},
         {"green gets a sixth bit", X1R5G5B5, R5G6B5, 0x7C21, 0xF861},
         {"green keeps its lowest bit", X1R5G5B5, A4R4G4B4, 0x7C21, 0xFF10},
-        {"green gets an empty bit", R5G5B5X1, R5G6B5, 0xF842, 0xF841},
-        {"bytes in 16 bits", SetupColorFormat(16, 0xFF, 0xFF00, 0, 0), ARGB32, 0x0201, 0xFF010200},
+        {"green is padded with a zero bit", R5G5B5X1, R5G6B5, 0xF842, 0xF841},
+        {"two 8-bit channels in 16 bits", SetupColorFormat(16, 0xFF, 0xFF00, 0, 0), ARGB32, 0x0201, 0xFF010200},
         {"fewer bits", XRGB32, R5G6B5, 0x00FF8408, 0xFC21},
         {"an alpha as wide as the pixel", SetupColorFormat(32, 0, 0, 0, ~0u), XRGB32, 0x12345678, 0xFF000000},
-        {"a palette's colour", SetupPaletteFormat(Colors), ARGB32, 1, 0xFFFF00FF},
-        {"a palette's colour with alpha", SetupPaletteFormat(Colors, true), ARGB32, 1, 0x40FF00FF},
-        {"the nearest colour", XRGB32, SetupPaletteFormat(Colors), 0xF010F0, 1},
+        {"palette colour", SetupPaletteFormat(Colors), ARGB32, 1, 0xFFFF00FF},
+        {"palette colour with alpha", SetupPaletteFormat(Colors, true), ARGB32, 1, 0x40FF00FF},
+        {"nearest palette colour", XRGB32, SetupPaletteFormat(Colors), 0xF010F0, 1},
         {"one channel", R8, ARGB32, 7, 0x07070707},
         {"two channels", RG8, ARGB32, 0x0201, 0x02010201},
         {"one channel of a colour", ARGB32, R8, 0x80112233, 0x11},
-        {"one channel twice", R8, RG8, 7, 0x0707},
+        {"one channel is duplicated", R8, RG8, 7, 0x0707},
         {"red first", ARGB32, SetupChannelFormat(4, 8), 0x80112233, 0x80332211},
-        {"16 bits a channel", ARGB32, SetupChannelFormat(2, 16), 0x80FF0100, 0x0101FFFF},
-        {"and back", SetupChannelFormat(2, 16), ARGB32, 0x01FFFFFF, 0xFFFF01FF},
+        {"to 16 bits per channel", ARGB32, SetupChannelFormat(2, 16), 0x80FF0100, 0x0101FFFF},
+        {"from 16 bits per channel", SetupChannelFormat(2, 16), ARGB32, 0x01FFFFFF, 0xFFFF01FF},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -74,7 +74,7 @@ TEST(Convert, ChangesPixelsByTheirFormats) {
     }
 }
 
-TEST(Convert, FloatsAreCutToBytes) {
+TEST(Convert, FloatsAreClampedToBytes) {
     Image source = MakeImage(1, 1, Floats), target = MakeImage(1, 1, ARGB32);
     const float values[] = {1.5, 0.5, -1, NAN};
     std::copy_n(values, 4, source.Row<float>(0));
@@ -82,7 +82,7 @@ TEST(Convert, FloatsAreCutToBytes) {
     EXPECT_EQ(ReadPixels(target), Pixels{0x00FF7F00});
 }
 
-TEST(Convert, OptionsDecideTheAlpha) {
+TEST(Convert, AlphaCanComeFromTheColourKeyOrRed) {
     const Image source = MakePicture(2, XRGB32, {0xFF00FF, 0x112233});
     Image target = MakeImage(2, 1, ARGB32);
     PixelConversion conversion{.source = source, .target = target, .area = source.Bounds()};
@@ -98,7 +98,7 @@ TEST(Convert, OptionsDecideTheAlpha) {
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFF000000, 0x11000000}));
 }
 
-TEST(Convert, AnotherPictureIsTheAlpha) {
+TEST(Convert, AlphaCanComeFromAnotherImage) {
     const Image source = MakePicture(3, R5G6B5, {0xF800, 0xF800, 0xF800});
     const Image alpha = MakePicture(3, X1R5G5B5, {0, 0x7C00, 0x03FF});
     Image target = MakeImage(3, 1, ARGB32);
@@ -106,8 +106,8 @@ TEST(Convert, AnotherPictureIsTheAlpha) {
     EXPECT_EQ(ReadPixels(target), (Pixels{0x00FF0000, 0xFFFF0000, 0x00FF0000}));
 }
 
-TEST(Convert, PixelsMayBeLeftOutOrMirrored) {
-    const Image source = MakePicture(3, XRGB32, {0xFF0000FF, 2, 0x0000FF});  // the highest byte doesn't count
+TEST(Convert, PixelsCanBeSkippedOrMirrored) {
+    const Image source = MakePicture(3, XRGB32, {0xFF0000FF, 2, 0x0000FF});  // the top byte is ignored
     Image target = MakePicture(3, ARGB32, {7, 7, 7});
     EXPECT_TRUE(ConvertPixels({.source = source, .target = target, .area = source.Bounds(), .skip = 0xFF}));
     EXPECT_EQ(ReadPixels(target), (Pixels{7, 0xFF000002, 7}));
@@ -120,7 +120,7 @@ TEST(Convert, PixelsMayBeLeftOutOrMirrored) {
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFF0000FF, 0xFF020202, 7}));
 }
 
-// Over a large area, dithered pixels are as bright as those that they were.
+// Averaged over a large area, dithered pixels are as bright as the originals.
 TEST(Convert, DitherKeepsTheBrightness) {
     const Image source = MakePicture(64, XRGB32, Pixels(64 * 64, 0x0D0204));
     for (const Dither dither : {Dither::Ordered, Dither::Carried}) {
@@ -166,15 +166,16 @@ TEST(Convert, IndexesArePackedInPairs) {
     EXPECT_FALSE(ConvertPixels({.source = MakePicture(2, R8, {0, 0}), .target = target, .area = {0, 0, 2, 1}}));
 }
 
-// Every format to every other one and back: what both can hold comes home, and nothing else is written.
-TEST(Convert, EachFormatGoesThereAndBack) {
+// Converts white from every format to every other and back. It must survive to within the precision of the coarser
+// format, and the neighbouring pixel must be unchanged.
+TEST(Convert, EveryPairOfFormatsRoundTrips) {
     std::vector<ColorFormat> formats = {ARGB32,   XRGB32,   ABGR32,   RGB24,       R5G6B5,       X1R5G5B5,
                                         A1R5G5B5, A4R4G4B4, R5G5B5X1, GrayPalette, RGB332Palette};
     for (const int count : {1, 2, 3, 4}) {
         for (const int bits : {8, 16}) formats.push_back(SetupChannelFormat(count, bits));
         for (const int bits : {16, 32}) formats.push_back(SetupChannelFormat(count, bits, true));
     }
-    // Steps of a channel, as 1 of so many; grey has one for all.
+    // Returns the number of steps from 0 to full intensity. Palettes are assumed to have only 3.
     const auto steps = [](const ColorFormat& format, const ColorChannel& channel) {
         return format.palette ? 3u : format.channelCount ? 255u : channel.Full();
     };
@@ -184,7 +185,7 @@ TEST(Convert, EachFormatGoesThereAndBack) {
             Image source = MakeImage(1, 1, from), back = MakeImage(1, 1, from);
             Image there = MakeImage(2, 1, to);
             std::fill_n(there.pixels, there.pitch, uint8_t(0x55));
-            ASSERT_TRUE(SetPixel(source, {0, 0}, {1, 1, 1, 1}));  // grey, so that one channel tells all
+            ASSERT_TRUE(SetPixel(source, {0, 0}, {1, 1, 1, 1}));  // white, so checking one channel is enough
             ASSERT_TRUE(CopyImage(source, there));
             for (int i = to.bytesPerPixel; i < 2 * to.bytesPerPixel; ++i) EXPECT_EQ(there.pixels[i], 0x55);
             ASSERT_TRUE(CopyArea(there, {0, 0, 1, 1}, back, {}));
@@ -194,7 +195,7 @@ TEST(Convert, EachFormatGoesThereAndBack) {
         }
 }
 
-TEST(Convert, FloatsKeepWhatIsBeyondTheWhole) {
+TEST(Convert, FloatFormatsKeepOutOfRangeValues) {
     Image halves = MakeImage(1, 1, SetupChannelFormat(4, 16, true)), floats = MakeImage(1, 1, Floats);
     EXPECT_TRUE(SetPixel(halves, {0, 0}, {4, -1, .5, 1}));
     CopyImage(halves, floats);
@@ -206,8 +207,8 @@ TEST(Convert, FloatsKeepWhatIsBeyondTheWhole) {
     EXPECT_EQ(HalfToFloat(0xC000), -2);
 }
 
-// Whole rows take faster roads than one pixel does.
-TEST(Convert, RowsGiveWhatSinglePixelsGive) {
+// Whole rows use fast paths that single pixels don't.
+TEST(Convert, RowsMatchSinglePixels) {
     for (const ColorFormat& from : {ARGB32, XRGB32, ABGR32, RGB24, R5G6B5, GrayPalette})
         for (const ColorFormat& to : {ARGB32, XRGB32, ABGR32, RGB24})
             for (int width : {1, 15, 16, 17, 18, 19, 50}) {

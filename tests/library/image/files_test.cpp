@@ -17,7 +17,7 @@ using Bytes = std::vector<uint8_t>;
 
 Result<Image> Load(const Bytes& file) { return LoadImage(std::as_bytes(std::span(file))); }
 
-// ---- files as their kinds lay them out ----
+// ---- Builders for each file format ----
 
 template <class... Numbers>
 Bytes LittleEndian(Numbers... numbers) {
@@ -47,7 +47,7 @@ Bytes Chunk(std::string_view name, const Bytes& content) {
     return Join({BigEndian(uint32_t(content.size())), summed, BigEndian(~sum)});
 }
 
-// `rows` with their filter numbers, stored without packing.
+// Each of the `rows` starts with its filter type. They are stored uncompressed.
 Bytes PNG(int width, int height, uint8_t bits, uint8_t type, const Bytes& rows, const Bytes& more = {},
           uint8_t interlace = 0) {
     uint32_t a = 1, b = 0;
@@ -100,7 +100,7 @@ struct TIFFKind {
     uint32_t packing = 1, bits = 8, colors = 2, channels = 3, orientation = 1;
     uint32_t extra = 2;  // the fourth channel: 0 unspecified, 1 premultiplied alpha, 2 straight alpha
 };
-// Packed pixels lie in one strip.
+// Compressed pixels must be in a single strip.
 Bytes TIFF(uint32_t width, uint32_t height, uint32_t stripRows, const Bytes& pixels, const TIFFKind& kind = {}) {
     const uint32_t stripCount = (height + stripRows - 1) / stripRows, rowBytes = width * kind.bits * kind.channels / 8;
     constexpr uint16_t entries = 11;
@@ -145,9 +145,9 @@ Bytes JPEG(J_COLOR_SPACE colors, int channels, Bytes pixel, bool progressive = f
     return file;
 }
 
-const Bytes TwoColors = {1, 2, 3, 9, 4, 5, 6, 9};  // blue, green, red and a byte that counts for nothing
+const Bytes TwoColors = {1, 2, 3, 9, 4, 5, 6, 9};  // blue, green, red and an unused byte
 
-// One small file of each kind and layout, with its pixels as the image stores them.
+// One small file for each format and variant, with the raw pixel values of the loaded image.
 struct Sample {
     const char* name;
     Bytes file;
@@ -156,45 +156,45 @@ struct Sample {
 };
 std::vector<Sample> Samples() {
     return {
-        {"PNG, colours", PNG(2, 1, 8, 2, {0, 1, 2, 3, 4, 5, 6}), 32, {0xFF010203, 0xFF040506}},
-        {"PNG, colours and alpha", PNG(1, 1, 8, 6, {0, 1, 2, 3, 4}), 32, {0x04010203}},
+        {"PNG, RGB", PNG(2, 1, 8, 2, {0, 1, 2, 3, 4, 5, 6}), 32, {0xFF010203, 0xFF040506}},
+        {"PNG, RGBA", PNG(1, 1, 8, 6, {0, 1, 2, 3, 4}), 32, {0x04010203}},
         {"PNG, 16 bits", PNG(1, 1, 16, 2, {0, 1, 99, 2, 99, 3, 99}), 32, {0xFF010203}},
         {"PNG, one transparent colour",
          PNG(2, 1, 8, 2, {0, 1, 2, 3, 4, 5, 6}, Chunk("tRNS", {0, 1, 0, 2, 0, 3})),
          32,
          {0x00010203, 0xFF040506}},
         {"PNG, palette", PNG(2, 1, 8, 3, {0, 1, 0}, Chunk("PLTE", {1, 2, 3, 4, 5, 6})), 8, {1, 0}},
-        {"PNG, small palette", PNG(4, 1, 1, 3, {0, 0x50}, Chunk("PLTE", {1, 2, 3, 4, 5, 6})), 8, {0, 1, 0, 1}},
+        {"PNG, 1-bit palette", PNG(4, 1, 1, 3, {0, 0x50}, Chunk("PLTE", {1, 2, 3, 4, 5, 6})), 8, {0, 1, 0, 1}},
         {"PNG, grey and alpha", PNG(1, 1, 8, 4, {0, 7, 8}), 32, {0x08070707}},
         {"PNG, interlaced", PNG(2, 1, 8, 6, {0, 1, 2, 3, 4, 0, 5, 6, 7, 8}, {}, 1), 32, {0x04010203, 0x08050607}},
         {"JPEG, grey", JPEG(JCS_GRAYSCALE, 1, {77}), 8, {77}},
-        {"JPEG, printing colours", JPEG(JCS_CMYK, 4, {255, 255, 255, 128}), 32, {0xFF808080}},
-        {"BMP, top row last", BMP(1, 2, 24, 0, {}, {1, 2, 3, 0, 4, 5, 6, 0}), 24, {0x060504, 0x030201}},
-        {"BMP, top row first", BMP(1, -2, 24, 0, {}, {1, 2, 3, 0, 4, 5, 6}), 24, {0x030201, 0x060504}},
+        {"JPEG, CMYK", JPEG(JCS_CMYK, 4, {255, 255, 255, 128}), 32, {0xFF808080}},
+        {"BMP, bottom-up", BMP(1, 2, 24, 0, {}, {1, 2, 3, 0, 4, 5, 6, 0}), 24, {0x060504, 0x030201}},
+        {"BMP, top-down", BMP(1, -2, 24, 0, {}, {1, 2, 3, 0, 4, 5, 6}), 24, {0x030201, 0x060504}},
         {"BMP, alpha", BMP(1, 1, 32, 0, {}, {1, 2, 3, 0}), 32, {0x00030201}},
         {"BMP, 16 bits", BMP(1, 1, 16, 0, {}, {0xFF, 0x7F, 0, 0}), 16, {0x7FFF}},
         {"BMP, masks", BMP(1, 1, 16, 3, LittleEndian(0xF800, 0x07E0, 0x001F), {0x1F, 0xF8, 0, 0}), 16, {0xF81F}},
         {"BMP, 1 bit", BMP(3, 1, 1, 0, TwoColors, {0xA0, 0, 0, 0}), 8, {1, 0, 1}},
         {"BMP, 4 bits", BMP(3, 1, 4, 0, TwoColors, {0x10, 0x10, 0, 0}), 8, {1, 0, 1}},
-        {"BMP, packed", BMP(3, 2, 8, 1, TwoColors, {2, 1, 0, 0, 0, 3, 1, 0, 1, 0, 0, 1}), 8, {1, 0, 1, 1, 1, 0}},
-        {"BMP, packed half bytes", BMP(4, 1, 4, 2, TwoColors, {3, 0x10, 0, 1}), 8, {1, 0, 1, 0}},
+        {"BMP, 8-bit RLE", BMP(3, 2, 8, 1, TwoColors, {2, 1, 0, 0, 0, 3, 1, 0, 1, 0, 0, 1}), 8, {1, 0, 1, 1, 1, 0}},
+        {"BMP, 4-bit RLE", BMP(4, 1, 4, 2, TwoColors, {3, 0x10, 0, 1}), 8, {1, 0, 1, 0}},
         {"BMP, long header and few colours", BMP(1, 1, 8, 0, TwoColors, {1, 0, 0, 0}, 124, 2), 8, {1}},
-        {"TGA, bottom row first", TGA(2, 1, 2, 24, 0, {1, 2, 3, 4, 5, 6}), 24, {0x060504, 0x030201}},
+        {"TGA, bottom-up", TGA(2, 1, 2, 24, 0, {1, 2, 3, 4, 5, 6}), 24, {0x060504, 0x030201}},
         {"TGA, right to left", TGA(2, 2, 1, 32, 0x30, {1, 2, 3, 4, 5, 6, 7, 8}), 32, {0x08070605, 0x04030201}},
-        {"TGA, packed", TGA(10, 2, 2, 16, 0x20, {0x82, 1, 0, 0, 2, 0}), 16, {1, 1, 1, 2}},
+        {"TGA, RLE", TGA(10, 2, 2, 16, 0x20, {0x82, 1, 0, 0, 2, 0}), 16, {1, 1, 1, 2}},
         {"TGA, palette", TGA(1, 2, 1, 8, 0x20, {1, 0}, {1, 2, 3, 4, 5, 6}), 24, {0x060504, 0x030201}},
         {"DDS, masks",
          DDS({.pixelFlags = 0x41, .bits = 32, .red = 0xFF, .green = 0xFF00, .blue = 0xFF0000, .alpha = 0xFF000000},
              {1, 2, 3, 4}),
          32,
          {0x04030201}},
-        {"DDS, numbered format", DDS({.number = 23}, {1, 2}), 16, {0x0201}},
+        {"DDS, format code", DDS({.number = 23}, {1, 2}), 16, {0x0201}},
         {"TIFF, two strips", TIFF(1, 3, 2, {1, 2, 3, 4, 5, 6, 7, 8, 9}), 32, {0xFF010203, 0xFF040506, 0xFF070809}},
-        {"TIFF, bottom row first",
+        {"TIFF, bottom-up",
          TIFF(1, 3, 2, {7, 8, 9, 4, 5, 6, 1, 2, 3}, {.orientation = 4}),
          32,
          {0xFF010203, 0xFF040506, 0xFF070809}},
-        {"TIFF, on its side",  // its rows are columns, the rightmost first
+        {"TIFF, rotated",  // the stored rows are the image's columns, starting on the right
          TIFF(1, 2, 2, {4, 5, 6, 1, 2, 3}, {.orientation = 6}),
          32,
          {0xFF010203, 0xFF040506}},
@@ -207,7 +207,7 @@ std::vector<Sample> Samples() {
          Join({{'B', 'G', 'R', 'A'}, LittleEndian(0x10101010, 1, 1), {9, 1, 9, 2, 9, 3, 9, 4}}),
          32,
          {0x04030201}},
-        {"dump",
+        {"DBIM",
          Join({{'D', 'B', 'I', 'M'},
                LittleEndian(1, 2, 4, 0, 0, 72, int64_t(8)),
                {0, 0, 0, 0, 2, 16, 0, 0, 5, 6, 5, 0, 11, 5, 0, 0},
@@ -218,7 +218,7 @@ std::vector<Sample> Samples() {
     };
 }
 
-TEST(ImageFiles, EachKindIsReadByItsContent) {
+TEST(ImageFiles, EachFormatIsDetectedAndRead) {
     for (const Sample& sample : Samples()) {
         SCOPED_TRACE(sample.name);
         support::KeepGoodFile(std::as_bytes(std::span(sample.file)));
@@ -229,8 +229,8 @@ TEST(ImageFiles, EachKindIsReadByItsContent) {
     }
 }
 
-// A row that is like the one above it takes one bit of a fax.
-TEST(ImageFiles, ScannedPagesMayBeNearlyWhite) {
+// In fax compression, a blank row below another blank row takes a single bit.
+TEST(ImageFiles, HighlyCompressedFaxPagesAreAccepted) {
     const auto page = Load(TIFF(20000, 64, 64, Bytes(8, 0xFF), {.packing = 4, .bits = 1, .colors = 0, .channels = 1}));
     ASSERT_TRUE(page);
     EXPECT_EQ(page->height, 64);
@@ -245,14 +245,14 @@ TEST(ImageFiles, PalettesKeepTheirColours) {
         Pixels colors;
     } cases[] = {
         {"without alpha", PNG(1, 1, 8, 3, {0, 0}, colors), {0xFF010203, 0xFF040506, 0xFF070809, 0}},
-        {"with alpha for some",
+        {"with alpha for some colours",
          PNG(1, 1, 8, 3, {0, 0}, Join({colors, Chunk("tRNS", {10, 20})})),
          {0x0A010203, 0x14040506, 0xFF070809, 0}},
-        {"the same by bits",
+        {"the same with 4 bits per pixel",
          PNG(1, 1, 4, 3, {0, 0}, Join({colors, Chunk("tRNS", {10, 20})})),
          {0x0A010203, 0x14040506, 0xFF070809, 0}},
-        {"grey of 2 bits", PNG(1, 1, 2, 0, {0, 0}), {0, 0x555555, 0xAAAAAA, 0xFFFFFF}},
-        {"two of a bitmap", BMP(1, 1, 8, 0, TwoColors, {1, 0, 0, 0}, 124, 2), {0x030201, 0x060504, 0, 0}},
+        {"2-bit grey", PNG(1, 1, 2, 0, {0, 0}), {0, 0x555555, 0xAAAAAA, 0xFFFFFF}},
+        {"BMP with two colours", BMP(1, 1, 8, 0, TwoColors, {1, 0, 0, 0}, 124, 2), {0x030201, 0x060504, 0, 0}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -262,7 +262,7 @@ TEST(ImageFiles, PalettesKeepTheirColours) {
     }
 }
 
-TEST(ImageFiles, TexturesKeepTheirLevelsAndFaces) {
+TEST(ImageFiles, DDSKeepsMipmapsAndCubeMapFaces) {
     DDSHeader header{
         .flags = 0x20007, .height = 5, .width = 5, .levels = 3, .number = 0x31545844, .capabilities = 0x401008};
     Bytes blocks(48);
@@ -273,7 +273,7 @@ TEST(ImageFiles, TexturesKeepTheirLevelsAndFaces) {
     EXPECT_EQ(image->mipMapCount, 3);
     EXPECT_TRUE(std::equal(blocks.begin(), blocks.end(), image->pixels));
 
-    blocks.resize(44);  // the last level is cut off
+    blocks.resize(44);  // truncates the last mipmap level
     EXPECT_EQ(Load(DDS(header, blocks))->mipMapCount, 2);
 
     header = {.number = 21, .faces = 0xFE00};
@@ -283,8 +283,8 @@ TEST(ImageFiles, TexturesKeepTheirLevelsAndFaces) {
     EXPECT_EQ(image->pixels[23], 23);
 }
 
-// One block for each way that BC7 has to spend its bits, and the pixels 0, 6, 9 and 15 as a graphics device shows them.
-TEST(ImageFiles, TexturesOfTheLatestKindAreRead) {
+// One block for each BC7 mode, with pixels 0, 6, 9 and 15 as a GPU decodes them.
+TEST(ImageFiles, BC7IsDecoded) {
     const struct {
         Bytes block;
         Pixels pixels;
@@ -318,45 +318,45 @@ TEST(ImageFiles, TexturesOfTheLatestKindAreRead) {
     }
 }
 
-TEST(ImageFiles, LyingAndDamagedFilesAreRefused) {
+TEST(ImageFiles, InvalidAndCorruptFilesAreRejected) {
     Bytes wrongSum = PNG(1, 1, 8, 6, {0, 1, 2, 3, 4});
     wrongSum[wrongSum.size() - 20] ^= 1;
     const struct {
         const char* name;
         Bytes file;
     } cases[] = {
-        {"nothing", {}},
+        {"empty", {}},
         {"text", {'h', 'e', 'l', 'l', 'o'}},
-        {"PNG, fewer rows than it says", PNG(1, 2, 8, 6, {0, 1, 2, 3, 4})},
-        {"PNG, no such kind of colours", PNG(8, 8, 8, 5, Bytes(72))},
-        {"PNG, no such filter", PNG(1, 1, 8, 6, {5, 1, 2, 3, 4})},
-        {"PNG, wrong sum", wrongSum},
+        {"PNG, fewer rows than declared", PNG(1, 2, 8, 6, {0, 1, 2, 3, 4})},
+        {"PNG, invalid colour type", PNG(8, 8, 8, 5, Bytes(72))},
+        {"PNG, invalid filter", PNG(1, 1, 8, 6, {5, 1, 2, 3, 4})},
+        {"PNG, wrong checksum", wrongSum},
         {"PNG, huge", PNG(1 << 20, 1 << 20, 8, 6, {0, 1, 2, 3, 4})},
         {"PNG, a chunk larger than the file", Join({{0x89, 'P', 'N', 'G', 13, 10, 26, 10},
                                                     Chunk("IHDR", Join({BigEndian(1), BigEndian(1), {16, 6, 0, 0, 0}})),
                                                     BigEndian(0x7FFFFFFF),
                                                     {'t', 'E', 'X', 't', 0}})},
-        {"JPEG, only its beginning", {0xFF, 0xD8}},
+        {"JPEG, signature only", {0xFF, 0xD8}},
         {"BMP, too few pixels", BMP(2, 2, 24, 0, {}, {1, 2, 3, 4, 5, 6, 0, 0})},
         {"BMP, pixels beyond the end",
          Join({{'B', 'M'}, LittleEndian(0, 0, 9999, 40, 1, 1, uint16_t(1), uint16_t(24), 0, 0, 0, 0, 0, 0)})},
-        {"BMP, masks beyond its pixels",
+        {"BMP, masks wider than a pixel",
          BMP(1, 1, 16, 3, LittleEndian(0xFF000000, 0x00FF0000, 0x0000FF00), {1, 2, 3, 4})},
-        {"BMP, no width", BMP(0, 1, 24, 0, {}, {0, 0, 0, 0})},
-        {"BMP, lowest height", BMP(1, INT32_MIN, 24, 0, {}, {0, 0, 0, 0})},
+        {"BMP, zero width", BMP(0, 1, 24, 0, {}, {0, 0, 0, 0})},
+        {"BMP, most negative height", BMP(1, INT32_MIN, 24, 0, {}, {0, 0, 0, 0})},
         {"TGA, grey", TGA(3, 1, 1, 8, 0, {1})},
         {"TGA, too large", TGA(10, 32769, 1, 24, 0, Bytes(2000))},
-        {"TGA, packed data ends early", TGA(10, 4, 4, 24, 0, {0x82, 1, 2, 3})},
-        {"DDS, number without masks", DDS({.pixelFlags = 5, .number = 113}, Bytes(8))},
-        {"DDS, masks beyond its pixels",
+        {"TGA, truncated RLE data", TGA(10, 4, 4, 24, 0, {0x82, 1, 2, 3})},
+        {"DDS, format code without masks", DDS({.pixelFlags = 5, .number = 113}, Bytes(8))},
+        {"DDS, masks wider than a pixel",
          DDS({.pixelFlags = 0x40, .bits = 16, .red = 0xFF000000, .green = 0xFF00, .blue = 0xFF}, {1, 2})},
-        {"dump, masks beyond its pixels", Join({{'D', 'B', 'I', 'M'},
-                                                LittleEndian(1, 1, 4, 0, 0, 72, int64_t(8)),
-                                                {0, 0, 0, 0, 2, 24, 0, 0, 8, 8, 8, 0, 24, 16, 8, 0},
-                                                LittleEndian(0xFF000000, 0xFF0000, 0xFF00, 0, 0),
-                                                {1, 2, 3, 0}})},
+        {"DBIM, masks wider than a pixel", Join({{'D', 'B', 'I', 'M'},
+                                                 LittleEndian(1, 1, 4, 0, 0, 72, int64_t(8)),
+                                                 {0, 0, 0, 0, 2, 24, 0, 0, 8, 8, 8, 0, 24, 16, 8, 0},
+                                                 LittleEndian(0xFF000000, 0xFF0000, 0xFF00, 0, 0),
+                                                 {1, 2, 3, 0}})},
         {"DDS, too few blocks", DDS({.height = 64, .width = 64, .number = 0x31545844}, Bytes(100))},
-        {"DDS, rows shorter than pixels", DDS({.flags = 0x100F, .width = 2, .pitch = 4, .number = 21}, Bytes(100))},
+        {"DDS, pitch too small", DDS({.flags = 0x100F, .width = 2, .pitch = 4, .number = 21}, Bytes(100))},
         {"TIFF, huge", TIFF(20000, 20000, 20000, {1, 2, 3})},
         {"raw, larger than the file",
          Join({{'B', 'G', 'R', 'A'}, LittleEndian(0x08080808, 30000, 30000), {1, 2, 3, 4}})},
@@ -364,14 +364,14 @@ TEST(ImageFiles, LyingAndDamagedFilesAreRefused) {
     for (const auto& c : cases) EXPECT_FALSE(Load(c.file)) << c.name;
 }
 
-// What is read is used, too.
+// Also converts the loaded image, so that its pixels are accessed.
 void LoadAndConvert(const Bytes& file) {
     if (const auto image = Load(file); image && image->width <= 4096 && image->height <= 4096)
         ConvertedTo(*image, ARGB32);
 }
 
-// Each costs as much time as the whole picture.
-TEST(ImageFiles, PicturesOfEndlessScansAreRefused) {
+// Each scan of a progressive JPEG can take as long to decode as a whole image.
+TEST(ImageFiles, JPEGsWithTooManyScansAreRejected) {
     const Bytes file = JPEG(JCS_GRAYSCALE, 1, {77}, true);
     ASSERT_TRUE(Load(file));
     const std::string_view text(reinterpret_cast<const char*>(file.data()), file.size());
@@ -393,8 +393,8 @@ TEST(ImageFiles, RunsFarBeyondTheRowAreClipped) {
     EXPECT_EQ(ReadPixels(*image), (Pixels{1, 0}));
 }
 
-// The sanitizers watch: every shorter file, and many with a few wrong bytes.
-TEST(ImageFiles, DamageNeverLeavesTheMemoryOfTheFile) {
+// Loads every truncation of each sample, and many copies with a few corrupt bytes. The sanitizers catch any bad access.
+TEST(ImageFiles, CorruptFilesCauseNoOutOfBoundsAccess) {
     Noise noise;
     for (const Sample& sample : Samples()) {
         for (size_t size = 0; size < sample.file.size(); ++size)
@@ -408,7 +408,7 @@ TEST(ImageFiles, DamageNeverLeavesTheMemoryOfTheFile) {
     }
 }
 
-TEST(PNGFilters, FollowTheirRule) {
+TEST(PNGFilters, MatchAReferenceImplementation) {
     constexpr int Width = 37, Height = 11;
     for (int pixelBytes : {1, 3, 4}) {
         const int rowBytes = Width * pixelBytes;
@@ -430,13 +430,13 @@ TEST(PNGFilters, FollowTheirRule) {
                 *byte = uint8_t(*byte + predictions[y % 5]);
             }
         EXPECT_TRUE(UnfilterPNG(rows.data(), Height, rowBytes, pixelBytes));
-        EXPECT_EQ(rows, expected) << pixelBytes << " bytes a pixel";
+        EXPECT_EQ(rows, expected) << pixelBytes << " bytes per pixel";
     }
 }
 
-// ---- writing ----
+// ---- Writing ----
 
-TEST(ImageFiles, WrittenFilesReadBack) {
+TEST(ImageFiles, WrittenFilesCanBeReadBack) {
     const support::TemporaryFolder folder;
     const std::string path = folder / "picture";
     const auto readBack = [&] { return LoadImage(support::Bytes(support::ReadText(path))); };
@@ -463,7 +463,7 @@ TEST(ImageFiles, WrittenFilesReadBack) {
     EXPECT_EQ(readBack()->Row<uint32_t>(3)[5], 0xFFFE0000);
 }
 
-TEST(ImageFiles, BytesOfChannelsBecomeColours) {
+TEST(ImageFiles, ByteChannelsAreReadBackFromDDSAsColours) {
     const support::TemporaryFolder folder;
     for (const int channels : {3, 4}) {
         ASSERT_TRUE(WriteDDS(folder / "picture", MakePicture(1, SetupChannelFormat(channels, 8), {0x80332211})));
@@ -473,12 +473,12 @@ TEST(ImageFiles, BytesOfChannelsBecomeColours) {
     }
 }
 
-TEST(ImageFiles, LoadAsAsked) {
+TEST(ImageFiles, LoadOptionsAreApplied) {
     const support::TemporaryFolder folder;
     const std::string path = folder / "Ship.bmp";
     ASSERT_TRUE(WriteBMP(path, MakePicture(2, XRGB32, {0xFF0000, 0x0000FF})));
     const auto load = [&](const PictureLoad& how) { return ReadPixels(ConvertedTo(*LoadImage(path, how), ARGB32)); };
-    EXPECT_EQ(load({.alphaFile = true}), (Pixels{0xFFFF0000, 0xFF0000FF})) << "there is none";
+    EXPECT_EQ(load({.alphaFile = true}), (Pixels{0xFFFF0000, 0xFF0000FF})) << "no alpha file";
 
     ASSERT_TRUE(WriteBMP(folder / "Ship_a.bmp", MakePicture(2, XRGB32, {0x800000, 0x00FFFF})));
     EXPECT_EQ(load({}), (Pixels{0xFFFF0000, 0xFF0000FF}));
@@ -491,11 +491,11 @@ TEST(ImageFiles, LoadAsAsked) {
               (Pixels{0x80070707, 0x00090909}));
 
     ASSERT_TRUE(WriteBMP(folder / "Ship_a.bmp", MakePicture(1, XRGB32, {0})));
-    EXPECT_FALSE(LoadImage(path, {.alphaFile = true})) << "another size";
+    EXPECT_FALSE(LoadImage(path, {.alphaFile = true})) << "alpha file of a different size";
 
     support::WriteText(folder / "Ship_a.bmp", alpha.substr(0, 20));
     testing::internal::CaptureStderr();
-    EXPECT_EQ(load({.alphaFile = true}), (Pixels{0xFFFF0000, 0xFF0000FF})) << "it is damaged";
+    EXPECT_EQ(load({.alphaFile = true}), (Pixels{0xFFFF0000, 0xFF0000FF})) << "corrupt alpha file";
     EXPECT_NE(testing::internal::GetCapturedStderr().find("Ship_a.bmp"), std::string::npos);
 }
 

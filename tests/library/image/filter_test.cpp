@@ -23,53 +23,53 @@ TEST(Filters, ChangeSinglePixels) {
     } cases[] = {
         {"grey", 0xFFFFFFFF, Mono{}, 0xFFFEFEFE},
         {"tinted", 0xFF000000, Mono{.red = 255}, 0xFFB20000},
-        {"tinted under alpha", 0x80000000, Mono{.red = 255}, 0x80590000, true},
-        {"nothing to tint", 0x00000000, Mono{.red = 255}, 0x00000000, true},
-        {"grey under alpha", 0x80800000, Mono{}, 0x80262626, true},
+        {"tinted, premultiplied", 0x80000000, Mono{.red = 255}, 0x80590000, true},
+        {"tinted, fully transparent", 0x00000000, Mono{.red = 255}, 0x00000000, true},
+        {"grey, premultiplied", 0x80800000, Mono{}, 0x80262626, true},
         {"dark is filled", 0xFF101010, BrightClip{.threshold = 20, .fill = Color{1, 2, 3, 4}}, 0x04010203},
-        {"bright stays", 0xFF202020, BrightClip{.threshold = 20, .fill = Color{1, 2, 3, 4}}, 0xFF202020},
+        {"bright is unchanged", 0xFF202020, BrightClip{.threshold = 20, .fill = Color{1, 2, 3, 4}}, 0xFF202020},
         {"neutral scale", 0xFFC86432, BrightnessScale{}, 0xFFC66331},
-        {"scale of one step", 0xFF646464, BrightnessScale{100, 100}, 0xFF000000},
-        {"scale turns yellow into red no more", 0xFFFFFF00, BrightnessScale{0, 252}, 0xFFFFFF00},
+        {"scale with an empty range", 0xFF646464, BrightnessScale{100, 100}, 0xFF000000},
+        {"scale doesn't turn yellow into red", 0xFFFFFF00, BrightnessScale{0, 252}, 0xFFFFFF00},
         {"neutral", 0x80C86432, Hsb{}, 0x80C66331},
         {"neutral red", 0xFFFF0000, Hsb{}, 0xFFFD0000},
         {"neutral grey", 0xFF505050, Hsb{}, 0xFF505050},
         {"neutral white", 0xFFFFFFFF, Hsb{}, 0xFFFEFEFE},
-        {"half a turn", 0xFFFF0000, Hsb{.hue = 180}, 0xFF00FDFD},
-        {"one hue for all", 0xFF0000FF, Hsb{.absoluteHue = true, .hue = 360}, 0xFFFD0000},
-        {"no colour", 0xFFC83232, Hsb{.saturation = -255}, 0xFF7D7D7D},
-        {"strong colour", 0xFFC86464, Hsb{.saturation = 255}, 0xFFFF2B2B},
-        {"brightness stops at white", 0xFFC8C8C8, Hsb{.brightness = 300}, 0xFFFEFEFE},
-        {"brightness stops at black", 0xFFC8C8C8, Hsb{.brightness = -1000}, 0xFF000000},
+        {"hue rotated by 180 degrees", 0xFFFF0000, Hsb{.hue = 180}, 0xFF00FDFD},
+        {"absolute hue", 0xFF0000FF, Hsb{.absoluteHue = true, .hue = 360}, 0xFFFD0000},
+        {"minimum saturation", 0xFFC83232, Hsb{.saturation = -255}, 0xFF7D7D7D},
+        {"maximum saturation", 0xFFC86464, Hsb{.saturation = 255}, 0xFFFF2B2B},
+        {"brightness is clamped to white", 0xFFC8C8C8, Hsb{.brightness = 300}, 0xFFFEFEFE},
+        {"brightness is clamped to black", 0xFFC8C8C8, Hsb{.brightness = -1000}, 0xFF000000},
         {"inverted", 0x12345678, Invert{}, 0x12CBA987},
-        {"inverted under alpha", 0x80000000, Invert{}, 0x80808080, true},
-        {"nothing to invert", 0x00000000, Invert{}, 0x00000000, true},
+        {"inverted, premultiplied", 0x80000000, Invert{}, 0x80808080, true},
+        {"inverted, fully transparent", 0x00000000, Invert{}, 0x00000000, true},
         {"levels between 100 and 200", 0x8063C896, Level{.minimum = 100, .maximum = 200}, 0x8000FE7F},
-        {"levels without a range", 0xFF636465, Level{.minimum = 100, .maximum = 100}, 0xFF00FEFE},
-        {"levels to the highest", 0xFF336699, Level{.outputMinimum = 250, .outputMaximum = 70}, 0xFF464646},
-        {"dark middle", 0xFF808080, Level{.gamma = 50}, 0xFF3F3F3F},
+        {"levels with an empty range", 0xFF636465, Level{.minimum = 100, .maximum = 100}, 0xFF00FEFE},
+        {"levels clamped to the maximum", 0xFF336699, Level{.outputMinimum = 250, .outputMaximum = 70}, 0xFF464646},
+        {"gamma darkens midtones", 0xFF808080, Level{.gamma = 50}, 0xFF3F3F3F},
         {"two colours", 0xFF808080, TwoColor{.threshold = 0, .bright = Color{1, 2, 3}}, 0xFF010203},
         {"replaced", 0x04010203, Replacement{{1, 2, 3, 4}, {5, 6, 7, 8}}, 0x08050607},
         {"not replaced", 0x05010203, Replacement{{1, 2, 3, 4}, {5, 6, 7, 8}}, 0x05010203},
-        {"not replaced to the bit", 0x05010204, Replacement{{1, 2, 3, 4}, {5, 6, 7, 8}}, 0x05010204, true},
-        {"multiplied", 0xFFFFFFFF, PremultipliedAlpha{}, 0xFFFEFEFE},
-        {"taken back", 0x80643200, InterpolatedAlpha{}, 0x80C76300},
+        {"not replaced, premultiplied", 0x05010204, Replacement{{1, 2, 3, 4}, {5, 6, 7, 8}}, 0x05010204, true},
+        {"to premultiplied alpha", 0xFFFFFFFF, PremultipliedAlpha{}, 0xFFFEFEFE},
+        {"to straight alpha", 0x80643200, InterpolatedAlpha{}, 0x80C76300},
         {"scaled channels", 0x80204060, FloatColorScale{{2, .5, 1, -1}, {0, 0, 1, 1}}, 0x7F4020FF},
-        {"brightened under alpha", 0x80000000, FloatColorScale{{1, 1, 1, 1}, {1, 0, 0, 0}}, 0x80800000, true},
-        {"faded under alpha", 0x80800000, FloatColorScale{{1, 1, 1, .5}, {}}, 0x40400000, true},
-        {"nothing to brighten", 0x00000000, FloatColorScale{{1, 1, 1, 1}, {1, 0, 0, 0}}, 0x00000000, true},
+        {"brightened, premultiplied", 0x80000000, FloatColorScale{{1, 1, 1, 1}, {1, 0, 0, 0}}, 0x80800000, true},
+        {"faded, premultiplied", 0x80800000, FloatColorScale{{1, 1, 1, .5}, {}}, 0x40400000, true},
+        {"brightened, fully transparent", 0x00000000, FloatColorScale{{1, 1, 1, 1}, {1, 0, 0, 0}}, 0x00000000, true},
     };
     for (const auto& c : cases)
         EXPECT_EQ(FilterPixel1(c.pixel, c.filter, nullptr, c.premultiplied), c.expected) << c.name;
 }
 
-TEST(Filters, GradientsPickByBrightness) {
+TEST(Filters, GradientMapSelectsByBrightness) {
     const Image gradient = MakePicture(2, ARGB32, {0xFF0000FF, 0x80FF0000});
     EXPECT_EQ(FilterPixel1(0xFF101010, GradientMap{}, &gradient), 0xFF0000FFu);
     EXPECT_EQ(FilterPixel1(0xFF101010, GradientMap{.reverse = true}, &gradient), 0x80FF0000u);
 }
 
-TEST(Filters, ClippedPixelsMayKeepTheTarget) {
+TEST(Filters, BrightClipWithoutAFillKeepsTargetPixels) {
     Image target = MakePicture(2, ARGB32, {7, 7});
     const auto clip = [&](const Pixels& source, int threshold, bool premultiplied) {
         EXPECT_TRUE(FilterImage(MakePicture(2, ARGB32, source), target,
@@ -85,13 +85,13 @@ TEST(Filters, ClippedPixelsMayKeepTheTarget) {
 TEST(Filters, QuotientsAreExact) {
     for (int divisor = 1; divisor <= 65535; divisor += 1 + divisor / 64)
         for (int value = 0; value <= 16711425; value += 1 + value / 1024) {
-            const int below = value / divisor * divisor;  // where rounding would show
+            const int below = value / divisor * divisor;  // rounding errors would appear around this multiple
             for (const int n : {value, below, std::max(below - 1, 0)}) ASSERT_EQ(Quotient(n, divisor), n / divisor);
         }
 }
 
-// Whole images go through several threads and other instructions.
-TEST(Filters, ImagesFollowTheRuleOfThePixel) {
+// Large images are filtered on several threads and with SIMD instructions.
+TEST(Filters, WholeImagesMatchThePerPixelRule) {
     const Image source = MakeNoise(601, 331, ARGB32), above = MakeNoise(601, 331, ARGB32);
     const auto expect = [&](const ImageFilter& filter, const auto& rule) {
         Image target = MakeImage(601, 331, ARGB32);
@@ -118,7 +118,7 @@ TEST(Filters, ImagesFollowTheRuleOfThePixel) {
     expect(BlendOver{BlendType::NormalWithAlpha, 200}, BlendRule<BlendType::NormalWithAlpha>{BlendWeight(200)});
 }
 
-// The rule word for word: edge pixels repeat, first along the rows, then along the columns.
+// A straightforward reference blur: first horizontal, then vertical, with edge pixels repeated.
 Pixels BlurPlainly(const Image& image, const GaussWeights& gauss) {
     Image source = CloneImage(image), target = CloneImage(image);
     for (const Point direction : {Point{1, 0}, Point{0, 1}}) {
@@ -139,7 +139,7 @@ Pixels BlurPlainly(const Image& image, const GaussWeights& gauss) {
     return ReadPixels(target);
 }
 
-TEST(Filters, GaussBlursBothWays) {
+TEST(Filters, GaussMatchesAReferenceBlur) {
     for (const Gauss filter : {Gauss{0, 100}, Gauss{8, 300}, Gauss{16, 1600}, Gauss{100, 27200}}) {
         Image image = MakeNoise(37, 21, ARGB32);
         const Pixels expected = BlurPlainly(image, MakeGaussWeights(filter));
@@ -150,14 +150,14 @@ TEST(Filters, GaussBlursBothWays) {
     EXPECT_EQ(FilterPixel1(0xFFFFFFFF, Gauss{8, 800}), 0xFDFDFDFDu);
 }
 
-TEST(Filters, FillTheTopLeftOfTheTarget) {
+TEST(Filters, WriteToTheTopLeftOfTheTarget) {
     const Image source = MakePicture(2, ARGB32, {1, 2, 3, 4});
     Image target = MakePicture(3, ARGB32, {9, 9, 9});
     EXPECT_TRUE(FilterImage(source, target, Invert{}));
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFFFFFE, 0xFFFFFD, 9}));
 }
 
-TEST(Filters, TakeAllFormatsThatHaveColours) {
+TEST(Filters, AcceptAllColourFormats) {
     const Image source = MakePicture(1, R5G6B5, {0xF800});
     Image target = MakePicture(1, RGB24, {0});
     EXPECT_TRUE(FilterImage(source, target, Invert{}));
@@ -166,7 +166,7 @@ TEST(Filters, TakeAllFormatsThatHaveColours) {
     EXPECT_FALSE(FilterImage(source, planes, Invert{}));
     EXPECT_FALSE(FilterImage(planes, target, Invert{}));
 
-    // Only this one calculates in floats.
+    // FloatColorScale is the only filter that keeps floating-point values.
     Image floats = MakeImage(1, 1, SetupChannelFormat(4, 32, true));
     EXPECT_TRUE(FilterImage(source, floats, FloatColorScale{{3, 1, 1, 1}, {0, -1, 0, 0}}));
     EXPECT_EQ(GetPixelF(floats, {0, 0}), (ColorF{3, -1, 0, 1}));
@@ -174,11 +174,11 @@ TEST(Filters, TakeAllFormatsThatHaveColours) {
     for (const auto& [pixel, expected] : {std::pair(ColorF{1, 0, 0, .5}, ColorF{1, .25, 0, .25}), {{}, {}}}) {
         SetPixel(floats, {0, 0}, pixel);
         EXPECT_TRUE(FilterImage(floats, floats, brighter, nullptr, true));
-        EXPECT_EQ(GetPixelF(floats, {0, 0}), expected) << "multiplied";
+        EXPECT_EQ(GetPixelF(floats, {0, 0}), expected) << "premultiplied";
     }
 }
 
-TEST(Filters, ReadTheSourceAsItWas) {
+TEST(Filters, WorkWhenSourceAndTargetOverlap) {
     const Image noise = MakeNoise(12, 6, ARGB32);
     constexpr Rect area = {0, 0, 10, 5};
     for (const ImageFilter& filter :
@@ -192,7 +192,7 @@ TEST(Filters, ReadTheSourceAsItWas) {
         }
 }
 
-TEST(Filters, BrightnessAndColourPlanesBecomePixels) {
+TEST(Filters, YuvPlanesAreConvertedToRgb) {
     const Image luma = MakePicture(4, R8, {255, 0, 128, 16}), chroma = MakePicture(2, RG8, {0x8080, 0x80FF});
     Image target = MakePicture(4, ARGB32, {0, 0, 0, 0});
     EXPECT_TRUE(FilterImage(luma, target, YuvToRgb{.fullRange = true}, &chroma));
@@ -209,7 +209,7 @@ TEST(Filters, BrightnessAndColourPlanesBecomePixels) {
     EXPECT_FALSE(FilterImage(texture, target, YuvToRgb{}, &chroma));
 }
 
-// ---- scales ----
+// ---- Scaling ----
 
 TEST(Scales, AverageBlocks) {
     const Image source = MakePicture(3, ARGB32, {0x281E140A, 0xFFFFFFFF, 9, 0x00000000, 0x01010101, 9});
@@ -218,10 +218,10 @@ TEST(Scales, AverageBlocks) {
     EXPECT_EQ(ReadPixels(target), (Pixels{0x4A474542, 5}));
 }
 
-TEST(Scales, KeepWhatIsEvenAndAddNoRim) {
+TEST(Scales, KeepFlatColoursAndAddNoFringes) {
     constexpr uint32_t color = 0xC86432;
     const Pixels one(35, 0x80000000 | color);
-    Pixels spot(35, 0x00FFFFFF);  // invisible white around one colour
+    Pixels spot(35, 0x00FFFFFF);  // a coloured spot surrounded by transparent white
     for (const size_t i : {9, 10, 16, 17, 18, 24}) spot[i] = 0xFF000000 | color;
     for (const Size size : {Size{1, 1}, {3, 2}, {7, 5}, {20, 31}, {100, 3}})
         for (const ImageFilter& filter : {ImageFilter(Bicubic{size}), ImageFilter(Lanczos3{size})}) {
@@ -236,8 +236,8 @@ TEST(Scales, KeepWhatIsEvenAndAddNoRim) {
         }
 }
 
-// Each old pixel counts as much as any other in a smaller picture: then nothing flickers while its size changes.
-TEST(Scales, KeepTheBrightnessOfEachPixel) {
+// When shrinking, all source pixels contribute equally, so an image doesn't flicker as its size changes.
+TEST(Scales, WeightAllSourcePixelsEqually) {
     for (const Kernel kernel : {Kernel::Linear, Kernel::Cubic, Kernel::Lanczos})
         for (int length = 5; length < 40; ++length) {
             const ScaleWeights scale = MakeScaleWeights(kernel, 80, length, 0, length);
@@ -249,7 +249,7 @@ TEST(Scales, KeepTheBrightnessOfEachPixel) {
         }
 }
 
-// ---- blends ----
+// ---- Blending ----
 
 TEST(Blends, CombineColours) {
     const struct {
@@ -289,22 +289,22 @@ TEST(Blends, CombineColours) {
     EXPECT_FALSE(CheckFilter(BlendOver{}, {1, 1}, {}));
 }
 
-TEST(Blends, MixChannelsOfTwoPictures) {
+TEST(Blends, MixChannelsOfTwoImages) {
     const Image other = MakePicture(1, ARGB32, {0x08050607});
     EXPECT_EQ(FilterPixel1(0x04010203, MixChannels{{2, 1, 4, 7}}, &other), 0x08030205u);
     EXPECT_FALSE(CheckFilter(MixChannels{{8, 1, 4, 7}}, {1, 1}, Size{1, 1}));
 }
 
-TEST(Blends, TheSecondPictureCoversTheFirst) {
+TEST(Blends, TheSecondImageIsScaledToTheSource) {
     Image image = MakePicture(4, ARGB32, Pixels(8, 0xFF000000));
-    const Image above = MakePicture(2, XRGB32, {0x00FF0000, 0x000000FF});  // opaque without alpha
+    const Image above = MakePicture(2, XRGB32, {0x00FF0000, 0x000000FF});  // no alpha, so it is opaque
     EXPECT_TRUE(FilterImage(image, image, BlendOver{}, &above));
     const Pixels pixels = ReadPixels(image);
     EXPECT_EQ(pixels[0], 0xFFFE0000u);
     EXPECT_EQ(pixels[7], 0xFF0000FEu);
-    EXPECT_GT(pixels[1] & 0xFF, 0u) << "between two pixels";
+    EXPECT_GT(pixels[1] & 0xFF, 0u) << "interpolated between two pixels";
 
-    // All of the first, also when the target has room for less.
+    // The second image is scaled to the whole source even if the target is smaller.
     Image corner = MakePicture(1, ARGB32, {0});
     const Image red = MakePicture(4, ARGB32, {0xFFFF0000, 0, 0, 0, 0, 0, 0, 0});
     EXPECT_TRUE(FilterImage(MakePicture(4, ARGB32, Pixels(8, 0xFF000000)), corner, BlendOver{}, &red));

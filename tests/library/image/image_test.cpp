@@ -12,7 +12,7 @@ TEST(Image, RowsArePaddedToFourBytes) {
     EXPECT_EQ(MakeImage(4, 1, RGB24).pitch, 12);
 }
 
-TEST(Image, ImpossibleSizesAreRefused) {
+TEST(Image, InvalidSizesAreRejected) {
     EXPECT_FALSE(MakeImage(-1, 1, ARGB32));
     EXPECT_FALSE(MakeImage(INT_MAX, 1, ARGB32));
     EXPECT_FALSE(MakeImage(16385, 16384, R8));
@@ -27,7 +27,7 @@ TEST(Image, OwnsItsPalette) {
     EXPECT_EQ((*image.format.palette)[2], 3u);
 }
 
-TEST(Image, CopiesAreClippedOnBothSides) {
+TEST(Image, CopiesAreClippedToSourceAndTarget) {
     const Image source = MakePicture(3, ARGB32, {1, 2, 3, 4, 5, 6});
     const struct {
         Rect area;
@@ -55,7 +55,7 @@ TEST(Image, FillsAndClearsAreas) {
     EXPECT_FALSE(FillArea(image, {2, 0, 9, 1}, {}));
 }
 
-TEST(Image, BlocksAreNotPainted) {
+TEST(Image, DrawingLeavesCompressedImagesUnchanged) {
     ColorFormat format = ARGB32;  // as the DDS reader describes DXT1
     format.blockType = 1, format.bitsPerPixel = 4;
     Image image = MakeImage(64, 4, format);
@@ -67,7 +67,7 @@ TEST(Image, BlocksAreNotPainted) {
     EXPECT_EQ(std::count(image.pixels, image.pixels + 128, 7), 128);
 }
 
-TEST(Image, IsPaintedAndCopiedInAllFormats) {
+TEST(Image, DrawingAndCopyingWorkInAllFormats) {
     constexpr Color red = {255, 0, 0}, none = {0, 0, 0, 0};
     for (const ColorFormat& format :
          {R5G6B5, RGB24, ARGB32, SetupChannelFormat(4, 8), SetupChannelFormat(3, 16), SetupChannelFormat(4, 16),
@@ -86,7 +86,7 @@ TEST(Image, IsPaintedAndCopiedInAllFormats) {
                     << x << ", " << y;
             }
     }
-    ColorFormat packed = GrayPalette;  // two pixels are one byte
+    ColorFormat packed = GrayPalette;  // two pixels per byte
     packed.bitsPerPixel = 4, packed.bytesPerPixel = 0;
     const Image image = MakeImage(3, 2, packed);
     image.Row(1)[0] = 0x21, image.Row(1)[1] = 0x03;
@@ -122,7 +122,7 @@ TEST(Image, MirrorsRows) {
     }
 }
 
-TEST(Image, TurnsUpsideDownAndMultiplies) {
+TEST(Image, FlipsVerticallyAndPremultiplies) {
     Image image = MakePicture(1, ARGB32, {0x80C86432, 2, 3});
     EXPECT_TRUE(FlipVertically(image));
     EXPECT_EQ(ReadPixels(image), (Pixels{3, 2, 0x80C86432}));
@@ -133,7 +133,7 @@ TEST(Image, TurnsUpsideDownAndMultiplies) {
     EXPECT_EQ(ReadPixels(image), Pixels{0xC86432});
 }
 
-TEST(Image, SinglePixelsNeedNoMasks) {
+TEST(Image, SinglePixelsAreReadAndWrittenAsColours) {
     Image image = MakePicture(2, R5G6B5, {0xF800, 0});
     EXPECT_EQ(GetPixel(image, {0, 0}), (Color{255, 0, 0}));
     EXPECT_EQ(GetPixel(image, {2, 0}), std::nullopt);
@@ -145,7 +145,7 @@ TEST(Image, SinglePixelsNeedNoMasks) {
     EXPECT_EQ(GetMaxPaletteIndex(image), std::nullopt);
 }
 
-// ---- blocks ----
+// ---- Block compression ----
 
 Image MakeBlocks(int width, int height, int type, const std::vector<uint8_t>& bytes) {
     ColorFormat format;
@@ -164,12 +164,12 @@ TEST(Blocks, DecodeToPixels) {
         uint8_t numbers;
         Pixels firstPixels;
     } cases[] = {
-        {"two thirds", 1, {}, redBlue, 0b10, {0xFFAA0055, 0xFFFF0000}},
-        {"transparent keeps its colour", 1, {}, white, 0b11, {0x00FFFFFF, 0xFFFFFFFF}},
-        {"alpha of 4 bits", 3, {0x1F, 0, 0, 0, 0, 0, 0, 0}, redBlue, 0, {0xFFFF0000, 0x11FF0000}},
-        {"mixed alpha", 5, {255, 0, 0b111010, 0, 0, 0, 0, 0}, redBlue, 0, {0xDAFF0000, 0x24FF0000}},
-        {"mixed alpha with ends", 5, {0, 255, 0b111110, 0, 0, 0, 0, 0}, redBlue, 0, {0x00FF0000, 0xFFFF0000}},
-        {"colours times alpha", 2, {0x08, 0, 0, 0, 0, 0, 0, 0}, {0x00, 0x60, 0, 0}, 0, {0x88B70000, 0}},
+        {"colour at two thirds", 1, {}, redBlue, 0b10, {0xFFAA0055, 0xFFFF0000}},
+        {"transparent pixel keeps its colour", 1, {}, white, 0b11, {0x00FFFFFF, 0xFFFFFFFF}},
+        {"4-bit alpha", 3, {0x1F, 0, 0, 0, 0, 0, 0, 0}, redBlue, 0, {0xFFFF0000, 0x11FF0000}},
+        {"interpolated alpha", 5, {255, 0, 0b111010, 0, 0, 0, 0, 0}, redBlue, 0, {0xDAFF0000, 0x24FF0000}},
+        {"alpha with fixed 0 and 255", 5, {0, 255, 0b111110, 0, 0, 0, 0, 0}, redBlue, 0, {0x00FF0000, 0xFFFF0000}},
+        {"premultiplied alpha", 2, {0x08, 0, 0, 0, 0, 0, 0, 0}, {0x00, 0x60, 0, 0}, 0, {0x88B70000, 0}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -194,7 +194,7 @@ TEST(Blocks, SizesNeedNotBeWholeBlocks) {
     EXPECT_EQ(image.Row<uint32_t>(4)[4], 0xFF000020);
 }
 
-TEST(Blocks, LevelsAddUp) {
+TEST(Blocks, DataSizeIncludesMipmaps) {
     EXPECT_EQ(GetDataSize(MakeBlocks(8, 8, 5, {}), 4), 112u);
     EXPECT_EQ(GetDataSize(MakeBlocks(8, 8, 1, {}), 4), 56u);
 }

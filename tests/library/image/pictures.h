@@ -1,4 +1,4 @@
-// Small images as tests write them down.
+// Test helpers that convert between small images and lists of pixel values.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -11,7 +11,7 @@ namespace library {
 
 using Pixels = std::vector<uint32_t>;
 
-// Each pixel as the little-endian number of its bytes.
+// Returns each pixel's bytes as a little-endian integer, row by row.
 inline Pixels ReadPixels(const ImageView& image) {
     Pixels pixels;
     for (int y = 0; y < image.height; ++y)

@@ -9,7 +9,7 @@
 
 namespace library {
 
-TEST(RowBands, HoldEachRowOnceForSeveralCallers) {
+TEST(RowBands, CoverEachRowOnceWithConcurrentCallers) {
     const auto call = [] {
         for (const int rows : {1, 2, 99, 1000}) {
             std::vector<std::atomic<int>> seen(static_cast<size_t>(rows));

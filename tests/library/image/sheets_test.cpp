@@ -1,4 +1,4 @@
-// What filters and blends look like, as sheets of pictures that are kept with the tests.
+// Renders contact sheets of the filters and blend types, and compares them with reference images.
 #include "library/image/filter.h"
 #include "library/image/image_file.h"
 #include "pictures.h"
@@ -12,7 +12,7 @@ Image LoadPicture(const std::string& name) {
     return image ? ConvertedTo(*image, ARGB32) : Image();
 }
 
-// Pictures of the same size in rows, over a ground that shows what is transparent.
+// A grid of equally sized images, on a chequered background that shows their transparency.
 class Sheet {
 public:
     Sheet(Size cell, int columns, int count) : cell(cell), columns(columns) {
@@ -35,7 +35,7 @@ private:
     Image image;
 };
 
-TEST(Sheets, AVillageUnderEachFilter) {
+TEST(Sheets, FiltersMatchTheReferenceImage) {
     const Image village = LoadPicture("village"), dusk = MakePicture(3, ARGB32, {0xFF201040, 0xFFE06030, 0xFFFFF0B0});
     const ImageFilter filters[] = {Mono{},
                                    Mono{.blue = -60, .red = 40},
@@ -61,7 +61,7 @@ TEST(Sheets, AVillageUnderEachFilter) {
     sheet.ExpectAsKept("filters");
 }
 
-TEST(Sheets, AFaceOverAVillageUnderEachBlend) {
+TEST(Sheets, BlendsMatchTheReferenceImage) {
     const Image village = LoadPicture("village"), face = LoadPicture("face");
     Sheet sheet({village.width, village.height}, 5, 18);
     sheet.Add(village);
@@ -75,7 +75,7 @@ TEST(Sheets, AFaceOverAVillageUnderEachBlend) {
     sheet.ExpectAsKept("blends");
 }
 
-TEST(Sheets, AFaceInOtherSizes) {
+TEST(Sheets, ScalingMatchesTheReferenceImage) {
     const Image face = LoadPicture("face");
     const ImageView part = face.Part({30, 10, 90, 55});
     Sheet sheet({part.width * 3, part.height * 3}, 2, 4);

@@ -5,14 +5,14 @@
 namespace library {
 namespace {
 
-// 3 x 3 pixels in 4:2:0: the last column and row have colour samples of their own.
+// 3 x 3 pixels in 4:2:0, so the last column and row have their own chroma samples.
 struct Frame {
     std::vector<uint8_t> y = {16, 235, 16, 126, 126, 126, 126, 126, 126}, u = {128, 128, 128, 255},
                          v = {128, 255, 128, 128};
     YuvFrame planar{3, 3, {y.data(), 3}, {u.data(), 2}, {v.data(), 2}};
 };
 
-TEST(MovieFrames, BecomePixels) {
+TEST(MovieFrames, AreConvertedToRgb) {
     Frame frame;
     Image image = MakeImage(3, 3, XRGB32);
     EXPECT_TRUE(ConvertYuv(frame.planar, image));
@@ -26,7 +26,7 @@ TEST(MovieFrames, BecomePixels) {
     EXPECT_FALSE(ConvertYuv(frame.planar, small));
 }
 
-TEST(MovieFrames, KeepTheirColorsHoweverTheyAreCoded) {
+TEST(MovieFrames, KeepTheirColoursInEveryColourSpaceAndRange) {
     const struct {
         bool bt709, fullRange;
         uint8_t y, u, v;
@@ -52,7 +52,7 @@ TEST(MovieFrames, KeepTheirColorsHoweverTheyAreCoded) {
     }
 }
 
-TEST(MovieFrames, SamplesMayStandBetweenOthers) {
+TEST(MovieFrames, SamplesCanBeInterleaved) {
     const std::vector<uint8_t> packed = {10, 1, 20, 2};  // y, u, y, v
     const YuvFrame frame{.width = 2,
                          .height = 1,
@@ -66,7 +66,7 @@ TEST(MovieFrames, SamplesMayStandBetweenOthers) {
     EXPECT_EQ(ReadPixels(chroma), Pixels{0x0201});
 }
 
-TEST(MovieFrames, SplitForTheGraphicsDevice) {
+TEST(MovieFrames, AreSplitIntoPlanesForTheGpu) {
     Frame frame;
     Image luma = MakeImage(3, 3, R8), chroma = MakeImage(2, 2, RG8);
     EXPECT_TRUE(SplitYuvPlanes(frame.planar, luma, chroma));
