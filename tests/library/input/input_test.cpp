@@ -38,12 +38,12 @@ protected:
         PumpMessages();
         return GetPad(pad).value_or(Pad());
     }
-    static inline std::string told;  // to whoever helps a player
+    static inline std::string told;  // the diagnostic messages reported so far
 };
 
 }  // namespace
 
-TEST_F(PadsAtHand, GamepadsHaveOneLayout) {
+TEST_F(PadsAtHand, GamepadsUseAStandardLayout) {
     VirtualPad pad(VirtualPad::Gamepad);
     ASSERT_TRUE(Until([] { return Read(1).hats[0] == -1 && GetPadButtons(1) == 0; }));
     EXPECT_TRUE(told.starts_with("Pad 1: ") && told.ends_with(", its layout is known")) << told;
@@ -94,7 +94,7 @@ TEST_F(PadsAtHand, GamepadsHaveOneLayout) {
     }
 }
 
-TEST_F(PadsAtHand, OtherPadsTellWhatTheyHave) {
+TEST_F(PadsAtHand, OtherPadsReportRawButtonsAndHats) {
     VirtualPad pad(VirtualPad::Joystick, 2, 12, 1);
     ASSERT_TRUE(Until([] { return GetPadButtons(1) == 0 && Read(1).hats[0] == -1; }));
     EXPECT_TRUE(told.starts_with("Pad 1: ") && told.ends_with(", its layout is not known")) << told;
@@ -114,7 +114,7 @@ TEST_F(PadsAtHand, OtherPadsTellWhatTheyHave) {
     EXPECT_FALSE(GetPad(9));
 }
 
-TEST_F(PadsAtHand, NoPressIsLostToWhoeverLooksSeldom) {
+TEST_F(PadsAtHand, InfrequentPollingLosesNoPresses) {
     VirtualPad gamepad(VirtualPad::Gamepad), joystick(VirtualPad::Joystick);
     ASSERT_TRUE(Until([] { return GetPad(1) && GetPad(2); }));
     const auto tapPad = [](VirtualPad& pad, int button) {
@@ -141,18 +141,18 @@ TEST_F(PadsAtHand, NoPressIsLostToWhoeverLooksSeldom) {
         look(1);
         device.tap();
         look(3);
-        device.tap();  // not held since then, but pressed again
+        device.tap();  // a second press, which must not look like one long press
         for (const int pumps : {3, 3, 1}) look(pumps);
         EXPECT_EQ(looks, "01010");
         device.tap();
         PumpMessages();
         PumpMessages();
-        EXPECT_FALSE(device.isDown()) << "until somebody recalls it";
+        EXPECT_FALSE(device.isDown()) << "the press is not reported until it is recalled";
         RecallPresses();
     }
 }
 
-TEST(Input, FindsTheGamesPixelInAScaledWindow) {
+TEST(Input, MousePositionIsInScreenPixelsInAScaledWindow) {
     VirtualScreen screen;
     ASSERT_TRUE(screen.Works());
     SetMainWindowTitle("input");
@@ -160,14 +160,14 @@ TEST(Input, FindsTheGamesPixelInAScaledWindow) {
     SetWindowScaleRate(2, -1);
     ASSERT_TRUE(StartWindow());
     const auto inside = [] { return GetMainWindow()->State().inside; };
-    // With its frame the window gets its place.
+    // The window's position is not final until it has a frame.
     ASSERT_TRUE(Until([&] { return GetMainWindow()->FrameWidths().top > 0 && IsMainWindowActive(); }));
     ASSERT_TRUE(Until([&] { return inside().Width() == 640; }));
     screen.Do("mousemove " + std::to_string(inside().left + 201) + " " + std::to_string(inside().top + 100) +
               " click 3 click 5 click 5 click 4");
     EXPECT_TRUE(Until([] { return GetMouseButtons() == 2; }));
     EXPECT_EQ(GetMousePosition(), (Point{100, 50}));
-    ASSERT_TRUE(Until([] { return TakeMouseWheelRotation(false) == 1; })) << "turning back counts from anew";
+    ASSERT_TRUE(Until([] { return TakeMouseWheelRotation(false) == 1; })) << "reversing restarts the count";
     EXPECT_EQ(TakeMouseWheelRotation(true), 1);
     EXPECT_EQ(TakeMouseWheelRotation(true), 0);
     ASSERT_TRUE(Until([] { return GetMouseButtons() == 0; }));
@@ -178,7 +178,7 @@ TEST(Input, FindsTheGamesPixelInAScaledWindow) {
     ASSERT_TRUE(Until([] { return GetMousePosition() == Point{110, 50}; }));
     const Point corner = GetMainWindowPosition();
     MoveMainWindow(corner.x - 40, corner.y - 20);
-    EXPECT_TRUE(Until([] { return GetMousePosition() == Point{130, 60}; })) << "the window moved, the mouse rests";
+    EXPECT_TRUE(Until([] { return GetMousePosition() == Point{130, 60}; })) << "the window moved, not the mouse";
 
     screen.Do("keydown Right");
     EXPECT_TRUE(Until([] { return IsKeyDown(Key::Right); }));
