@@ -1,4 +1,4 @@
-// Which pixels a draw touches, how often, and which texel each of them shows. Pictures are rows of text.
+// Tests which pixels a draw covers, how many times, and which texel each one gets. Images are written as rows of text.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -24,7 +24,7 @@ MemoryImage MakeCanvas(int width, int height) {
     return image;
 }
 
-// "." untouched, else how often; texels are letters.
+// Returns the image as text: "." for an untouched pixel, a digit for the number of draws, or a letter for a texel.
 Sketch Read(const MemoryImage& image) {
     Sketch rows;
     for (int y = 0; y < image.height; ++y) {
@@ -42,8 +42,8 @@ struct SoftwareGeometry : testing::Test {
     SoftwareGeometry() { SetPixelClip({0, 0, 1000, 1000}); }
 };
 
-// Shapes as the pixels that they are walked in.
-constexpr Ink Counting = {.blend = Blend::Add};  // blue counts the draws
+// Helpers that rasterise a shape and fill the resulting spans.
+constexpr Ink Counting = {.blend = Blend::Add};  // the blue channel counts the draws
 const auto Fill = [](MemoryImage& target) {
     return [&target](const Rect& area) { FillAreas(target, {{area}}, 1, Counting); };
 };
@@ -58,14 +58,14 @@ void Round(MemoryImage& target, const Curve& curve, bool fill, int thickness = 1
     fill ? WalkDisc(curve, seen, span) : WalkOutline(curve, seen, span, thickness);
 }
 
-TEST_F(SoftwareGeometry, ShapesTouchTheirPixels) {
+TEST_F(SoftwareGeometry, ShapesCoverTheExpectedPixels) {
     const struct {
         const char* name;
         std::function<void(MemoryImage&)> draw;
         Sketch expected;
         Rect clip = {0, 0, 1000, 1000};
     } cases[] = {
-        {"box cut by the clip rectangle",
+        {"box clipped by the clip rectangle",
          [](MemoryImage& t) {
              Fill(t)({-5, -5, 50, 50});
          },
@@ -86,7 +86,7 @@ TEST_F(SoftwareGeometry, ShapesTouchTheirPixels) {
              Line(t, {3, 3}, {0, 0});
          },
          {"....", ".1..", "..1.", "...1"}},
-        {"line through the left side",
+        {"line through the left edge",
          [](MemoryImage& t) {
              Line(t, {2, 0}, {-2, 0});
          },
@@ -96,7 +96,7 @@ TEST_F(SoftwareGeometry, ShapesTouchTheirPixels) {
              Line(t, {-2000000000, 1}, {2000000000, 1});
          },
          {"....", "1111"}},
-        {"line that leaves the last row",
+        {"line that exits through the bottom edge",
          [](MemoryImage& t) {
              Line(t, {0, 7}, {20, 12});
          },
@@ -108,7 +108,7 @@ TEST_F(SoftwareGeometry, ShapesTouchTheirPixels) {
              Triangle(t, {{{1, 1}, {5, 1}, {1, 5}}});
          },
          {".......", ".11111.", ".1111..", ".111...", ".11....", "......."}},
-        {"triangle with its middle corner on the right",
+        {"triangle with its middle vertex on the right",
          [](MemoryImage& t) {
              Triangle(t, {{{2, 1}, {6, 3}, {1, 5}}});
          },
@@ -118,12 +118,12 @@ TEST_F(SoftwareGeometry, ShapesTouchTheirPixels) {
              Triangle(t, {{{0, 0}, {0, 10}, {1, 5}}});
          },
          {"1..", "1..", "1..", "11.", "11.", "11.", "11.", "11.", "1..", "1..", "..."}},
-        {"triangle without area",
+        {"degenerate triangle",
          [](MemoryImage& t) {
              Triangle(t, {{{0, 0}, {1, 1}, {2, 2}}});
          },
          {"...", "...", "..."}},
-        {"triangle whose corners lie far outside",
+        {"triangle with vertices far outside",
          [](MemoryImage& t) {
              Triangle(t, {{{-20000, -20000}, {20000, -20000}, {2, 2}}});
          },
@@ -143,7 +143,7 @@ TEST_F(SoftwareGeometry, ShapesTouchTheirPixels) {
              Round(t, {3, 3, 3, 3}, false);
          },
          {"..111..", ".1...1.", "1.....1", "1.....1", "1.....1", ".1...1.", "..111.."}},
-        {"disc of radius 3, cut",
+        {"disc of radius 3, clipped",
          [](MemoryImage& t) {
              Round(t, {3, 3, 3, 3}, true);
          },
@@ -165,7 +165,7 @@ TEST_F(SoftwareGeometry, ShapesTouchTheirPixels) {
              Round(t, {2000000002, 1, 2000000000, 2000000000}, false);
          },
          {"..1..", "..1..", "..1.."}},
-        {"top of an oval larger than any screen",
+        {"top of an ellipse larger than any screen",
          [](MemoryImage& t) {
              Round(t, {0, 2000000001, 2000000000, 2000000000}, true);
          },
@@ -175,21 +175,21 @@ TEST_F(SoftwareGeometry, ShapesTouchTheirPixels) {
              Triangle(t, {{{-2000000000, -2000000000}, {2000000000, 0}, {0, 2000000000}}});
          },
          {"111", "111"}},
-        {"flat oval",
+        {"wide ellipse",
          [](MemoryImage& t) {
              Round(t, {10, 5, 10, 5}, false);
          },
          {"........11111........", "....1111.....1111....", "..11.............11..", ".11...............11.",
           "11.................11", "1...................1", "11.................11", ".11...............11.",
           "..11.............11..", "....1111.....1111....", "........11111........"}},
-        {"filled upright oval",
+        {"tall filled ellipse",
          [](MemoryImage& t) {
              Round(t, {5, 10, 5, 10}, true);
          },
          {"....111....", "...11111...", "..1111111..", "..1111111..", ".111111111.", ".111111111.", ".111111111.",
           ".111111111.", "11111111111", "11111111111", "11111111111", "11111111111", "11111111111", ".111111111.",
           ".111111111.", ".111111111.", ".111111111.", "..1111111..", "..1111111..", "...11111...", "....111...."}},
-        {"oval with equal radii",
+        {"ellipse with equal radii",
          [](MemoryImage& t) {
              Round(t, {1, 1, 1, 1}, true);
          },
@@ -219,38 +219,38 @@ TEST_F(SoftwareGeometry, ShapesTouchTheirPixels) {
              Round(t, {1, 1, 1, 1, true, true}, true);
          },
          {"11.", "11.", "..."}},
-        {"even disc of one column to each side",
+        {"even-sized disc, two columns wide",
          [](MemoryImage& t) {
              Round(t, {2, 2, 1, 2, true, true}, true);
          },
          {".11.", ".11.", ".11.", ".11.", "...."}},
-        {"even disc of one row to each side",
+        {"even-sized disc, two rows high",
          [](MemoryImage& t) {
              Round(t, {2, 1, 2, 1, true, true}, true);
          },
          {"1111.", "1111.", "....."}},
-        {"the same, larger than any screen",
+        {"the same, wider than any screen",
          [](MemoryImage& t) {
              Round(t, {2, 1, 2000000000, 1, true, true}, true);
          },
          {"11111", "11111", "....."}},
-        {"pixel of an even width",
+        {"radius 0 with an even width",
          [](MemoryImage& t) {
              Round(t, {1, 1, 0, 0, true, false}, true);
          },
          {"...", "...", "..."}},
-        {"left part of an even disc larger than any screen",
+        {"edge of an even-sized disc larger than any screen",
          [](MemoryImage& t) {
              Round(t, {-1999999998, 1, 2000000000, 2000000000, true, true}, true);
          },
          {"11..", "11..", "11.."}},
-        {"ring of two pixels",
+        {"ring two pixels thick",
          [](MemoryImage& t) {
              Round(t, {4, 4, 3, 3}, false, 2);
          },
          {"...111...", ".1111111.", ".11...11.", "11.....11", "11.....11", "11.....11", ".11...11.", ".1111111.",
           "...111..."}},
-        {"ring of three pixels, cut",
+        {"ring three pixels thick, clipped",
          [](MemoryImage& t) {
              Round(t, {4, 4, 3, 3}, false, 3);
          },
@@ -267,12 +267,12 @@ TEST_F(SoftwareGeometry, ShapesTouchTheirPixels) {
              Round(t, {2, 2, 1, 1}, false, 3);
          },
          {".111.", "11111", "11111", "11111", ".111."}},
-        {"oval ring without a hole",
+        {"elliptical ring without a hole",
          [](MemoryImage& t) {
              Round(t, {3, 1, 3, 1}, false, 3);
          },
          {".......", "......."}},
-        {"oval without width",
+        {"ellipse of zero width",
          [](MemoryImage& t) {
              Round(t, {1, 1, 0, 1}, true);
          },
@@ -289,14 +289,14 @@ TEST_F(SoftwareGeometry, ShapesTouchTheirPixels) {
 
 constexpr Ink Plain = {.opaque = true};
 
-// Texels are letters, row by row: "abc", "def".
+// Returns an image whose texels are consecutive letters, row by row: "abc", "def".
 MemoryImage MakeLetters(int width, int height) {
     MemoryImage image = MakeCanvas(width, height);
     for (int i = 0; i < width * height; ++i) *image.At(i % width, i / width) = uint8_t('a' + i);
     return image;
 }
 
-TEST_F(SoftwareGeometry, TexelsComeToTheirPixels) {
+TEST_F(SoftwareGeometry, TexelsMapToTheExpectedPixels) {
     constexpr float Quarter = 1.57079633f;
     const struct {
         const char* name;
@@ -311,25 +311,25 @@ TEST_F(SoftwareGeometry, TexelsComeToTheirPixels) {
              Blit(t, s, {-1, -1}, Plain);
          },
          {"ef..", "...."}},
-        {"3 texels on 7",
+        {"3 texels to 7 pixels",
          {3, 1},
          [](MemoryImage& t, const MemoryImage& s) {
              BlitScaled(t, s, {0, 0, 7, 1}, Plain);
          },
          {"aaabbcc"}},
-        {"3 texels on 10",
+        {"3 texels to 10 pixels",
          {3, 1},
          [](MemoryImage& t, const MemoryImage& s) {
              BlitScaled(t, s, {0, 0, 10, 1}, Plain);
          },
          {"aaaabbbccc"}},
-        {"8 texels on 4",
+        {"8 texels to 4 pixels",
          {8, 1},
          [](MemoryImage& t, const MemoryImage& s) {
              BlitScaled(t, s, {0, 0, 4, 1}, Plain);
          },
          {"aceg"}},
-        {"5 texels on 3",
+        {"5 texels to 3 pixels",
          {5, 1},
          [](MemoryImage& t, const MemoryImage& s) {
              BlitScaled(t, s, {0, 0, 3, 1}, Plain);
@@ -341,7 +341,7 @@ TEST_F(SoftwareGeometry, TexelsComeToTheirPixels) {
              BlitScaled(t, s, {3, 2, 0, 0}, Plain);
          },
          {"fed", "cba"}},
-        {"4 texels on 10, mirrored and cut",
+        {"4 texels to 10 pixels, mirrored and clipped",
          {4, 1},
          [](MemoryImage& t, const MemoryImage& s) {
              BlitScaled(t, s, {10, 0, 0, 1}, Plain);
@@ -366,31 +366,31 @@ TEST_F(SoftwareGeometry, TexelsComeToTheirPixels) {
              BlitTriangle(t, s, {{{2, 1, 0, 0}, {6, 3, 4, 0}, {1, 5, 0, 4}}}, Plain);
          },
          {".......", "..a....", "..abb..", "..ijcdd", "..qrk..", "......."}},
-        {"not turned",
+        {"not rotated",
          {5, 3},
          [](MemoryImage& t, const MemoryImage& s) {
              BlitRotated(t, s, {.centre = {2, 1}}, Plain);
          },
          {"abcde.", "fghij.", "klmno.", "......"}},
-        {"turned by a quarter",
+        {"rotated by 90 degrees",
          {3, 3},
          [](MemoryImage& t, const MemoryImage& s) {
              BlitRotated(t, s, {.centre = {2, 2}, .angle = Quarter}, Plain);
          },
          {".....", ".gda.", ".heb.", ".ifc.", "....."}},
-        {"mirrored by its scale",
+        {"mirrored by a negative scale",
          {4, 1},
          [](MemoryImage& t, const MemoryImage& s) {
              BlitRotated(t, s, {.centre = {2, 0}, .scaleX = -1}, Plain);
          },
          {".dcba."}},
-        {"mirrored by its flip",
+        {"mirrored by a flip",
          {4, 2},
          [](MemoryImage& t, const MemoryImage& s) {
              BlitRotated(t, s, {.centre = {2, 1}, .flip = {true, false}}, Plain);
          },
          {".dcba", ".hgfe", "....."}},
-        {"corners farther than any screen",
+        {"corners far outside any screen",
          {2, 2},
          [](MemoryImage& t, const MemoryImage& s) {
              BlitQuad(t, s,
@@ -401,7 +401,7 @@ TEST_F(SoftwareGeometry, TexelsComeToTheirPixels) {
                       Plain);
          },
          {"dddd", "dddd"}},
-        {"turned by no number",
+        {"rotated by NaN",
          {2, 2},
          [](MemoryImage& t, const MemoryImage& s) {
              BlitRotated(t, s, {.centre = {1, 1}, .angle = NAN}, Plain);
@@ -413,7 +413,7 @@ TEST_F(SoftwareGeometry, TexelsComeToTheirPixels) {
              BlitRotated(t, s, {.centre = {2000000000, 1}, .scaleX = 1e-30f, .scaleY = 1e30f}, Plain);
          },
          {"..", ".."}},
-        {"turned under a giant scale",
+        {"rotated draw with a huge scale",
          {2, 2},
          [](MemoryImage& t, const MemoryImage& s) {
              BlitRotated(t, s, {.centre = {2, 1}, .scaleX = 20000, .scaleY = 20000}, Plain);
@@ -429,7 +429,7 @@ TEST_F(SoftwareGeometry, TexelsComeToTheirPixels) {
     }
 }
 
-// A wipe image that is smaller than the picture hides what lies outside it; it is never read there.
+// If the wipe image is smaller than the source, the rest of the source is hidden. The wipe is never read out of bounds.
 TEST_F(SoftwareGeometry, SmallWipesHideTheRest) {
     const MemoryImage source = MakeLetters(4, 3);
     MemoryImage wipe;
@@ -453,20 +453,20 @@ TEST_F(SoftwareGeometry, SmallWipesHideTheRest) {
     for (const auto& c : cases) {
         MemoryImage target = MakeCanvas(4, 3);
         c.draw(target);
-        for (int i = 0; i < 12; ++i)  // full strength stops one step short
+        for (int i = 0; i < 12; ++i)  // at full wipe opacity, values come out 1 too low
             if (uint8_t& blue = *target.At(i % 4, i / 4)) ++blue;
         EXPECT_EQ(Read(target), c.expected);
     }
 }
 
-// Within one image a draw sees the pixels that it has already changed.
+// A draw within one image reads the pixels that it has already written.
 TEST_F(SoftwareGeometry, ImagesCanBeDrawnIntoThemselves) {
     MemoryImage image = MakeLetters(6, 1);
     Blit(image, PartOf(image, {0, 0, 5, 1}), {1, 0}, Plain);
     EXPECT_EQ(Read(image), Sketch{"aaaaaa"});
 }
 
-TEST_F(SoftwareGeometry, TargetsWithPaletteOrAlphaStayAsTheyAre) {
+TEST_F(SoftwareGeometry, TargetsWithAPaletteOrAlphaAreUnchanged) {
     const MemoryImage source = MakeLetters(4, 4);
     for (const bool palette : {false, true}) {
         MemoryImage target;

@@ -23,11 +23,11 @@ TEST(MemoryImage, ViewsShareTheirPixels) {
     EXPECT_EQ(part.pixels, image.At(3, 2));
     EXPECT_FALSE(PartOf(image, {1, 0, 11, 4}).data);
     image = {};
-    FillPixels(part, {-5, -5, 50, 50}, 7);  // the pixels live as long as the last view
+    FillPixels(part, {-5, -5, 50, 50}, 7);  // the last view keeps the pixels alive
     EXPECT_EQ(*part.At(6, 1), 7);
 }
 
-TEST(MemoryImage, RefusesWhatCannotBe) {
+TEST(MemoryImage, RejectsInvalidSizes) {
     MemoryImage image;
     EXPECT_FALSE(SetupPixels(image, -1, 4, PixelKind::XRGB32, false));
     EXPECT_FALSE(SetupPixels(image, INT_MAX, 1, PixelKind::XRGB32, false));
@@ -36,7 +36,7 @@ TEST(MemoryImage, RefusesWhatCannotBe) {
     FillPixels(image, {0, 0, 4, 4}, 7);
 }
 
-TEST(MemoryImage, TakesPixelsOfAnyFormat) {
+TEST(MemoryImage, ConvertsPixelsToItsOwnFormat) {
     Image picture = MakeImage(3, 2, RGB24);
     FillImage(picture, {10, 20, 30});
     const struct {
@@ -62,12 +62,12 @@ TEST(MemoryImage, TakesPixelsOfAnyFormat) {
     }
 }
 
-TEST(MemoryImage, LiesOverPixelsThatTheCallerKeeps) {
-    std::vector<uint32_t> frame(8 * 5, 7);  // rows of 5 pixels, 8 apart
+TEST(MemoryImage, WrapsPixelsOwnedByTheCaller) {
+    std::vector<uint32_t> frame(8 * 5, 7);  // rows of 5 pixels with a stride of 8
     auto* pixels = reinterpret_cast<uint8_t*>(frame.data());
     MemoryImage image;
     EXPECT_FALSE(SetupPixels(image, 9, 5, PixelKind::XRGB32, false, pixels, 32)) << "rows overlap";
-    EXPECT_FALSE(SetupPixels(image, 5, 5, PixelKind::XRGB32, false, pixels, 30)) << "rows begin between two pixels";
+    EXPECT_FALSE(SetupPixels(image, 5, 5, PixelKind::XRGB32, false, pixels, 30)) << "rows are misaligned";
     ASSERT_TRUE(SetupPixels(image, 5, 5, PixelKind::XRGB32, false, pixels, 32));
     SetPixelClip(image.Bounds());
     FillAreas(image, {{{-3, 1, 99, 99}}}, 0x123456);
@@ -75,7 +75,7 @@ TEST(MemoryImage, LiesOverPixelsThatTheCallerKeeps) {
     for (int i = 0; i < 40; ++i) EXPECT_EQ(frame[size_t(i)], i >= 8 && i % 8 < 5 ? 0x123456u : 7u) << i;
 }
 
-TEST(MemoryImage, TakesTransparentPartsWithACopy) {
+TEST(MemoryImage, TransferAppliesAColourKeyOrAnAlphaImage) {
     Image picture = MakeImage(3, 1, XRGB32), alpha = MakeImage(3, 1, XRGB32);
     for (int i = 0; i < 3; ++i)
         picture.Row<uint32_t>(0)[i] = i == 1 ? 0xFF00FF : 0x102030, alpha.Row<uint32_t>(0)[i] = uint32_t(i * 100) << 16;
@@ -93,7 +93,7 @@ TEST(MemoryImage, TakesTransparentPartsWithACopy) {
         EXPECT_EQ(alphas(), (std::array<uint8_t, 3>{255, 0, 255}));
         ASSERT_TRUE(Transfer(picture, picture.Bounds(), image, {}, {.alpha = &alpha}));
         EXPECT_EQ(alphas(), (std::array<uint8_t, 3>{0, 100, 200}));
-        // Without alpha the colour itself is left out of draws.
+        // A target without alpha gets a colour key instead.
         ASSERT_TRUE(SetupPixels(plain, 3, 1, kind, false));
         ASSERT_TRUE(Transfer(picture, picture.Bounds(), plain, {}, {.keyed = true}));
         EXPECT_TRUE(plain.data->hasKeyColor);
@@ -111,7 +111,7 @@ TEST(MemoryImage, CopiesBetweenFormats) {
     EXPECT_EQ(At(large, 2, 3), 0);
 }
 
-TEST(MemoryImage, CopiesTheIndexesOfPalettes) {
+TEST(MemoryImage, CopiesPaletteIndices) {
     MemoryImage from, to;
     ASSERT_TRUE(SetupPixels(from, 2, 1, PixelKind::XRGB32, false, true));
     ASSERT_TRUE(SetupPixels(to, 2, 1, PixelKind::XRGB32, false, true));

@@ -1,4 +1,4 @@
-// Every rule for one pixel, through every kind of draw and every version of the loops.
+// Tests the per-pixel blending rules with every kind of draw and every instruction set.
 #include <gtest/gtest.h>
 
 #include <array>
@@ -38,7 +38,7 @@ uint32_t PixelAt(const MemoryImage& image, int x, int y) {
 
 std::string Hex(uint32_t pixel) { return FormatText("%08X", pixel); }
 
-// Draws the source over the target, pixel on pixel.
+// Draws the source over the target so that the first row of texels maps one-to-one to pixels.
 void DrawOver(Draw draw, MemoryImage& target, const MemoryImage& source, Ink ink, const MemoryImage* wipe) {
     const int width = source.width, height = source.height;
     switch (draw) {
@@ -55,7 +55,7 @@ void DrawOver(Draw draw, MemoryImage& target, const MemoryImage& source, Ink ink
 struct SoftwarePixels : testing::Test {
     SoftwarePixels() {
         SetPixelClip({0, 0, 1000, 1000});
-        BuildBorderTable(128, 255);  // the wipe image's value is the strength
+        BuildBorderTable(128, 255);  // uses the wipe image's values as opacities
     }
     ~SoftwarePixels() override { LimitPixelInstructions(2); }
 };
@@ -71,8 +71,8 @@ struct Case {
     const char* rule;
     int bits, mode;
     Kind kind;
-    int strength;  // of the wipe image; -1: none
-    int alpha;     // of 16-bit texels; those of 32 bits carry it
+    int strength;  // value of the wipe image; -1 means no wipe image
+    int alpha;     // for 16-bit texels; 32-bit texels have their alpha in `source`
     bool trans;
     int parameter;
     uint32_t bright, source, old, expected;
@@ -81,7 +81,7 @@ struct Case {
 
 constexpr uint32_t White = 0xFFFFFF;
 const Case Cases[] = {
-    {"weight stops short", 32, 0, Color, 255, 0, false, 77, White, 0x0000FF, 0, 0x0000FE},
+    {"a weight of 255 is not fully opaque", 32, 0, Color, 255, 0, false, 77, White, 0x0000FF, 0, 0x0000FE},
     {"two weights", 32, 0, Alpha, 255, 0, true, 77, White, 0xFE0000FF, 0, 0x0000FC},
     {"mixing keeps byte 3", 32, 1, Color, -1, 0, false, 128, White, 0xFFFFFFFF, 0xAB000000, 0xAB7F7F7F},
     {"opaque alpha", 32, 1, Alpha, -1, 0, true, 254, White, 0xFF0000FF, 0, 0xFD},
@@ -89,29 +89,29 @@ const Case Cases[] = {
     {"three weights", 32, 1, Alpha, 255, 0, false, 254, White, 0xFE0000FF, 0x00FF00, 0x0004FA},
     {"16 bits round toward zero", 16, 1, Color, -1, 0, false, 9, White, 0x0000, 0xFFFF, 0xF7BE},
     {"16 bits with a weight round down", 16, 1, Color, 1, 0, false, 1, White, 0x0000, 0x8410, 0x7BEF},
-    {"brightness of 5 bits", 16, 1, Color, -1, 0, false, 254, 0x80FFFF, 0xF800, 0, 0x7000},
+    {"tint on a 5-bit channel", 16, 1, Color, -1, 0, false, 254, 0x80FFFF, 0xF800, 0, 0x7000},
     {"add carries", 16, 2, Color, -1, 0, false, 255, White, 0x0400, 0x0400, 0x0FC0},
     {"add into byte 3", 32, 2, Color, -1, 0, false, 255, White, 0x808080, 0x808080, 0x01FFFFFF},
     {"add by three factors", 32, 2, Alpha, 255, 0, false, 255, White, 0xFFFFFFFF, 0, 0xFCFCFC},
-    {"16 bits add alpha before brightness", 16, 2, Alpha, -1, 128, false, 255, 0xC8FFFF, 0xF800, 0, 0x5800},
+    {"16-bit add applies alpha before tint", 16, 2, Alpha, -1, 128, false, 255, 0xC8FFFF, 0xF800, 0, 0x5800},
     {"subtract a colour from itself", 32, 3, Color, -1, 0, false, 255, White, 0x123456, 0xFF123456, 0x010100},
-    {"subtract nothing of a palette", 16, 3, Index, -1, 0, false, 0, White, 0xFFFF, 0x1234, 0x1A14},
-    {"subtract nothing of a palette", 32, 3, Index, -1, 0, false, 0, White, 0xFFFFFF, 0xAA123456, 0x133556},
+    {"subtract a palette image at zero opacity", 16, 3, Index, -1, 0, false, 0, White, 0xFFFF, 0x1234, 0x1A14},
+    {"subtract a palette image at zero opacity", 32, 3, Index, -1, 0, false, 0, White, 0xFFFFFF, 0xAA123456, 0x133556},
     {"multiply", 16, 4, Color, 255, 0, false, 77, White, 0xFFFF, 0xFFFF, 0xEFBD},
-    {"invert, then brightness", 32, 10, Color, -1, 0, false, 255, 0x808080, 0, 0, 0x7F7F7F},
-    {"brightness, then invert", 32, 10, Flat, -1, 0, false, 255, 0x808080, 0, 0, 0xFEFEFE, {Box}},
-    {"multiply by strength", 16, 11, Color, -1, 0, false, 200, White, 0x1234, 0xFFFF, 0x4376},
-    {"multiply by strength and alpha", 16, 11, Alpha, -1, 255, false, 200, White, 0x1234, 0xFFFF, 0x3B55},
+    {"invert, then tint", 32, 10, Color, -1, 0, false, 255, 0x808080, 0, 0, 0x7F7F7F},
+    {"tint, then invert", 32, 10, Flat, -1, 0, false, 255, 0x808080, 0, 0, 0xFEFEFE, {Box}},
+    {"multiply with opacity", 16, 11, Color, -1, 0, false, 200, White, 0x1234, 0xFFFF, 0x4376},
+    {"multiply with opacity and alpha", 16, 11, Alpha, -1, 255, false, 200, White, 0x1234, 0xFFFF, 0x3B55},
     {"exact green", 16, 11, Alpha, -1, 255, false, 255, White, 0x03E0, 0x0420, 0x0200},
-    {"green with brightness", 16, 11, Alpha, -1, 255, false, 255, 0xFFFFFE, 0x03E0, 0x0420, 0x01E0},
+    {"green with a tint", 16, 11, Alpha, -1, 255, false, 255, 0xFFFFFE, 0x03E0, 0x0420, 0x01E0},
     {"a plain blit ignores alpha", 32, 0, Alpha, -1, 0, false, 77, White, White, 0x11000000, White, {Plain}},
     {"others don't", 32, 0, Alpha, -1, 0, false, 77, White, White, 0x11000000, 0x11000000, {Scaled, Rotated, Triangle}},
-    {"alpha 0 leaves the target alone", 32, 4, Alpha, -1, 0, true, 77, White, White, 0x11223344, 0x11223344},
-    {"so does a wipe image of 0", 32, 4, Color, 0, 0, true, 77, White, 0, 0x11223344, 0x11223344},
-    {"brightness of shapes", 32, 0, Flat, -1, 0, false, 77, 0xFFFFFE, 0xFFFFFFFF, 0, 0xFFFEFEFD, {Box}},
+    {"alpha 0 leaves the target unchanged", 32, 4, Alpha, -1, 0, true, 77, White, White, 0x11223344, 0x11223344},
+    {"wipe value 0 leaves the target unchanged", 32, 4, Color, 0, 0, true, 77, White, 0, 0x11223344, 0x11223344},
+    {"tinted shape", 32, 0, Flat, -1, 0, false, 77, 0xFFFFFE, 0xFFFFFFFF, 0, 0xFFFEFEFD, {Box}},
 };
 
-TEST_F(SoftwarePixels, FollowTheirRules) {
+TEST_F(SoftwarePixels, MatchKnownValues) {
     constexpr int Width = 37, Height = 2;
     for (int version = 0; version <= 2; ++version)
         for (const Case& c : Cases)
@@ -136,12 +136,12 @@ TEST_F(SoftwarePixels, FollowTheirRules) {
             }
 }
 
-// ---- all combinations against the plain rule ----
+// ---- Comparison with a reference implementation ----
 
 struct Texel {
     uint32_t color;
-    int alpha = -1;     // -1: the source has none
-    int strength = -1;  // -1: no wipe image
+    int alpha = -1;     // -1 if the source has no alpha
+    int strength = -1;  // -1 if there is no wipe image
     bool key = false;
 };
 
@@ -165,7 +165,7 @@ uint32_t ExpectedPixel(const Setting& s, Texel texel, uint32_t old) {
     const bool alone = texel.alpha < 0 && texel.strength < 0;
     if (mode == 0 && alone && !bright) return wide ? texel.color : texel.color & 0xFFFF;
 
-    // Weights are factors over 256 each.
+    // Each factor of the weight is in 256ths.
     uint64_t weight = 1;
     int shift = 0;
     const auto factor = [&](int value) {
@@ -232,8 +232,8 @@ uint32_t ExpectedPixel(const Setting& s, Texel texel, uint32_t old) {
     return wide ? sum : sum & 0xFFFF;
 }
 
-// Only a plain blit takes an image without a transparent colour as it stands.
-TEST_F(SoftwarePixels, BlendByTheirAlphaWithoutATransparentColour) {
+// If the source has no colour key, only a plain blit ignores its alpha.
+TEST_F(SoftwarePixels, AreBlendedByAlphaEvenWithoutAColourKey) {
     MemoryImage source = MakeImage(2, 2, 32, Alpha);
     FillPixels(source, source.Bounds(), 0x80FFFFFF);
     source.data->hasKeyColor = false;
@@ -257,7 +257,7 @@ TEST_F(SoftwarePixels, BlendByTheirAlphaWithoutATransparentColour) {
     }
 }
 
-TEST_F(SoftwarePixels, AreTheSameInEveryCombination) {
+TEST_F(SoftwarePixels, MatchTheReferenceInRandomCombinations) {
     constexpr int Width = 53, Height = 2;
     std::mt19937 random(1);
     const auto pick = [&](auto... values) { return std::array{values...}[random() % sizeof...(values)]; };
@@ -284,7 +284,7 @@ TEST_F(SoftwarePixels, AreTheSameInEveryCombination) {
         int alpha = 255;
         for (int x = 0; x < Width; ++x) {
             if (random() % 8 == 0)
-                alpha = pick(0, 0, 255, 255, int(random() % 256));  // runs of one alpha, as sprites have
+                alpha = pick(0, 0, 255, 255, int(random() % 256));  // runs of equal alpha, as in sprites
             uint32_t stored = random();
             if (s.kind == Alpha)
                 stored = s.bits == 32 ? (stored & White) | uint32_t(alpha) << 24
@@ -312,7 +312,7 @@ TEST_F(SoftwarePixels, AreTheSameInEveryCombination) {
     }
 }
 
-TEST_F(SoftwarePixels, OfATileAreCopiedToTheirPlaces) {
+TEST_F(SoftwarePixels, AreCopiedFromATileToTheRightPositions) {
     constexpr int Side = 16, Border = 3;
     for (int version = 0; version <= 2; ++version) {
         LimitPixelInstructions(version);
