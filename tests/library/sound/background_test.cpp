@@ -1,4 +1,4 @@
-// Sounds that load in the background are those that load at once.
+// Tests that loading sounds in the background gives the same results as loading them synchronously.
 #include "library/core/background.h"
 
 #include "library/sound/memory_sound.h"
@@ -9,7 +9,7 @@
 
 using namespace library;
 
-TEST(SoundsInBackground, AreThoseThatLoadAtOnce) {
+TEST(SoundsInBackground, MatchSoundsLoadedSynchronously) {
     const support::TemporaryFolder folder;
     const std::string second = support::MakeWave(8000, 1, std::vector<int16_t>(8000, 1000));
     support::WriteText(folder / "a.wav", second);
@@ -37,7 +37,7 @@ TEST(SoundsInBackground, AreThoseThatLoadAtOnce) {
         soft = *LoadMemorySound(folder / "a.wav");
     }
     EXPECT_EQ(CountLoads(), int(later.size()) + 1);
-    HoldSounds(true);  // the window may lose the focus meanwhile
+    HoldSounds(true);  // the window may lose focus during the load
     HoldSounds(false);
     DeleteAllSounds();
     for (size_t i = 0; i < now.size(); ++i) {

@@ -34,7 +34,7 @@ std::string Riff(const std::string& chunks, const std::string& name = "RIFF") {
 }
 std::string Float(float value) { return Number(std::bit_cast<uint32_t>(value), 4); }
 
-TEST(Wave, ReadsEveryForm) {
+TEST(Wave, ReadsEveryVariant) {
     using namespace std::string_literals;
     const struct {
         const char* form;
@@ -48,15 +48,15 @@ TEST(Wave, ReadsEveryForm) {
         {"floats",
          Riff(Format(3, 1, 8000, 4, 32) + Chunk("data", Float(1.5f) + Float(-1.5f) + Float(0.5f))),
          {32767, -32768, 16384}},
-        {"chunks before and odd sizes",
+        {"extra chunks with odd sizes",
          Riff(Chunk("LIST", "odd") + Format(1, 1, 8000, 2, 16) + Chunk("note", "x") + Chunk("data", "\x01\x00"s)),
          {1}},
-        {"64-bit form",
+        {"RF64",
          Riff(Chunk("ds64", Number(99, 8) + Number(4, 8) + Number(0, 12)) + Format(1, 1, 8000, 2, 16) + "data" +
                   Number(0xFFFFFFFF, 4) + "\x01\x00\x02\x00"s + Chunk("junk", "junk"),
               "RF64"),
          {1, 2}},
-        {"shorter than it says",
+        {"shorter than declared",
          Riff(Format(1, 1, 8000, 2, 16) + "data" + Number(1000, 4) + "\x01\x00\x02\x00\x03"s),
          {1, 2}},
     };
@@ -73,7 +73,7 @@ TEST(Wave, ReadsEveryForm) {
     }
 }
 
-TEST(Wave, RefusesNumbersThatMeanNothing) {
+TEST(Wave, RejectsInvalidFormats) {
     for (const auto& format : {Format(1, 0, 8000, 2, 16), Format(1, 1, 0, 2, 16), Format(1, 1, 8000, 0, 16),
                                Format(1, 2, 8000, 3, 16), Chunk("fmt ", "short"), std::string()}) {
         const std::string file = Riff(format + Chunk("data", "content"));
@@ -82,7 +82,7 @@ TEST(Wave, RefusesNumbersThatMeanNothing) {
     }
 }
 
-TEST(Wave, NamesItsLoop) {
+TEST(Wave, ReadsLoopPoints) {
     const std::vector<int16_t> samples(100);
     const std::string loop =
         Chunk("smpl", std::string(44, '\0') + Number(20, 4) + Number(70, 4) + std::string(8, '\0'));
@@ -97,7 +97,7 @@ TEST(Wave, NamesItsLoop) {
     }
 }
 
-TEST(Ogg, DecodesAndNamesItsLoop) {
+TEST(Ogg, DecodesAndReadsLoopPoints) {
     const auto music = support::MakeMusic(48000, 2, 1);
     const struct {
         const char* ending;
@@ -111,7 +111,8 @@ TEST(Ogg, DecodesAndNamesItsLoop) {
         {".ogg", "-c:a libvorbis -metadata LOOPLENGTH=0", -1, -1},
         {".opus", "-c:a libopus -b:a 192k", -1, -1},
         {".opus", "-c:a libopus -b:a 192k -metadata LOOPSTART=1000 -metadata LOOPLENGTH=500", 1000, 1500},
-        {".flac", "-metadata LOOPSTART=1000 -metadata NOTE=" + std::string(44, '-'), 1000, 48000},  // 49 is "1"
+        // The length of the NOTE tag, 49, is an ASCII "1" and directly follows the loop start.
+        {".flac", "-metadata LOOPSTART=1000 -metadata NOTE=" + std::string(44, '-'), 1000, 48000},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.options);
@@ -131,9 +132,9 @@ TEST(Ogg, DecodesAndNamesItsLoop) {
     }
 }
 
-// The same file, but its first samples stand on the page where the headers end.
+// Returns a copy of an Ogg file in which the first samples are on the same page as the end of the headers.
 std::string JoinHeadersAndSound(const std::string& file) {
-    constexpr size_t Place = 6, Number = 18, Parts = 26, Head = 27;  // in a page
+    constexpr size_t Place = 6, Number = 18, Parts = 26, Head = 27;  // offsets within a page
     const size_t headers = file.rfind("OggS", file.find("\x05vorbis")), sound = file.find("OggS", headers + 4);
     const size_t after = file.find("OggS", sound + 4);
     const size_t headerParts = uint8_t(file[headers + Parts]), soundParts = uint8_t(file[sound + Parts]);
@@ -149,7 +150,7 @@ std::string JoinHeadersAndSound(const std::string& file) {
     return joined;
 }
 
-TEST(Ogg, BeginsWithItsFirstSample) {
+TEST(Ogg, KeepsSamplesThatShareAPageWithTheHeaders) {
     const std::string file = support::EncodeSound(48000, 2, support::MakeMusic(48000, 2, 3), ".ogg",
                                                   "-c:a libvorbis -metadata LOOPSTART=1000");
     std::vector<int16_t> samples[2];
@@ -165,7 +166,7 @@ TEST(Ogg, BeginsWithItsFirstSample) {
     for (size_t i = 0; i < samples[0].size(); ++i) ASSERT_NEAR(samples[1][i], samples[0][i], 1) << i;
 }
 
-TEST(Ogg, EndsWhereItsFormChanges) {
+TEST(Ogg, EndsWhereTheChannelCountChanges) {
     for (const char* options : {"-c:a libvorbis", "-c:a libopus"}) {
         SCOPED_TRACE(options);
         const std::string file = support::EncodeSound(48000, 2, support::MakeMusic(48000, 2, 0.5), ".ogg", options) +
@@ -179,12 +180,12 @@ TEST(Ogg, EndsWhereItsFormChanges) {
     }
 }
 
-// A tone from one speaker after the other, as loud as can be: each is heard on its side.
-TEST(SoundReader, HearsEverySpeakerOnItsSide) {
+// Plays a full-scale tone on each channel in turn.
+TEST(SoundReader, DownmixesEachChannelToTheCorrectSide) {
     enum Side : uint8_t { None, Left, Right, Both };
     const struct {
         const char* name;
-        std::vector<Side> sides;  // in the order of a WAVE file
+        std::vector<Side> sides;  // in WAVE channel order
     } layouts[] = {
         {"3.0", {Left, Right, Both}},
         {"quad", {Left, Right, Left, Right}},
@@ -233,7 +234,7 @@ TEST(SoundReader, HearsEverySpeakerOnItsSide) {
     }
 }
 
-TEST(SoundReader, MixesWithoutCutting) {
+TEST(SoundReader, DownmixesWithoutClipping) {
     const std::vector<int16_t> loudest(6 * 100, -32768);
     const std::string file = support::MakeWave(48000, 6, loudest);
     const auto stream = OpenMemoryStream(support::Bytes(file));
@@ -242,8 +243,8 @@ TEST(SoundReader, MixesWithoutCutting) {
     EXPECT_EQ(ReadAll(*reader), std::vector<int16_t>(2 * 100, -32768));
 }
 
-// Its first code book has more short words than there can be: the header is read, but no sample.
-TEST(Ogg, IsSilentWithBrokenCodeBooks) {
+// The first codebook has too many short codewords, so the file opens but no samples can be decoded.
+TEST(Ogg, IsSilentWithCorruptCodebooks) {
     std::string file = support::EncodeSound(48000, 2, support::MakeMusic(48000, 2, 1), ".ogg", "-c:a libvorbis");
     const size_t setup = file.find("\x05vorbis");
     ASSERT_NE(setup, file.npos);

@@ -31,12 +31,12 @@ protected:
         EXPECT_EQ(ReadMemorySound(sound, 0, samples), GetMemorySoundLength(sound));
         return samples;
     }
-    // How far the middle half is from a tone of that pitch, whatever its beginning, as part of the tone.
+    // Returns how much the middle half of the samples deviates from a tone of `hz` in any phase, as relative RMS error.
     static double Difference(std::span<const float> samples, int channels, double hz) {
         const size_t count = samples.size() / size_t(channels), first = count / 4;
         double sine = 0, cosine = 0, all = 0;
         for (size_t i = first; i < first + count / 2; ++i) {
-            // A window, so that a tone that is no whole number of waves doesn't count as others.
+            // The Hann window reduces spectral leakage from a tone that doesn't have a whole number of cycles.
             const double place = double(i - first) / (double(count) / 2),
                          angle = 2 * std::numbers::pi * hz * double(i) / Rate;
             const double window = 0.5 - 0.5 * std::cos(2 * std::numbers::pi * place);
@@ -49,7 +49,7 @@ protected:
     }
 };
 
-TEST_F(MemorySounds, ConvertBetweenTheirTypes) {
+TEST_F(MemorySounds, ConvertBetweenSampleTypes) {
     const struct {
         SampleType type;
         std::vector<float> written, read;
@@ -80,7 +80,7 @@ TEST_F(MemorySounds, ConvertBetweenTheirTypes) {
     EXPECT_FALSE(CopyMemorySound(sound, other));
 }
 
-// The pitch moves with the length, and a tone that the shorter sound can't hold doesn't come back as another.
+// The pitch changes with the length, and a tone that is too high for the shorter sound doesn't alias.
 TEST_F(MemorySounds, AreResampled) {
     for (const int channels : {1, 2})
         for (const int64_t frames : {36000, 72000, 50021}) {
@@ -99,10 +99,10 @@ TEST_F(MemorySounds, AreResampled) {
     for (size_t i = 1000; i < samples.size() - 1000; ++i) ASSERT_LT(std::abs(samples[i]), 0.001f);
 
     EXPECT_FALSE(ResampleMemorySound(half, half));
-    EXPECT_FALSE(ResampleMemorySound(half, *MakeMemorySound({Rate, 1}, 100)));  // of another type
+    EXPECT_FALSE(ResampleMemorySound(half, *MakeMemorySound({Rate, 1}, 100)));  // different sample type
 }
 
-TEST_F(MemorySounds, AreStretched) {
+TEST_F(MemorySounds, AreTimeStretchedAtTheSamePitch) {
     for (const SampleType type : {SampleType::Bits8, SampleType::Bits16, SampleType::Floats})
         for (const int64_t frames : {24000, 36000, 72000, 96000}) {
             SCOPED_TRACE(testing::Message() << int(type) << " " << frames);
@@ -113,8 +113,8 @@ TEST_F(MemorySounds, AreStretched) {
         }
 }
 
-// An octave higher and half as long again, and its loop is where it was in the music.
-TEST_F(MemorySounds, PlayInAnotherPitchAndLength) {
+// An octave higher and 1.5 times as long. The loop points are scaled to match.
+TEST_F(MemorySounds, CanBeLoadedWithADifferentPitchAndLength) {
     std::vector<int16_t> tone(Rate);
     for (size_t i = 0; i < tone.size(); ++i)
         tone[i] = int16_t(10000 * std::sin(double(i) * 2 * std::numbers::pi / 120));

@@ -24,14 +24,14 @@ std::string Track(const std::string& events) {
     return "MTrk"s + char(0) + char(0) + char(events.size() >> 8) + char(events.size()) + events;
 }
 
-// A quarter note has 96 ticks. The first track changes the tempo after two quarters, from 0.5 s to 1 s each; the second
-// plays a note for each quarter by running status.
+// A quarter note has 96 ticks. The first track slows the tempo after two quarter notes, from 0.5 s to 1 s each. The
+// second track plays three notes, using running status.
 const std::string tune = "MThd\0\0\0\6\0\1\0\2\0\x60"s + Track("\x81\x40\xFF\x51\x03\x0F\x42\x40\x00\xFF\x2F\x00"s) +
                          Track(
                              "\x00\xC0\x05\x00\x90\x3C\x64\x60\x3C\x00\x00\x40\x64\x60\x40\x00\x60\x43\x64\x60\x43\x00"
                              "\x00\xFF\x2F\x00"s);
 
-TEST(MidiFile, GivesItsMessagesInTime) {
+TEST(MidiFile, ReturnsMessagesWithTheirTimes) {
     support::KeepGoodFile(support::Bytes(tune));
     const auto read = ReadMidiFile(support::Bytes(tune));
     ASSERT_TRUE(read);
@@ -51,7 +51,7 @@ TEST(MidiFile, GivesItsMessagesInTime) {
     EXPECT_NEAR(read->seconds, 3, 1e-9);
 }
 
-TEST(MidiFile, SurvivesDamage) {
+TEST(MidiFile, RejectsOtherFormatsButAcceptsTruncatedFiles) {
     EXPECT_FALSE(ReadMidiFile({}));
     EXPECT_FALSE(ReadMidiFile(support::Bytes("RIFF and nothing else, for long")));
     for (size_t size = 14; size < tune.size(); ++size) EXPECT_TRUE(ReadMidiFile(support::Bytes(tune).first(size)));
@@ -65,8 +65,8 @@ std::unique_ptr<SongDecoder> Open(const std::string& file) {
     return song;
 }
 
-// Notes on all channels at once go far beyond full scale.
-TEST(Song, IsNotCutAtFullScale) {
+// Simultaneous notes on all channels go far beyond full scale.
+TEST(Song, IsNotClippedAtFullScale) {
     std::string events;
     for (int channel = 0; channel < 16; ++channel)
         for (const char* note : {"\x24\x7F", "\x30\x7F", "\x3C\x7F"}) events += "\0"s + char(0x90 | channel) + note;
@@ -93,7 +93,7 @@ TEST(Song, IsNotCutAtFullScale) {
     EndSharedSynth();
 }
 
-// How often a second the sound passes zero upwards.
+// Returns the number of upward zero crossings per second in the next `frames` frames.
 double Pitch(SongDecoder& song, size_t frames) {
     std::vector<int16_t> samples(frames * 2);
     song.Read(samples);
@@ -102,8 +102,8 @@ double Pitch(SongDecoder& song, size_t frames) {
     return double(passes) * song.rate / double(frames);
 }
 
-// An ocarina holds one note.
-TEST(Song, ChangesItsKeyButNotByItsTempo) {
+// The song is a single sustained ocarina note.
+TEST(Song, PitchFollowsTheKeyButNotTheTempo) {
     const auto song = Open("MThd\0\0\0\6\0\0\0\1\0\x60"s + Track("\x00\xC0\x4F\x00\x90\x45\x64\xBD\x00\xFF\x2F\x00"s));
     Pitch(*song, 9600);
     EXPECT_NEAR(Pitch(*song, 24000), 440, 12);
@@ -140,7 +140,7 @@ protected:
     }
 };
 
-TEST_F(Songs, ChangeTheirTempoWhileTheyPlay) {
+TEST_F(Songs, CanChangeTempoDuringPlayback) {
     const int song = *LoadSound(support::Bytes(tune));
     const SoundState state = *GetSoundState(song);
     EXPECT_TRUE(state.isSong);
@@ -154,9 +154,9 @@ TEST_F(Songs, ChangeTheirTempoWhileTheyPlay) {
         EXPECT_GE(start, 2000);
     }
     EXPECT_TRUE(Reaches(song, [](int64_t ms) { return ms > 2500; }));
-    EXPECT_TRUE(Reaches(song, [](int64_t ms) { return ms < 1000; }));  // from the beginning again
+    EXPECT_TRUE(Reaches(song, [](int64_t ms) { return ms < 1000; }));  // it has looped
 
-    // What is decoded ahead is heard within 50 ms, the rest of which the output takes.
+    // At most 31 ms are decoded ahead, so that a change is audible within 50 ms, including the output's latency.
     const auto stream = LookupHandle<Sound>(song)->voices[0].GetVoice()->stream;
     EXPECT_LE(stream->ring.Written() - stream->ring.Taken(), 2u * 48000 * 31 / 1000);
 
@@ -167,11 +167,11 @@ TEST_F(Songs, ChangeTheirTempoWhileTheyPlay) {
     EXPECT_EQ(PositionMs(song), rest);
     PlaySound(song, PlayType::Looping, false);
     EXPECT_TRUE(Reaches(song, [&](int64_t ms) { return ms != rest; }));
-    PlaySound(song, PlayType::Wait);  // once, until its last note has died away
+    PlaySound(song, PlayType::Wait);  // plays once, until the last note has faded
     EXPECT_FALSE(IsSoundPlaying(song));
 }
 
-TEST_F(Songs, EndWithTheNextOne) {
+TEST_F(Songs, StopWhenAnotherSongStarts) {
     const int first = *LoadSound(support::Bytes(tune)), second = *LoadSound(support::Bytes(tune));
     PlaySound(first, PlayType::Looping);
     PlaySound(second, PlayType::Looping);
@@ -180,7 +180,7 @@ TEST_F(Songs, EndWithTheNextOne) {
     EXPECT_TRUE(Reaches(second, [](int64_t ms) { return ms > 100; }));
 }
 
-// No call waits for the sound font, and without one the time passes all the same.
+// No call waits for the sound font, and the position advances even without one.
 TEST_F(Songs, AreSilentWithoutASoundFont) {
     const int song = *LoadSound(support::Bytes(tune), {.soundFonts = {"none.sf2"}});
     PlaySound(song);

@@ -23,7 +23,7 @@ std::shared_ptr<Voice> MakeVoice(const std::shared_ptr<Pcm>& pcm) {
     return voice;
 }
 
-// The left and the right of what the mixer makes, in 16-bit steps, at a perfect pace.
+// Runs a mixer with perfect timing and records its stereo output, scaled to the 16-bit range.
 struct Recorder {
     Mixer mixer;
     int64_t frames = 0;
@@ -37,7 +37,7 @@ struct Recorder {
     }
 };
 
-TEST(Mixer, PlaysSamplesAsTheyAre) {
+TEST(Mixer, PlaysSamplesUnchanged) {
     std::vector<int16_t> samples(2000);
     std::iota(samples.begin(), samples.end(), int16_t(-900));
     samples[0] = -32768, samples[1] = 32767;
@@ -53,8 +53,8 @@ TEST(Mixer, PlaysSamplesAsTheyAre) {
     EXPECT_EQ(voice->position, 1000);
 }
 
-TEST(Mixer, FillsInBetweenSamplesOfAnotherRate) {
-    // One channel at half the output's rate, with a step from its last frame to its first or to silence.
+TEST(Mixer, InterpolatesSamplesOfAnotherRate) {
+    // A mono sound at half the output rate. Its last frame is interpolated towards the first frame, or towards silence.
     for (const bool loops : {false, true}) {
         SCOPED_TRACE(loops);
         const auto voice = MakeVoice(MakePcm(Mixer::Rate / 2, 1, {100, 200, 400, -600}));
@@ -73,7 +73,7 @@ TEST(Mixer, FillsInBetweenSamplesOfAnotherRate) {
     }
 }
 
-TEST(Mixer, GoesBackFromTheEndOfItsRange) {
+TEST(Mixer, LoopsAtTheEndOfTheRange) {
     std::vector<int16_t> samples(3000);
     std::iota(samples.begin(), samples.end(), int16_t(1));
     const auto voice = MakeVoice(MakePcm(Mixer::Rate, 1, samples));
@@ -90,11 +90,11 @@ TEST(Mixer, GoesBackFromTheEndOfItsRange) {
     }
 }
 
-// Starts are heard as far apart as they were, whatever the output's blocks and however unevenly the device asks.
+// Sounds keep the intervals at which they were started, regardless of block boundaries and irregular device timing.
 TEST(Mixer, KeepsTheGapsBetweenStarts) {
     const struct {
-        int burst;     // blocks asked for at once
-        int64_t lead;  // microseconds that the device is ahead in its first second
+        int burst;     // number of blocks requested at once
+        int64_t lead;  // how far the device runs ahead during its first second, in microseconds
     } cases[] = {{1, 0}, {2, 0}, {1, 80000}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.burst << " " << c.lead);
@@ -102,7 +102,7 @@ TEST(Mixer, KeepsTheGapsBetweenStarts) {
         Mixer mixer;
         std::vector<int64_t> heard;
         std::vector<float> block(Block * 2);
-        constexpr int64_t Gap = 250000;  // 15 frames of the game
+        constexpr int64_t Gap = 250000;  // 15 game frames
         int64_t next = 2100000;
         for (int64_t done = 0; heard.size() < 20; done += Block) {
             const int64_t jitter = done / Block * 7919 % 2000;
@@ -118,7 +118,7 @@ TEST(Mixer, KeepsTheGapsBetweenStarts) {
     }
 }
 
-TEST(Mixer, StartsAtOnceWhenTheClockHasJumped) {
+TEST(Mixer, StartsImmediatelyAfterAClockJump) {
     Recorder recorder;
     recorder.Record(200);
     constexpr int64_t Later = 100'000'000;
@@ -128,7 +128,7 @@ TEST(Mixer, StartsAtOnceWhenTheClockHasJumped) {
     EXPECT_NE(*std::ranges::max_element(block), 0);
 }
 
-TEST(Mixer, FadesAVoiceThatStops) {
+TEST(Mixer, FadesOutAStoppedVoice) {
     const auto voice = MakeVoice(MakePcm(Mixer::Rate, 1, std::vector<int16_t>(Mixer::Rate, 10000)));
     Recorder recorder;
     recorder.mixer.Start(voice, 0);
@@ -143,7 +143,7 @@ TEST(Mixer, FadesAVoiceThatStops) {
     EXPECT_EQ(sound[600], 0);
 }
 
-TEST(Mixer, GoesOnWhereAVoiceRests) {
+TEST(Mixer, ResumesAVoiceWhereItWasPaused) {
     std::vector<int16_t> ramp(20000);
     std::iota(ramp.begin(), ramp.end(), int16_t(1));
     const auto voice = MakeVoice(MakePcm(Mixer::Rate, 1, ramp));
@@ -159,7 +159,7 @@ TEST(Mixer, GoesOnWhereAVoiceRests) {
     EXPECT_FALSE(voice->ended);
     voice->rests = false;
     const auto sound = recorder.Record(1);
-    EXPECT_GT(sound[0], 0);  // it comes up softly
+    EXPECT_GT(sound[0], 0);  // it fades in
     EXPECT_LT(sound[0], float(ramp[size_t(rest)]));
     EXPECT_EQ(sound[800], float(ramp[size_t(rest) + 400]));
 }
@@ -173,10 +173,10 @@ TEST(Mixer, NeverExceedsFullScale) {
     const auto sound = recorder.Record(60);
     const auto first = std::ranges::max_element(sound);
     EXPECT_NEAR(*first, 32768, 1);
-    EXPECT_NEAR(first[1], 31000 * 32768.0 / 61000, 1);  // both sides alike
+    EXPECT_NEAR(first[1], 31000 * 32768.0 / 61000, 1);  // the same gain on both channels
     const float gain = 32768.0f / 61000;
     EXPECT_NEAR(first[2], 3000 * gain, 1);
-    EXPECT_NEAR(first[Mixer::Rate / 2], 1000 * (1 + gain) / 2, 2);  // half the way back after a quarter of a second
+    EXPECT_NEAR(first[Mixer::Rate / 2], 1000 * (1 + gain) / 2, 2);  // the gain has half recovered after 0.25 s
     EXPECT_NEAR(first[Mixer::Rate + 10], 1000, 0.1);
 }
 

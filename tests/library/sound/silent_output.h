@@ -1,4 +1,4 @@
-// For tests of sounds that nobody needs to hear: the sound system runs, and its output goes nowhere.
+// A test fixture that runs the sound system with a dummy audio driver, which discards the output.
 #pragma once
 #include <gtest/gtest.h>
 

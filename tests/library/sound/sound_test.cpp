@@ -19,9 +19,9 @@
 namespace library {
 namespace {
 
-constexpr int Rate = 48000;  // the output's
+constexpr int Rate = 48000;  // the output's sample rate
 
-// Sounds behind handles, with an output that writes down what it plays.
+// Runs the sound system with an audio driver that records the output to a file.
 class Sounds : public testing::Test {
 protected:
     void SetUp() override {
@@ -35,7 +35,7 @@ protected:
         unsetenv("SDL_AUDIODRIVER");
         unsetenv("SDL_DISKAUDIOFILE");
     }
-    // Ends the sound system. What it played, in 16-bit steps, from the first sample on that is not silent.
+    // Shuts down the sound system and returns its output, scaled to the 16-bit range and without the leading silence.
     std::vector<float> Heard() {
         EndSound();
         const std::string bytes = support::ReadText(folder / "heard");
@@ -87,11 +87,12 @@ protected:
     const std::string minute = support::MakeWave(8000, 1, std::vector<int16_t>(8000 * 60, 1000));
 };
 
-// Decoded, held as they are, and read from the disk while they play.
+// Decoded in advance, kept compressed in memory, and streamed from disk.
 constexpr SoundLoad::Keep Kept[] = {SoundLoad::Decoded, SoundLoad::Compressed, SoundLoad::OnDisk};
 
-// What a test compares sample by sample is decoded before it starts: on a busy machine the rest may come too late.
-TEST_F(Sounds, AreHeardAsTheyAre) {
+// Tests that compare exact samples use only as many as are decoded before playback starts. On a busy machine, later
+// ones may be decoded too late.
+TEST_F(Sounds, ArePlayedUnchanged) {
     const std::vector<int16_t> music = support::MakeMusic(Rate, 2, 0.24);
     support::WriteText(folder / "a.wav", support::MakeWave(Rate, 2, music));
     for (const SoundLoad::Keep keep : Kept) {
@@ -114,7 +115,7 @@ TEST_F(Sounds, AreHeardAsTheyAre) {
     }
 }
 
-TEST_F(Sounds, AreAsLoudAsAsked) {
+TEST_F(Sounds, VolumeAndFrequencyAreApplied) {
     const int sound = Load(second);
     const struct {
         int volume, level, oldLevel;
@@ -139,8 +140,8 @@ TEST_F(Sounds, AreAsLoudAsAsked) {
     EXPECT_EQ(GetSoundState(sound)->frequency, Rate);
 }
 
-// The side away from it gets softer, the other one stays.
-TEST_F(Sounds, StandToTheLeftAndRight) {
+// Panning attenuates the opposite channel and leaves the other unchanged.
+TEST_F(Sounds, CanBePanned) {
     const std::string file = support::MakeWave(Rate, 2, std::vector<int16_t>(Rate / 10, 10000));
     const struct {
         int pan;
@@ -155,13 +156,13 @@ TEST_F(Sounds, StandToTheLeftAndRight) {
             EXPECT_EQ(GetSoundState(sound)->pan, c.pan);
             PlaySound(sound);
             EXPECT_TRUE(Ends(sound));
-            PlaySound(sound, PlayType::Looping);  // again, so that the change can't reach the samples compared below
+            PlaySound(sound, PlayType::Looping);  // a second play, so the change can't affect the samples checked below
             const auto& voice = *Record(sound).voices[0].GetVoice();
             EXPECT_NEAR(voice.left, c.left / 10000, 1e-4);
             SetSoundPan(sound, -c.pan);
             EXPECT_NEAR(voice.left, c.right / 10000, 1e-4);
             const std::vector<float> heard = Heard();
-            const size_t first = c.left ? 0 : 1;  // what is silent is cut away
+            const size_t first = c.left ? 0 : 1;  // Heard() drops the first sample if the left channel is silent
             EXPECT_NEAR(heard[2000], first ? c.right : c.left, 0.5);
             EXPECT_NEAR(heard[2001], first ? c.left : c.right, 0.5);
         }
@@ -173,8 +174,8 @@ TEST_F(Sounds, PlaySeveralTimesAtOnce) {
         PlaySound(sound);
         EXPECT_EQ(VoicesPlaying(sound), count);
     }
-    const auto oldest = Record(sound).voices[1].GetVoice();  // the voices take turns, the second one begins
-    PlaySound(sound, PlayType::Once, false);                 // all are busy
+    const auto oldest = Record(sound).voices[1].GetVoice();  // voices are used in rotation, starting with the second
+    PlaySound(sound, PlayType::Once, false);                 // all voices are busy
     EXPECT_EQ(Record(sound).voices[1].GetVoice(), oldest);
     StopSound(sound);
     EXPECT_FALSE(IsSoundPlaying(sound));
@@ -188,7 +189,7 @@ TEST_F(Sounds, PlaySeveralTimesAtOnce) {
     EXPECT_TRUE(IsSoundPlaying(copy));
 }
 
-TEST_F(Sounds, GoOnWhereTheyWereStopped) {
+TEST_F(Sounds, ResumeWhereTheyWereStopped) {
     for (const SoundLoad::Keep keep : {SoundLoad::Decoded, SoundLoad::Compressed}) {
         SCOPED_TRACE(keep);
         const int sound = Load(minute, {.keep = keep});
@@ -198,7 +199,7 @@ TEST_F(Sounds, GoOnWhereTheyWereStopped) {
         PlaySound(sound, PlayType::Looping, false);
         EXPECT_TRUE(support::Eventually([&] { return PositionMs(sound) > 30000; }));
         const auto voice = Record(sound).voices[0].GetVoice();
-        PlaySound(sound, PlayType::Looping, false);  // plays already
+        PlaySound(sound, PlayType::Looping, false);  // already playing
         EXPECT_EQ(Record(sound).voices[0].GetVoice(), voice);
         StopSound(sound);
         const int64_t rest = PositionMs(sound);
@@ -207,7 +208,7 @@ TEST_F(Sounds, GoOnWhereTheyWereStopped) {
         PlaySound(sound, PlayType::Looping, false);
         EXPECT_GE(PositionMs(sound), rest);
 
-        // A window that is not active holds what plays.
+        // Sounds are paused like this while the window is inactive.
         HoldSounds(true);
         const int64_t held = PositionMs(sound);
         EXPECT_GE(held, rest);
@@ -216,7 +217,7 @@ TEST_F(Sounds, GoOnWhereTheyWereStopped) {
         HoldSounds(false);
         EXPECT_TRUE(support::Eventually([&] { return PositionMs(sound) > held + 20; }));
 
-        // Behind its end a sound begins anew.
+        // A sound that has reached its end restarts from the beginning.
         SetSoundFrequency(sound, 8000 * 900);
         StopSound(sound);
         PlaySound(sound, PlayType::Once, false);
@@ -228,14 +229,14 @@ TEST_F(Sounds, GoOnWhereTheyWereStopped) {
     }
 }
 
-TEST_F(Sounds, LoopWhereToldTo) {
+TEST_F(Sounds, LoopAtTheirLoopPoints) {
     std::vector<int16_t> ramp(9000);
     for (size_t i = 0; i < ramp.size(); ++i) ramp[i] = int16_t(i + 1);
     const std::string file = support::MakeWave(Rate, 1, ramp);
     const struct {
         LoopArea loop;
         PlayType type;
-        int back, last;  // which sample follows the last one; 0: none
+        int back, last;  // `back` is the sample that follows `last`; 0 means the sound ends
     } cases[] = {
         {{-1, -1}, PlayType::Looping, 1, 9000},   {{3000, 7000}, PlayType::Once, 3001, 7000},
         {{3000, -1}, PlayType::Once, 3001, 9000}, {{-1, 7000}, PlayType::Looping, 1, 7000},
@@ -266,17 +267,17 @@ TEST_F(Sounds, LoopWhereToldTo) {
     EXPECT_EQ(GetSoundState(Load(file, {.loop = {.end = 7000}}))->loop, (LoopArea{-1, 7000}));
 }
 
-TEST_F(Sounds, TakeAnotherLoopWithoutABreak) {
+TEST_F(Sounds, ChangeTheirLoopWithoutInterruption) {
     const int sound = Load(minute, {.keep = SoundLoad::Compressed});
     PlaySound(sound);
     const auto voice = Record(sound).voices[0].GetVoice();
     EXPECT_TRUE(SetSoundLoop(sound, {100, 400000}));
     EXPECT_EQ(Record(sound).voices[0].GetVoice(), voice);
-    EXPECT_TRUE(SetSoundLoop(sound, {100, 200}));  // it has decoded beyond that
+    EXPECT_TRUE(SetSoundLoop(sound, {100, 200}));  // the stream has already decoded past this loop
     EXPECT_NE(Record(sound).voices[0].GetVoice(), voice);
 }
 
-TEST_F(Sounds, EnterTheirLoopFromBehindIt) {
+TEST_F(Sounds, JumpToTheLoopStartIfStartedAfterTheLoop) {
     std::vector<int16_t> ramp(9000);
     for (size_t i = 0; i < ramp.size(); ++i) ramp[i] = int16_t(i + 1);
     for (const SoundLoad::Keep keep : {SoundLoad::Decoded, SoundLoad::Compressed}) {
@@ -292,7 +293,7 @@ TEST_F(Sounds, EnterTheirLoopFromBehindIt) {
     }
 }
 
-TEST_F(Sounds, TakeTheLoopThatTheirFilesName) {
+TEST_F(Sounds, UseLoopPointsFromTheirFiles) {
     constexpr int Plenty = 200000;
     const std::vector<int16_t> samples(Plenty);
     const std::string wave = support::MakeWave(1000, 1, std::span(samples).first(180999));
@@ -305,7 +306,7 @@ TEST_F(Sounds, TakeTheLoopThatTheirFilesName) {
     using namespace std::string_literals;
     const struct {
         const char* file;
-        std::string text;  // beside it
+        std::string text;  // contents of the accompanying _loop.txt file
         bool isStream;
         int64_t start, end;
     } cases[] = {
@@ -338,8 +339,8 @@ TEST_F(Sounds, TakeTheLoopThatTheirFilesName) {
     EXPECT_FALSE(LoadSound(support::Bytes("no sound at all")));
 }
 
-// An intro and then its loop, without a gap or a click.
-TEST_F(Sounds, PlayTheirPartsAsOne) {
+// An intro is followed by its loop without a gap or a click.
+TEST_F(Sounds, PlayTheirPartsSeamlessly) {
     std::vector<int16_t> ramp(5000);
     for (size_t i = 0; i < ramp.size(); ++i) ramp[i] = int16_t(i + 1);
     const std::span<const int16_t> all = ramp;
@@ -351,11 +352,11 @@ TEST_F(Sounds, PlayTheirPartsAsOne) {
         const char* name;
         std::span<const SoundPart> parts;
         PlayType type;
-        std::vector<std::pair<int, int>> heard;  // from one sample to another
+        std::vector<std::pair<int, int>> heard;  // ranges of sample values: first and last
     } cases[] = {
-        {"over and over", song, PlayType::Once, {{1, 5000}, {2001, 5000}, {2001, 5000}}},
-        {"twice", twice, PlayType::Once, {{1, 2000}, {1, 5000}, {0, 0}}},
-        {"from the first again", twice, PlayType::Looping, {{1, 2000}, {1, 5000}, {1, 2000}, {1, 2000}}},
+        {"last part repeats forever", song, PlayType::Once, {{1, 5000}, {2001, 5000}, {2001, 5000}}},
+        {"intro plays twice", twice, PlayType::Once, {{1, 2000}, {1, 5000}, {0, 0}}},
+        {"whole sound loops", twice, PlayType::Looping, {{1, 2000}, {1, 5000}, {1, 2000}, {1, 2000}}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -384,8 +385,8 @@ TEST_F(Sounds, PlayTheirPartsAsOne) {
     EXPECT_FALSE(LoadSound(std::span<const SoundPart>()));
 }
 
-// A tone that the program makes, in pieces of any length, with a pause.
-TEST_F(Sounds, PlayWhatTheProgramMakes) {
+// Queues a generated tone in chunks of varying length, with a pause in the middle.
+TEST_F(Sounds, PlayQueuedSamples) {
     const int player = *MakeSoundPlayer(Rate, 1);
     std::vector<float> tone(Rate / 5);
     for (size_t i = 0; i < tone.size(); ++i) tone[i] = 0.5f * std::cos(float(i) * 0.0576f);  // 440 Hz
@@ -401,7 +402,7 @@ TEST_F(Sounds, PlayWhatTheProgramMakes) {
         EXPECT_TRUE(IsSoundPlaying(player));
     }
     QueueSamples(player, std::span(tone).first(tone.size() / 10));
-    PlaySound(player, PlayType::Wait);  // until nothing is left
+    PlaySound(player, PlayType::Wait);  // waits until the queue is empty
     EXPECT_EQ(CountQueuedFrames(player), 0);
 
     const std::vector<float> heard = Heard();
@@ -416,7 +417,7 @@ TEST_F(Sounds, PlayWhatTheProgramMakes) {
         EXPECT_FALSE(MakeSoundPlayer(rate, channels));
 }
 
-TEST_F(Sounds, ReturnWithTheirEnd) {
+TEST_F(Sounds, BlockingPlayReturnsWhenTheSoundEnds) {
     const int sound = Load(support::MakeWave(Rate, 1, std::vector<int16_t>(Rate / 5, 1000)));
     const int64_t begin = GetMicrosecondTime();
     PlaySound(sound, PlayType::Wait);
@@ -424,7 +425,7 @@ TEST_F(Sounds, ReturnWithTheirEnd) {
     EXPECT_FALSE(IsSoundPlaying(sound));
 }
 
-TEST_F(Sounds, TakeAnyNumber) {
+TEST_F(Sounds, HandleExtremeArguments) {
     for (const SoundLoad::Keep keep : {SoundLoad::Decoded, SoundLoad::Compressed}) {
         const int sound = Load(minute, {.keep = keep, .voices = std::numeric_limits<int>::max()});
         const SoundState state = *GetSoundState(sound);
@@ -451,8 +452,8 @@ TEST_F(Sounds, TakeAnyNumber) {
     }
 }
 
-// Sounds in plain memory take the room of what is decoded, not of what is claimed.
-TEST_F(Sounds, AreNoLongerThanMemory) {
+// A memory sound is allocated for the samples that are actually decoded, not for the length that the file declares.
+TEST_F(Sounds, HugeLengthsDoNotExhaustMemory) {
     constexpr int64_t Ages = int64_t{1} << 50;
     EXPECT_FALSE(MakeMemorySound({}, Ages));
     EXPECT_FALSE(MakeMemorySound({}, std::numeric_limits<int64_t>::max()));
@@ -461,7 +462,7 @@ TEST_F(Sounds, AreNoLongerThanMemory) {
         EXPECT_FALSE(MakeSound(sound, {.length = length}));
     EXPECT_TRUE(MakeSound(sound, {.pitch = 1e-300}));
 
-    // A FLAC file tells its length in 36 bits behind its rate, and the last page of an Opus file where it ends.
+    // FLAC stores its length in 36 bits after the sample rate; Opus stores its end position on the last page.
     std::string flac = support::EncodeSound(48000, 2, support::MakeMusic(48000, 2, 1), ".flac");
     flac[21] = char(flac[21] | 0x0F);
     flac.replace(22, 4, 4, '\xFF');
@@ -476,7 +477,7 @@ TEST_F(Sounds, AreNoLongerThanMemory) {
     }
 }
 
-TEST_F(Sounds, LiveUntilTheyAreDeleted) {
+TEST_F(Sounds, StayValidUntilDeleted) {
     support::WriteText(folder / "track.wav", second);
     const int track = *AddSound({.stays = true, .stream = OpenMovieSound(*OpenFileStream(folder / "track.wav"))});
     const int stays = Load(second, {.stays = true}), copy = *DuplicateSound(stays, 1), other = Load(second);
@@ -486,14 +487,14 @@ TEST_F(Sounds, LiveUntilTheyAreDeleted) {
     EXPECT_TRUE(GetSoundState(stays));
     EXPECT_TRUE(GetSoundState(copy));
     EXPECT_FALSE(GetSoundState(other));
-    EXPECT_FALSE(DuplicateSound(track, 1));  // music plays once at a time
-    StartSound(), EndSound(), EndSound();    // again: no more than once
+    EXPECT_FALSE(DuplicateSound(track, 1));  // a stream can't be duplicated
+    StartSound(), EndSound(), EndSound();    // repeated calls do nothing
     PlaySound(track), StopSound(track), SetSoundVolume(track, 1), DeleteAllSounds(), HoldSounds(true);
     EXPECT_FALSE(IsSoundPlaying(track));
     EXPECT_FALSE(LoadSound(support::Bytes(second)));
 }
 
-TEST(SoundSystem, EndsWithTheProgram) {
+TEST(SoundSystem, ShutsDownCleanlyOnExit) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     const auto exitWhileItPlays = [] {
         setenv("SDL_AUDIODRIVER", "dummy", 1);

@@ -19,7 +19,7 @@ std::shared_ptr<SoundStream> Open(const std::string& file) {
     return reader ? std::make_shared<SoundStream>(std::move(*reader)) : nullptr;
 }
 
-// Counts how often it is sent to a place.
+// A decoder that counts its seeks.
 class CountingDecoder final : public platform::SoundDecoder {
 public:
     CountingDecoder(SoundReader opened, std::atomic<int>& seeks) : reader(std::move(opened)), seeks(seeks) {
@@ -39,7 +39,7 @@ private:
     std::atomic<int>& seeks;
 };
 
-// Hears the next frames, at the pace at which they are decoded.
+// Consumes and returns up to `samples` samples, as fast as they are decoded.
 std::vector<int16_t> Hear(PcmStream& stream, size_t samples) {
     std::vector<int16_t> heard;
     while (heard.size() < samples) {
@@ -54,12 +54,12 @@ std::vector<int16_t> Hear(PcmStream& stream, size_t samples) {
     return heard;
 }
 
-// Over three joins, each sample is the one that stands there when the sound is decoded from its beginning.
-TEST(SoundStream, JoinsItsLoopWithoutAClick) {
+// Across three loop boundaries, every sample matches the result of decoding the file from the start.
+TEST(SoundStream, LoopsWithoutAClick) {
     const struct {
         const char *ending, *options;
         int rate;
-        int difference;  // a decoder that finds its way in again may round differently
+        int difference;  // tolerance: a decoder may round differently after a seek
     } cases[] = {
         {".wav", "", 44100, 0},
         {".ogg", "-c:a libvorbis", 44100, 0},
@@ -92,8 +92,8 @@ TEST(SoundStream, JoinsItsLoopWithoutAClick) {
     StopSoundStreamThread();
 }
 
-// A loop of one frame or a few, in every kind of file: its decoder is sent back once and not for each round, which
-// would make this sound and all others late.
+// For a very short loop in any format, the decoder seeks back only once. Seeking on every repeat would delay this
+// stream and all others.
 TEST(SoundStream, DecodesShortLoopsOnce) {
     const auto music = support::MakeMusic(48000, 2, 3);
     const auto other = Open(support::EncodeSound(48000, 2, music, ".opus", "-c:a libopus"));
@@ -117,7 +117,7 @@ TEST(SoundStream, DecodesShortLoopsOnce) {
                 worst = std::max(worst, std::abs(heard[i] - plain[100000 + i % size_t(2 * length)]));
             EXPECT_LE(worst, 60);
             EXPECT_EQ(stream->Position(), 50000 + 96000 % length);
-            EXPECT_EQ(seeks, 2);  // to the start, and to the loop
+            EXPECT_EQ(seeks, 2);  // one to the start position and one to the loop start
             EXPECT_EQ(Hear(*beside, 2 * 96000).size(), 2u * 96000);
             stream->Rest();
         }
@@ -125,8 +125,8 @@ TEST(SoundStream, DecodesShortLoopsOnce) {
     StopSoundStreamThread();
 }
 
-// Nothing is lost, heard twice or decoded again.
-TEST(SoundStream, GoesOnWithWhatItHasDecoded) {
+// No samples are lost, repeated or decoded again.
+TEST(SoundStream, ResumesWithItsBufferedSamples) {
     std::vector<int16_t> ramp(30000);
     for (size_t i = 0; i < ramp.size(); ++i) ramp[i] = int16_t(i);
     const auto stream = Open(support::MakeWave(8000, 1, ramp));
@@ -147,7 +147,7 @@ TEST(SoundStream, GoesOnWithWhatItHasDecoded) {
     StopSoundStreamThread();
 }
 
-TEST(SoundStream, GoesOnIntoAnotherRange) {
+TEST(SoundStream, RangeCanChangeDuringPlayback) {
     std::vector<int16_t> ramp(30000);
     for (size_t i = 0; i < ramp.size(); ++i) ramp[i] = int16_t(i);
     const auto stream = Open(support::MakeWave(1000, 1, ramp));
@@ -176,7 +176,7 @@ TEST(SoundStream, EndsWhereItsRangeEnds) {
         size_t heard;
     } cases[] = {
         {0, {0, 8000}, 8000}, {7000, {0, 8000}, 1000},       {10, {0, 2000}, 1990},
-        {3000, {0, 2000}, 0}, {0, {8000, 9000, true}, 8000},  // a loop beyond the end has no content
+        {3000, {0, 2000}, 0}, {0, {8000, 9000, true}, 8000},  // a loop beyond the end is empty
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.from);
