@@ -10,7 +10,7 @@ using namespace library;
 
 namespace {
 
-// Types a script: characters, and keys by their names between < and >, with "S-" for Shift and "C-" for Ctrl.
+// Types a script into the field. Key names are enclosed in < and >, with the prefix "S-" for Shift and "C-" for Ctrl.
 void Play(TextField& field, std::string_view script) {
     constexpr struct {
         const char* name;
@@ -35,7 +35,7 @@ void Play(TextField& field, std::string_view script) {
     }
 }
 
-// The text with its cursor as "|" and what is selected in brackets.
+// Returns the text, with "|" at the cursor and brackets around the selection.
 std::string Show(const TextField& field) {
     const auto [from, to] = field.Selection();
     std::string shown;
@@ -50,7 +50,7 @@ std::string Show(const TextField& field) {
 
 }  // namespace
 
-TEST(TextField, FollowsTheKeys) {
+TEST(TextField, KeysEditTheText) {
     constexpr TextInputOptions Plain = {.maxLength = 20}, Lines = {.maxLength = 20, .multiLine = true};
     const struct {
         TextInputOptions options;
@@ -62,7 +62,7 @@ TEST(TextField, FollowsTheKeys) {
         {Plain, "abcd<left><S-left><S-left>勇<S-right>", "a勇[d]|"},
         {Plain, "abcd<S-home><back>", "|"},
         {Plain, "abcd<all><delete>𠮷<left>", "|𠮷"},
-        {Plain, "ab<S-left><S-right><back>", "a|"},  // nothing is selected any more
+        {Plain, "ab<S-left><S-right><back>", "a|"},  // the selection is empty again
         {Plain, "<tab>a<page>", "a|"},
         {Lines, "abc<enter>d<enter>efg<up>", "abc\nd|\nefg"},
         {Lines, "abc<enter>d<enter>efg<up><up>", "a|bc\nd\nefg"},
@@ -70,7 +70,7 @@ TEST(TextField, FollowsTheKeys) {
         {Lines, "ab<enter>cd<S-up><up>", "ab|\ncd"},
         {Lines, "ab<enter>cd<C-home>x<end>y<C-end>z", "xaby\ncdz|"},
         {Lines, "ab<enter>cd<home><back>", "ab|cd"},
-        {{.maxLength = 6}, "abcd勇", "abc勇|"},  // a full field loses characters from its end
+        {{.maxLength = 6}, "abcd勇", "abc勇|"},  // a full field drops characters from the end
         {{.maxLength = 6}, "abcdef<home>勇", "勇|abc"},
         {{.maxLength = 2}, "a勇", "a|"},
         {{.maxLength = 9, .numericOnly = true}, "-1.5.-x2", "-1.52|"},
@@ -104,6 +104,6 @@ TEST(TextField, EndsWithEnterOrEscape) {
         Play(field, c.script);
         EXPECT_EQ(field.state, c.state) << c.script;
         EXPECT_EQ(field.Text().substr(0, 1), "a");
-        EXPECT_EQ(field.Length() == 1, c.state != TextInputState::Editing) << "nothing more is typed into it";
+        EXPECT_EQ(field.Length() == 1, c.state != TextInputState::Editing) << "a finished field ignores input";
     }
 }

@@ -54,7 +54,7 @@ TEST_F(TypedText, ComesFromTheInputMethod) {
     PumpMessages();
     ActivateTextInput(field);
 
-    // What is composed stands behind the text, its second half is being converted.
+    // The composition is drawn after the text. Its last character is being converted.
     support::Compose("しゃた", 2, 1);
     PumpMessages();
     EXPECT_EQ(GetTextInputText(field), "勇");
@@ -62,7 +62,7 @@ TEST_F(TypedText, ComesFromTheInputMethod) {
     const int width = GetTextWidth("勇", DefaultFont);
     EXPECT_EQ(Pixel(100 + width, 69), 0xFFFF00u);
     EXPECT_EQ(Pixel(100 + 3 * width, 69), 0xFF0000u);
-    EXPECT_EQ(Pixel(100 + 3 * width, 50 + 20 + 3), 0xFFFFFFu) << "the line below it";
+    EXPECT_EQ(Pixel(100 + 3 * width, 50 + 20 + 3), 0xFFFFFFu) << "the underline";
     EXPECT_EQ(Pixel(100 + 4 * width + 1, 69), 0u);
 
     support::Commit("者𠮷");
@@ -79,7 +79,7 @@ TEST_F(TypedText, ComesFromTheInputMethod) {
     EXPECT_EQ(GetTextInputState(field), TextInputState::None);
 }
 
-TEST_F(TypedText, IsSelectedByShiftHoweverShort) {
+TEST_F(TypedText, IsSelectedEvenByABriefShiftPress) {
     constexpr int left = 0x40000050;
     const int field = MakeTextInput({.maxLength = 30});
     SetTextInputText("abc", field);
@@ -105,12 +105,12 @@ TEST_F(TypedText, ReachesTheProgramWithoutAField) {
     const int field = MakeTextInput({.maxLength = 30});
     ActivateTextInput(field);
     ActivateTextInput(-1);
-    EXPECT_EQ(typed(), std::pair(U'é', U'\b')) << "still on behind a field";
+    EXPECT_EQ(typed(), std::pair(U'é', U'\b')) << "still enabled after the field is deactivated";
     SetCharInput(false);
     EXPECT_EQ(typed(), std::pair(U'\0', U'\0'));
 }
 
-TEST_F(TypedText, GoesThroughTheClipboard) {
+TEST_F(TypedText, CanBeCutAndPasted) {
     const struct {
         bool multiLine;
         const char *clipboard, *text;
@@ -131,7 +131,7 @@ TEST_F(TypedText, GoesThroughTheClipboard) {
     }
 }
 
-TEST_F(TypedText, ScrollsToItsCursor) {
+TEST_F(TypedText, ScrollsToKeepTheCursorVisible) {
     const int field = MakeTextInput({.maxLength = 99, .multiLine = true});
     ActivateTextInput(field);
     SetTextInputText("1\n2\n3\n4\n5", field);
@@ -143,6 +143,6 @@ TEST_F(TypedText, ScrollsToItsCursor) {
     for (const char32_t code : {Home, Up, Up, Up}) PushInputChar(code);
     UpdateTextInput();
     Draw(field);
-    EXPECT_EQ(Pixel(100, 50 + 19), 0xFFFFFFu) << "and on the second, which is the first one shown now";
+    EXPECT_EQ(Pixel(100, 50 + 19), 0xFFFFFFu) << "the cursor on the second line, now at the top";
     DeleteTextInput(field);
 }
