@@ -14,7 +14,7 @@ using namespace library;
 using support::Eventually;
 using support::VirtualScreen;
 
-TEST(Layout, PutsTheWholeWindowOnTheWorkArea) {
+TEST(Layout, KeepsTheWholeWindowInsideTheWorkArea) {
     const Desktop small = {{0, 0, 1366, 768}, {0, 28, 1366, 768}, {2, 24, 2, 4}}, unframed = {{0, 0, 1366, 768}};
     const Desktop second = {{1920, 0, 3840, 1080}, {1920, 0, 3840, 1040}, {2, 24, 2, 4}};
     const struct {
@@ -23,48 +23,48 @@ TEST(Layout, PutsTheWholeWindowOnTheWorkArea) {
         Desktop desktop;
         Rect inside;
     } cases[] = {
-        {"in the middle", {{640, 480}}, small, {363, 168, 1003, 648}},
-        {"too high", {{1280, 960}}, small, {208, 52, 1157, 764}},
+        {"centred", {{640, 480}}, small, {363, 168, 1003, 648}},
+        {"too tall", {{1280, 960}}, small, {208, 52, 1157, 764}},
         {"too wide", {{1600, 200}}, small, {2, 323, 1364, 493}},
         {"absurdly scaled", {{640, 480}, 2e7, 2e7}, small, {208, 52, 1157, 764}},
-        {"two rates", {{320, 240}, 2, 1}, unframed, {363, 264, 1003, 504}},
+        {"different scales for x and y", {{320, 240}, 2, 1}, unframed, {363, 264, 1003, 504}},
         {"without a frame",
          {.screen = {1366, 768}, .framed = false},
          {small.area, small.area, small.frame},
          small.area},
-        {"at a place", {{640, 480}, 1, 1, Point{2000, 100}}, second, {2002, 124, 2642, 604}},
-        {"at a place outside", {{640, 480}, 1, 1, Point{-900, 5000}}, second, {1922, 556, 2562, 1036}},
+        {"at a given position", {{640, 480}, 1, 1, Point{2000, 100}}, second, {2002, 124, 2642, 604}},
+        {"at a position off the display", {{640, 480}, 1, 1, Point{-900, 5000}}, second, {1922, 556, 2562, 1036}},
     };
     for (const auto& c : cases) EXPECT_EQ(PlanWindow(c.wish, c.desktop), c.inside) << c.what;
 }
 
-TEST(Layout, FitsThePictureIntoAnyArea) {
+TEST(Layout, FitsTheScreenIntoAnyArea) {
     const struct {
         Size picture, area;
         Rect place;
     } cases[] = {
         {{640, 480}, {640, 480}, {0, 0, 640, 480}},       {{640, 480}, {1920, 1080}, {240, 0, 1680, 1080}},
-        {{960, 540}, {1920, 1080}, {0, 0, 1920, 1080}},  // every pixel a square of four
+        {{960, 540}, {1920, 1080}, {0, 0, 1920, 1080}},  // each pixel becomes 2 x 2
         {{320, 240}, {1080, 1920}, {0, 555, 1080, 1365}}, {{640, 480}, {0, 0}, {0, 0, 0, 0}},
     };
     for (const auto& c : cases) EXPECT_EQ(FitPicture(c.picture, c.area), c.place) << c.area.width;
 }
 
-TEST(Layout, KeepsThePicturesShapeWhenTheFrameIsDragged) {
+TEST(Layout, KeepsTheAspectRatioWhenTheFrameIsDragged) {
     const struct {
         const char* what;
         Size picture, before, dragged, kept;
     } cases[] = {
         {"a corner", {640, 480}, {640, 480}, {960, 600}, {960, 720}},
-        {"the lower edge", {640, 480}, {960, 480}, {960, 600}, {800, 600}},
+        {"the bottom edge", {640, 480}, {960, 480}, {960, 600}, {800, 600}},
         {"the right edge", {640, 480}, {640, 480}, {320, 480}, {320, 240}},
         {"to almost nothing", {640, 480}, {640, 480}, {4, 3}, {21, 16}},
-        {"a tall picture", {240, 320}, {240, 320}, {3, 4}, {16, 21}},
+        {"portrait format", {240, 320}, {240, 320}, {3, 4}, {16, 21}},
     };
     for (const auto& c : cases) EXPECT_EQ(KeepShape(c.picture, c.before, c.dragged), c.kept) << c.what;
 }
 
-TEST(Layout, TurnsPlacesInTheWindowIntoPixelsAndBack) {
+TEST(Layout, ConvertsBetweenWindowAndScreenCoordinates) {
     const Rect place = {240, 0, 1680, 1080};
     const struct {
         Point window, screen;
@@ -102,7 +102,7 @@ protected:
         const Rect& inside = GetMainWindow()->State().inside;
         return {inside.Width(), inside.Height()};
     }
-    // The title bar and the lower edge are seen, too.
+    // Returns whether the window fills the display's height with its title bar and bottom edge still visible.
     static bool FillsTheHeight() {
         const Rect frame = GetMainWindow()->FrameWidths(), inside = GetMainWindow()->State().inside;
         return frame.top > 0 && inside.top >= frame.top && inside.Height() > 700 &&
@@ -113,7 +113,7 @@ protected:
 
 }  // namespace
 
-TEST(EnlargedDesktop, EnlargesTheWindowToo) {
+TEST(EnlargedDesktop, ScalesTheWindowOnAHiDpiDisplay) {
     if (std::system("command -v weston >/dev/null") != 0) GTEST_SKIP() << "weston is not installed";
     VirtualScreen screen(VirtualScreen::EnlargedWayland);
     ASSERT_TRUE(screen.Works());
@@ -156,7 +156,7 @@ TEST_F(MainWindow, ChangesScaleStyleAndMode) {
     const Point corner = GetMainWindowPosition();
     EXPECT_NEAR(corner.x + 320, VirtualScreen::Width / 2, 5);
 
-    // A window without a frame that is maximised covers the display, as the full screen does.
+    // A maximised frameless window covers the display, just like full screen.
     const Rect covered = {107, 0, 1173, 800};
     SetWindowFrame(WindowFrame::Frameless);
     MaximizeMainWindow(true);
@@ -183,17 +183,17 @@ TEST_F(MainWindow, ChangesScaleStyleAndMode) {
     EXPECT_TRUE(Until([] { return GetMainWindowPosition() == Point{40, 50}; }));
 }
 
-TEST_F(MainWindow, KeepsItsShapeWhenThePlayerResizesIt) {
+TEST_F(MainWindow, KeepsItsAspectRatioWhenThePlayerResizesIt) {
     screen.Do("mousemove 5 5 mousedown 1 search --sync --name ^window.test$ windowsize 480 240");
     ASSERT_TRUE(Until([] { return Inside() == Size{480, 240}; }));
     WaitMilliseconds(400);
-    EXPECT_EQ(Inside(), (Size{480, 240})) << "the player still holds the frame";
+    EXPECT_EQ(Inside(), (Size{480, 240})) << "the player is still dragging the frame";
     screen.Do("mouseup 1");
     EXPECT_TRUE(Until([] { return Inside() == Size{480, 360}; }));
     EXPECT_EQ(GetWindowScaleRate(), 1.5);
 
     screen.Do("search --sync --name ^window.test$ windowsize 1200 360");
-    EXPECT_TRUE(Until(FillsTheHeight)) << "no room for 1200 x 900";
+    EXPECT_TRUE(Until(FillsTheHeight)) << "1200 x 900 doesn't fit";
     EXPECT_NEAR(Inside().width * 3, Inside().height * 4, 4);
 }
 
@@ -211,7 +211,7 @@ TEST_F(MainWindow, IsNeverLargerThanTheDisplay) {
     EXPECT_NEAR(GetWindowScaleRate(), Inside().height / 240.0, 0.01);
 }
 
-TEST_F(MainWindow, KeepsAnySizeOfThePlayerWhereItMay) {
+TEST_F(MainWindow, KeepsAnySizeIfTheAspectRatioIsUnlocked) {
     SetWindowResizable(true, false);
     screen.Do("search --sync --name ^window.test$ windowsize 480 240");
     ASSERT_TRUE(Until([] { return Inside() == Size{480, 240}; }));
@@ -225,7 +225,7 @@ TEST_F(MainWindow, KeepsAnySizeOfThePlayerWhereItMay) {
 }
 
 TEST_F(MainWindow, StaysMaximizedUntilItIsRestored) {
-    const auto maximize = [] {  // as the player does
+    const auto maximize = [] {  // as if the player had maximised it
         GetMainWindow()->Maximize();
         return Until([] { return IsMainWindowActive() && IsWindowMaximized() && Inside().width > 1000; });
     };
@@ -235,7 +235,7 @@ TEST_F(MainWindow, StaysMaximizedUntilItIsRestored) {
     ASSERT_TRUE(maximize());
     SetWindowScaleRate(2, -1);
     GetMainWindow()->Restore();
-    EXPECT_TRUE(Until([] { return Inside() == Size{640, 480}; })) << "what was set meanwhile";
+    EXPECT_TRUE(Until([] { return Inside() == Size{640, 480}; })) << "the scale that was set while maximised";
     EXPECT_TRUE(Until([] { return GetMainWindowPosition() == Point{40, 50}; }));
 
     ASSERT_TRUE(maximize());
@@ -252,28 +252,28 @@ TEST_F(MainWindow, StaysMaximizedUntilItIsRestored) {
     EXPECT_TRUE(Until([] { return Inside() == Size{640, 480}; }));
 }
 
-TEST_F(MainWindow, CutsALongTitle) {
+TEST_F(MainWindow, TruncatesALongTitle) {
     std::string title;
     for (int i = 0; i < 2000; ++i) title += "あ";
     SetMainWindowTitle(title);
     EXPECT_EQ(support::TitleOf(GetMainWindow()->Handle()).size(), 255 * std::string("あ").size());
 }
 
-TEST_F(MainWindow, OpensWithoutAPointerIfItIsToldSo) {
+TEST_F(MainWindow, KeepsTheCursorHiddenIfHiddenBeforeOpening) {
     EndWindow();
     SetMouseCursorVisible(false);
     ASSERT_TRUE(StartWindow());
     EXPECT_FALSE(GetMouseCursorChoice());
 }
 
-TEST_F(MainWindow, ComesToTheFront) {
+TEST_F(MainWindow, CanBeRaised) {
     const auto other = platform::Window::Open({.title = "other"});
     ASSERT_TRUE(Until([] { return !IsMainWindowActive(); }));
     RaiseMainWindow();
     EXPECT_TRUE(Until([] { return IsMainWindowActive(); }));
 }
 
-TEST_F(MainWindow, RefusesASecondCopyAndEndsWhenItIsClosed) {
+TEST_F(MainWindow, BlocksASecondInstanceAndRequestsExitWhenClosed) {
     EXPECT_EQ(platform::ClaimName("window test"), nullptr);
     ASSERT_TRUE(Until([] { return IsMainWindowActive(); }));
     screen.Do("key alt+F4");
@@ -281,7 +281,7 @@ TEST_F(MainWindow, RefusesASecondCopyAndEndsWhenItIsClosed) {
     EXPECT_TRUE(GetLibraryEndRequest());
 }
 
-TEST_F(MainWindow, RestsWhileItIsInactive) {
+TEST_F(MainWindow, IdlesWhileInactive) {
     static int changes = 0;
     AddActivationHook([](bool) { ++changes; });
     ASSERT_TRUE(Until([] { return IsMainWindowActive(); }));
@@ -298,6 +298,6 @@ TEST_F(MainWindow, RestsWhileItIsInactive) {
     });
     EXPECT_TRUE(WaitWhileInactive());
     EXPECT_GE(GetMicrosecondTime(), wakes);
-    EXPECT_LE(passes, 30) << "a game that rests leaves the machine quiet";
+    EXPECT_LE(passes, 30) << "a paused game must use little CPU time";
     EXPECT_EQ(changes, 2);
 }
