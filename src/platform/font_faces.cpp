@@ -25,8 +25,8 @@
 namespace platform {
 namespace {
 
-// Faces that games ask for and their substitutes, of which the first installed one is used. Both lists are separated by
-// "|". The language determines the fallback faces for missing characters.
+// Faces that games request, and their substitutes. The first installed substitute is used. Names in both lists are
+// separated by "|". The language determines the fallback faces for missing characters.
 struct StandIn {
     std::string_view names, faces;
     const char* language;

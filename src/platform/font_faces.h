@@ -3,7 +3,7 @@
 // Games use the font names of another operating system. A face is looked up by its family name or full name in any
 // language, ignoring case. A missing face is replaced by a similar-looking substitute, and a character that a face
 // lacks is taken from another face, so text can be drawn as long as any font is installed.
-// The font lists are read when the first face is requested. Call these functions only from the game's thread.
+// The font lists are read when the first face is requested. Call these functions only from the game thread.
 #pragma once
 #include <cstdint>
 #include <memory>
@@ -24,7 +24,7 @@ bool IsFaceInstalled(std::string_view name, std::string_view language = {});
 // Returns the sorted, unique full names of the faces that match `name` (all if it is empty) and support `languages`.
 std::vector<std::string> ListFaces(std::string_view name, std::span<const std::string_view> languages);
 
-struct FaceMetrics {  // in font units, of which the em square has `unitsPerEm` per side
+struct FaceMetrics {  // in font units; the em square is `unitsPerEm` units wide
     int unitsPerEm = 1;
     int ascent = 0;  // ascent and descent: the extent of a line above and below the baseline
     int descent = 0;

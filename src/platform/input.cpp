@@ -247,7 +247,7 @@ struct {
     Mouse mouse;
     Presses mousePresses;
     Rect inside;               // the window's client area at the last pump
-    bool windowMoved = false;  // the window has moved since the mouse last did
+    bool windowMoved = false;  // the window has moved since the last mouse movement
     int wheel = 0;
     std::vector<Touch> touches;
     std::vector<Typed> typed;

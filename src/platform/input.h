@@ -78,7 +78,6 @@ struct Composition {  // text that the input method has not committed yet
 };
 const Composition& GetComposition();
 
-// A pad that is reconnected gets its old number back if that is still free. Devices without buttons are ignored.
 enum GamepadButton : uint32_t {
     GamepadUp = 1,
     GamepadDown = 2,
@@ -103,6 +102,7 @@ struct Pad {
     uint32_t buttons = 0;              // GamepadButton bits on a gamepad; otherwise bit n is button n
     std::array<uint8_t, 4> hats = {};  // 1 up, 2 right, 4 down, 8 left
 };
+// A pad that is reconnected gets its old number back if that is still free. Devices without buttons are ignored.
 std::span<const Pad> Pads();
 
 // Until the next pump, reports keys and buttons pressed since the previous call as down, even if already released.

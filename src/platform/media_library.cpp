@@ -19,7 +19,7 @@ static Result<const MediaLibrary*> LoadMediaLibrary() {
     return static_cast<const MediaLibrary*>(open->Find("varnMedia"));
 }
 
-// Loads the library on the first call. It is never unloaded, because threads may still be decoding during `exit`.
+// Loads `varn_media` on the first call. It is never unloaded, because threads may still be decoding during `exit`.
 static const Result<const MediaLibrary*>& GetMediaLibrary() {
     static const auto* const library =
         std::make_unique<const Result<const MediaLibrary*>>(LoadMediaLibrary()).release();

@@ -1,4 +1,4 @@
-// Implements ShowMessageBox (window.h). The box is drawn here because SDL's needs X server fonts or another program.
+// Implements ShowMessageBox (window.h). We draw the box ourselves, as SDL's requires X server fonts or another program.
 #include <SDL.h>
 
 #include <algorithm>

@@ -29,9 +29,9 @@ std::vector<std::string> DataFolders() {
 void AddFontsIn(const std::string& folder, std::vector<std::string>& fonts) {
     const size_t first = fonts.size();
     for (const char* ending : {".sf2", ".sf3"})
-        for (const FolderEntry& file : ListFiles(folder, ending))  // the synthesiser needs the names as on disk
+        for (const FolderEntry& file : ListFiles(folder, ending))  // the synthesiser needs exact file names
             fonts.push_back(ResolvePath(folder + "/" + file.name));
-    // Prefer the user's default font, then General MIDI fonts. Others may contain only a single instrument.
+    // Prefer the user's default SoundFont, then General MIDI ones. Others may contain only a single instrument.
     const auto rank = [](const std::string& path) {
         const std::u32string name = FoldName(path.substr(path.rfind('/') + 1));
         return name.starts_with(U"DEFAULT") ? 0 : name.find(U"GM") != name.npos ? 1 : 2;

@@ -1,4 +1,4 @@
-// Synthesises stereo audio from MIDI messages using a General MIDI sound font. Full scale is 1, and loud music can
+// Synthesises stereo audio from MIDI messages using a General MIDI SoundFont. Full scale is 1, and loud music can
 // exceed it.
 #pragma once
 #include <cstdint>
@@ -12,7 +12,7 @@ namespace platform {
 
 class Synth {
 public:
-    // Uses the first readable sound font, or returns null if there is none. A large font takes seconds to load.
+    // Uses the first readable SoundFont, or returns null if there is none. A large one takes seconds to load.
     static std::unique_ptr<Synth> Open(int rate, std::span<const std::string> fonts);
     virtual ~Synth() = default;
 
@@ -21,7 +21,7 @@ public:
     virtual void Render(std::span<float> stereo) = 0;
 };
 
-// Returns the sound fonts in `folder`, followed by the system's. Within each folder, the user's default comes first.
+// Returns the SoundFonts in `folder`, followed by the system's. Within each folder, the user's default comes first.
 std::vector<std::string> FindSoundFonts(std::string_view folder = {});
 
 }  // namespace platform

@@ -16,7 +16,7 @@ int64_t TotalMemory();        // bytes
 int64_t FreeMemory();         // bytes still available to programs
 int64_t UsedMemory();         // bytes resident in this process
 
-// Without a GPU, OpenGL renders on the CPU and is several times more expensive than our software renderer.
+// Without a GPU, OpenGL renders on the CPU and is several times slower than our software renderer.
 bool HasGraphicsCard();
 void AssumeGraphicsCard(bool there = true);  // for tests: treats a software OpenGL driver as a GPU
 bool IsCardAssumed();
@@ -28,8 +28,8 @@ std::string ProgramFolder();                      // the folder of that path, wi
 void SetProgramPath(std::string_view argument0);  // ignores a bare name, which was found through PATH
 std::string ProgramFile();
 
-// Backs the heap with 2 MB huge pages. The page fault on first touching a small page costs more than filling it, and
-// loading a game touches thousands. Call this at the very start of the program.
+// Backs the heap with 2 MB huge pages. With small pages, the page fault on first access costs more than filling the
+// page, and loading a game touches thousands of them. Call this at the very start of the program.
 void UseLargePages();
 
 // Lowers the calling thread's priority, so it yields when there are more runnable threads than CPUs.

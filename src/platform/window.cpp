@@ -84,8 +84,8 @@ SDL_Window* Native(void* handle) { return static_cast<SDL_Window*>(handle); }
 bool IsResizable(void* handle) { return SDL_GetWindowFlags(Native(handle)) & SDL_WINDOW_RESIZABLE; }
 
 // Direct Xlib access to a window. SDL assumes that every size and position it requests is granted, but a window manager
-// rejects them while the window is tiled or in the manager's own full screen. After a request made here, SDL learns the
-// real result from the server's events.
+// rejects them while it has the window tiled or in full screen. After a request made here, SDL learns the real result
+// from the server's events.
 class X11Window {
 public:
     // Returns nothing on other window systems.
@@ -106,7 +106,7 @@ public:
         Call("XResizeWindow", id, unsigned(size.width), unsigned(size.height));
         Call("XFlush");
     }
-    void Move(Point corner) const {  // the frame's top left corner
+    void Move(Point corner) const {  // `corner` is the frame's top-left corner
         Call("XMoveWindow", id, corner.x, corner.y);
         Call("XFlush");
     }
@@ -227,7 +227,7 @@ Window::~Window() {
 }
 
 void Window::Follow(int event) {
-    // An owned window can get the focus and not every desktop lets it give it back, so treat it as the owner's focus.
+    // Some desktops don't let an owned window hand the focus back, so its focus is treated as the owner's.
     WindowState& typedInto = (owner ? owner : this)->state;
     switch (event) {
         case SDL_WINDOWEVENT_CLOSE: state.closeRequested = true; break;
@@ -322,7 +322,7 @@ void Window::SetIcon(int width, int height, std::span<const uint32_t> pixels) {
 void Window::SetSize(int width, int height) {
     const Size size = {std::max(1, ToPoints(width)), std::max(1, ToPoints(height))};
     // SDL is still needed to change the limits of a fixed-size window. It is also needed if the size is unchanged: X11
-    // sends no event then, and SDL may be assuming a full screen that was never granted.
+    // then sends no event, and SDL may still assume the size from a full-screen request that was never granted.
     if (const auto x11 = X11Window::Of(handle); x11 && IsResizable(handle) && x11->GetSize() != size)
         x11->Resize(size);
     else
@@ -338,8 +338,9 @@ void Window::SetPlace(int x, int y) {
 void Window::SetFrame(bool frame) { SDL_SetWindowBordered(Native(handle), SDL_bool(frame)); }
 void Window::SetResizable(bool resizable) { SDL_SetWindowResizable(Native(handle), SDL_bool(resizable)); }
 void Window::SetFullScreen(bool fullScreen) {
-    // A window that returns from full screen straight to the maximised state is too tall by its title bar (libdecor
-    // draws that), and weston closes the connection. It does the same if the window is restored while in full screen.
+    // A window that returns from full screen straight to the maximised state is too tall by the height of its title
+    // bar, which libdecor draws, and Weston then closes the connection. Weston also closes it if the window is restored
+    // while in full screen.
     const bool enters = fullScreen && !(SDL_GetWindowFlags(Native(handle)) & SDL_WINDOW_FULLSCREEN);
     if (enters && IsOnWayland()) Restore();
     SDL_SetWindowFullscreen(Native(handle), fullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);

@@ -128,7 +128,7 @@ std::string Prologue(bool old, bool byMesa, bool vertex, std::string_view source
 }
 
 class GlDevice;
-// Links objects to their device and outlives both. `device` is null once the device is destroyed.
+// Links objects to their device, and stays valid after the device is destroyed; `device` is then null.
 struct Link {
     GlDevice* device;
 };
@@ -196,8 +196,9 @@ bool Change(Value& current, const Value& wanted) {
     return true;
 }
 
-// Clears the driver's errors and returns true if there were any. A lost context reports its loss for every call, with
-// some drivers endlessly. That is not an error here: all objects are created again on the next device.
+// Clears the driver's errors and returns true if there were any. A lost context reports its loss on every call, and
+// some drivers never stop reporting it. The loss isn't treated as an error: all objects are recreated on the next
+// device.
 bool TakeErrors() {
     bool any = false;
     for (GLenum error = glGetError(); error != GL_NO_ERROR && error != GL_CONTEXT_LOST; error = glGetError())

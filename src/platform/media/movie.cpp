@@ -49,8 +49,8 @@ public:
 
     bool Seek(int64_t frame) override {
         const double time = double(frame) / rate;
-        // MPEG files have no key frame index, so the next key frame may be after the target. There is usually one in
-        // the two seconds before it.
+        // MPEG files have no key frame index, so a seek may land on a key frame after the target. There is usually a
+        // key frame in the two seconds before the target, so start there.
         const std::string_view kind = track.file->iformat->name;
         for (double early = kind == "mpeg" || kind == "mpegts" ? 2 : 0;; early = 2 * early + 2) {
             if (!GoTo(time - early)) return false;
@@ -124,7 +124,7 @@ private:
         return true;
     }
 
-    // Decodes up to `frame`. The image shown there may have started much earlier. Returns false if there is none.
+    // Decodes up to `frame`, whose image may have first appeared much earlier. Returns false if there is no image.
     bool Find(int64_t frame) {
         av_frame_unref(found.get());
         wanted = frame;

@@ -78,7 +78,7 @@ public:
             isKnown &= packet->duration > 0;
             frames += packet->duration;
         }
-        // Some packets must be decoded to find their length. So must the samples after a WMA file's last packet.
+        // Decoding is needed if a packet's length is unknown, and to count the samples after a WMA file's last packet.
         if (!isKnown || IsWma()) CountDecoded(isKnown);
         const AVStream& stream = *track.stream;
         if (stream.codecpar->codec_id == AV_CODEC_ID_VORBIS && stream.duration > 0)  // may end mid-packet
@@ -102,8 +102,8 @@ private:
         return kind == AV_CODEC_ID_WMAV1 || kind == AV_CODEC_ID_WMAV2;
     }
 
-    // Returns the frame in which the encoder describes an MP3 file, or null. The demuxer drops it, but it plays as
-    // silence before the music and loop points include it.
+    // Returns an MP3 file's info frame, in which the encoder describes the file, or null if there is none. The demuxer
+    // drops this frame, but it plays as silence before the music, and loop points include it.
     Packet ReadMp3Info(ByteSource& source) const {
         constexpr int64_t LongestFrame = 2881;
         if (std::string_view(track.file->iformat->name) != "mp3" || packets.empty()) return nullptr;
@@ -127,8 +127,8 @@ private:
     // Returns the number of sample frames in a packet, or 0 or less if unknown.
     int64_t FramesIn(const AVPacket& packet) const {
         if (!IsWma()) return av_get_audio_frame_duration2(track.stream->codecpar, packet.size);
-        // If WMA frames can span packets, a packet's header gives the number of frames that end in it. The first packet
-        // contains no end of an earlier frame.
+        // If WMA frames can span packets, a packet's header gives the number of frames that end in it. Subtract one for
+        // the first packet, which has no earlier frame to finish.
         const AVCodecParameters& kind = *track.stream->codecpar;
         const bool isOld = kind.codec_id == AV_CODEC_ID_WMAV1;
         const int flags = isOld ? 2 : 4;
