@@ -52,7 +52,7 @@ void EndModules(size_t count) {
     while (count) Modules[--count].end();
 }
 
-// Logs the system information that is needed first when helping a player with a problem.
+// Logs the system information that is most useful for troubleshooting a player's problem.
 void LogMachine() {
     constexpr int64_t MiB = 1 << 20;
     LogFormat("System: %s", platform::SystemName());

@@ -112,7 +112,7 @@ struct FailedLoad {
 };
 constexpr size_t FailuresKept = 100;
 
-// Accessed only from the game's thread.
+// Accessed only from the game thread.
 struct {
     int depth = 0;                           // nesting depth of InBackground scopes
     int count = 0;                           // number of pending loads

@@ -6,8 +6,8 @@
 //                              [thing](Result<Parts> parts) { return Assemble(thing, parts); });
 //
 // A load has two steps. `read` can run on any thread, so it must capture everything by value and must not use handles
-// or devices. `finish` receives its result on the game's thread. By then the handles are no longer marked as loading,
-// and some of them may have been deleted.
+// or devices. `finish` receives its result on the game thread. By then the handles are no longer marked as loading, and
+// some of them may have been deleted.
 #pragma once
 #include <cstdint>
 #include <functional>

@@ -19,7 +19,7 @@ struct Log {
     std::mutex mutex;
     bool on = false, tellsFaults = true;
     std::string path;
-    bool isChosen = false;  // the program set `path`; the default is in a folder that may be untrusted
+    bool isChosen = false;  // the program set `path`; the default path is in a possibly untrusted folder
     std::FILE* file = nullptr;
     std::set<std::string> begun;  // all paths opened so far; reopening one appends to it
     bool atLineStart = true;

@@ -129,7 +129,7 @@ struct Ahead {
           }) {}
 };
 
-// Constructed before any thread or program global, and so destroyed after them: their destructors may still save files.
+// Constructed before any thread or program global, so it outlives the globals, whose destructors may still save files.
 struct {
     std::mutex mutex;
     std::shared_ptr<FolderArchives> ofFolders = std::make_shared<FolderArchives>(ArchiveSettings{});

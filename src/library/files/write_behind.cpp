@@ -15,7 +15,7 @@
 namespace library {
 namespace {
 
-constexpr size_t MostWaiting = 100;  // each holds two file descriptors, and a process has about a thousand
+constexpr size_t MostWaiting = 100;  // each holds two file descriptors, out of a process's limit of about a thousand
 
 struct Write {
     std::string path, key;  // `key` is FileKey(path)

@@ -18,7 +18,7 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-// ---- compressed blocks ----
+// ---- Compressed blocks ----
 
 constexpr size_t PackedHead = 9, ShortestCopy = 4, WorthwhileCopy = 8;
 
@@ -97,7 +97,7 @@ Bytes Pack(const Bytes& bytes) {
     return block;
 }
 
-// ---- file structures, each described once for both reading and writing ----
+// ---- File structures, each described once for both reading and writing ----
 
 struct Reading {
     platform::ByteReader reader;
@@ -168,7 +168,7 @@ void Fields(auto& archive, Pair& pair) {
 constexpr size_t LargestTable = 64 << 20;  // bytes; fits every character and more pairs than any font has
 constexpr int BitsOfDepth[] = {1, 4, 8};
 
-// ---- the typeface ----
+// ---- The typeface ----
 
 class LetterFace : public platform::FontFace {
 public:

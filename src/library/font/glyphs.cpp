@@ -114,8 +114,8 @@ SizedFace OpenFace(const FontSettings& look) {
 }  // namespace
 
 LineMeasures MeasureLine(const platform::FaceMetrics& face, int size, int stepsPerPixel) {
-    // Normally the whole line is `size` high. If the typeface includes extra space in its lines, the line grows until
-    // the characters alone have that height. Font metrics can't be trusted, so the em is limited to four times `size`.
+    // Normally the whole line is `size` high. If the typeface includes extra space in its lines, the line is enlarged
+    // until the characters alone are that high. Font metrics can't be trusted, so the em is at most four times `size`.
     const double steps = double(std::max(size, face.fixedSize)) * stepsPerPixel;
     const double line = std::max(face.ascent + face.descent, 1);
     const bool grows = line + face.lineGap > face.unitsPerEm && face.lineGap < face.unitsPerEm;
@@ -198,7 +198,7 @@ Glyph GlyphSet::Make(char32_t code, char32_t selector) {
     platform::GlyphPicture picture;
     if (!Render(code, selector, picture)) return {};
     Glyph glyph{.advance = int16_t(picture.advance + 2 * edgeWidth)};
-    if (picture.coverage.empty() || code == U' ' || code == U'\u3000') return glyph;  // some fonts draw their spaces
+    if (picture.coverage.empty() || code == U' ' || code == U'\u3000') return glyph;  // some fonts have visible spaces
     glyph.x = int16_t(picture.left);
     glyph.y = int16_t(picture.top - (picture.upright ? 0 : sized.line.topOffset / 2));
     glyph.width = int16_t(picture.width + 2 * edgeWidth);

@@ -1,4 +1,4 @@
-// The glyph cache for one `look`: a font's settings, ignoring its spacing. Fonts with the same look share a cache.
+// The glyph cache for one `look`: a font's settings other than its spacing. Fonts with the same look share a cache.
 //
 // A glyph is rasterised on first use. Its bitmap is quantised to 64 levels of coverage, which are stored as alpha in a
 // texture or, for the software renderer, as 16 levels in memory. Vertical text has separate glyphs that are already

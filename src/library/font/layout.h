@@ -39,7 +39,7 @@ inline TextCharacter ReadCharacter(std::string_view text, size_t& position) {
 // Maximum text extent, in pixels. Characters beyond it overlap, far off screen.
 constexpr int LongestText = 1 << 28;
 
-// Calls visit(glyph, position) for each visible character, where `position` is the top left corner of its bitmap
+// Calls visit(glyph, position) for each visible character, where `position` is the top-left corner of its bitmap
 // relative to the text's origin. Returns the size of the text.
 template <class Visit>
 Size LayoutText(const Font& font, std::string_view text, bool vertical, Visit visit) {

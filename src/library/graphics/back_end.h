@@ -90,8 +90,8 @@ struct FilterJob {
 };
 
 struct BackEnd {
-    // Creates the device and the screen. Returns false if this renderer is unavailable. See SelectRenderer for
-    // `cardOnly`.
+    // Creates the device and the screen. Returns false if this renderer is unavailable.
+    // For `cardOnly`, see SelectRenderer.
     bool (*open)(bool cardOnly);
     void (*close)();         // called after all textures have been released
     bool (*resizeScreen)();  // called when GetScreenSize changes; textures, masks and fonts are kept
@@ -124,7 +124,7 @@ struct BackEnd {
     // Called when the corresponding draw setting changes (GetDrawSettings).
     void (*setScreen)(Texture* screen, int face, int level);  // null means the screen
     void (*setArea)();
-    void (*setSecondPicture)();  // also for the mask flag, added colour, alpha test and depth
+    void (*setSecondPicture)();  // also called for the mask flag, added colour, alpha test and depth
 
     // Draws. `part` is in texture pixels and is always inside the texture. The second texture is positioned relative to
     // the whole texture.
@@ -144,7 +144,7 @@ struct BackEnd {
     // Flushes pending 2D draws, then draws a mesh. Null if the renderer doesn't support 3D.
     void (*renderMesh)(const MeshDraw& mesh, const Surface& surface, const SceneView& view) = nullptr;
     void (*clearDepth)(Rect area) = nullptr;  // on the current render target
-    // These are also set if renderMesh is.
+    // These must be set if renderMesh is.
     Result<void> (*checkShader)(const Shader& shader) = nullptr;
     int (*countTargets)() = nullptr;  // returns how many render targets a shader can write at once
     int (*countMatrices)() = nullptr;

@@ -40,7 +40,7 @@ void ChangeScene(const std::function<void(Scene&)>& change) {
     graphics.settings.scene = changed;
 }
 
-// The camera.
+// ---- The camera ----
 
 static ShadowMap* FindDrawnMap() { return LookupHandle<ShadowMap>(graphics.settings.screen); }
 
@@ -166,7 +166,7 @@ bool IsBoxHidden(const VectorD& lowest, const VectorD& highest, const Matrix4D& 
     return IsHidden(corners, toScreen);
 }
 
-// Lights, fog and shadows.
+// ---- Lights, fog and shadows ----
 
 int MakeLight(const Light& light) {
     const int handle = AllocateHandle(HandleType::Light);
@@ -213,7 +213,7 @@ void End3D() {
     state3D = {};
 }
 
-// Draws.
+// ---- Draws ----
 
 bool CanDraw3D() { return graphics.backEnd && graphics.backEnd->renderMesh; }
 int CountMatrices() {

@@ -36,7 +36,7 @@ struct TextAxes {
 
 // A glyph for the software renderer, with either one byte per pixel or full colour.
 struct Letter {
-    Point place;  // offset of its top left pixel from the text's origin
+    Point place;  // offset of its top-left pixel from the text's origin
     Size size;
     const uint8_t* values = nullptr;   // row by row
     const uint32_t* pixels = nullptr;  // 0xAARRGGBB; takes precedence over `values`

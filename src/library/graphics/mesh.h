@@ -64,10 +64,10 @@ struct MeshDraw {
     PrimitiveType primitive = PrimitiveType::Triangles;
     // Bone weights per vertex: 0, 4 or 8. Each group of four follows its vertex as four index bytes and four floats.
     int weights = 0;
-    std::span<const Matrix4D> matrices;  // transforms to view space: one per instance, or one per bone of each instance
+    std::span<const Matrix4D> matrices;  // to camera space: one per instance, or one per bone of each instance
     int copies = 1;
     bool pixels = false;
-    bool opaque = false;  // opaque, except where its texture is not
+    bool opaque = false;  // the mesh is opaque wherever its texture is
     bool colored = true;  // some vertices are not white
     bool lit = false;     // the vertex colours already include lighting (hardware/vertex_light.h)
     const Matrix4* texturePlace = nullptr;
@@ -82,13 +82,13 @@ struct DrawSurface {
 
 // The scene data that the renderers need.
 struct SceneView {
-    Matrix4D view, toTarget;        // world to view space, and view to clip space (x, y from -1 to 1)
+    Matrix4D view, toTarget;        // world to camera space, and camera to clip space (x, y from -1 to 1)
     std::span<const Light> lights;  // the active lights: directional, then spot, then point
     std::array<int, 3> counts = {};
     bool lighting = true;
     Fog fog;
     std::array<ShadowMap*, 3> shadows = {};       // null for an empty slot
-    std::array<Matrix4D, 3> toShadow;             // view space to map coordinates (0 to 1) and depth
+    std::array<Matrix4D, 3> toShadow;             // camera space to map coordinates (0 to 1) and depth
     ShadowMap* into = nullptr;                    // the shadow map being rendered
     std::span<const DrawSurface> furtherTargets;  // additional targets for a custom pixel shader
 };
@@ -103,8 +103,8 @@ const Scene& GetScene();  // returns the current scene
 // Replaces the current scene with a modified copy, because a DrawOn may still refer to the original.
 void ChangeScene(const std::function<void(Scene&)>& change);
 bool CanDraw3D();              // returns false in the software renderer
-Matrix4D GetCameraToScreen();  // returns the transform from view space to pixels
-Matrix4D GetCameraToTarget();  // returns the transform from view space to clip space (x, y from -1 to 1)
+Matrix4D GetCameraToScreen();  // returns the transform from camera space to pixels
+Matrix4D GetCameraToTarget();  // returns the transform from camera space to clip space (x, y from -1 to 1)
 // Returns true only if the box is certain to be invisible in the draw area. `toScreen` transforms it to pixels.
 bool IsBoxHidden(const VectorD& lowest, const VectorD& highest, const Matrix4D& toScreen);
 

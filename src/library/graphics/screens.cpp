@@ -15,7 +15,7 @@ namespace library {
 GraphicsState graphics;
 
 static struct {
-    Renderer wanted = Renderer::OpenGL3;  // lower ones are the fallbacks
+    Renderer wanted = Renderer::OpenGL3;  // the preferred renderer; less capable ones are the fallbacks
     bool cardOnly = false;
     bool smoothWindow = true;
     bool waitsForVSync = true;
@@ -160,7 +160,7 @@ void RefreshWindowScreen() {
 
 bool IsScreenSeen() { return !GetMainWindow() || !GetMainWindow()->State().minimized; }
 
-// Draw settings.
+// ---- Draw settings ----
 
 const DrawSettings& GetDrawSettings() { return graphics.settings; }
 

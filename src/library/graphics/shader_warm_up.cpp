@@ -1,4 +1,4 @@
-// Shader warm-up: makes one off-screen draw of each kind, so that the GPU driver compiles the shader programs before
+// Shader warm-up: performs one off-screen draw of each kind, so that the GPU driver compiles the shader programs before
 // they are needed.
 //
 // If you add a kind of draw that has its own shader program, list it here. 3D draws are omitted because their programs

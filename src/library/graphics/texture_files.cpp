@@ -40,7 +40,7 @@ struct Origin {
     }
 };
 
-// Extra capabilities for loading a new texture, as opposed to a plain image.
+// Optional callbacks that are used when loading a new texture, but not when loading a plain image.
 struct ForTextures {
     decltype(BackEnd::preparePixels) prepare = nullptr;  // converts pixels to the renderer's storage format
     decltype(MovieHooks::open) openMovie = nullptr;

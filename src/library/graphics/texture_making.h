@@ -30,8 +30,8 @@ Result<void> SetPart(int target, int texture, RectF part);
 
 // Creates an image with these options. The caller sets its size and format.
 std::shared_ptr<TextureImage> NewImage(const TextureOptions& options);
-// Makes the key colour transparent, storing the result in `keyed` and returning it. Returns `image` itself if there is
-// no key, or if the image has alpha or more than 8 bits per channel.
+// Applies the colour key, storing the result in `keyed` and returning it. Returns `image` itself if there is no key, or
+// if the image has alpha or more than 8 bits per channel.
 const ImageView& ApplyKeyColor(const ImageView& image, Image& keyed, std::optional<Color> keyColor, int levels = 1);
 // Keeps a copy of pixels that didn't come from a file, so that the texture can be restored.
 void KeepPixels(int texture, const ImageView& pixels, Point corner = {});

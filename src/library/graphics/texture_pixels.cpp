@@ -1,4 +1,4 @@
-// Reading, writing and saving the pixels of textures, and image handles.
+// Reading, writing and saving the pixels of textures. Also implements image handles.
 #include <algorithm>
 
 #include "library/graphics/texture_making.h"
@@ -10,7 +10,7 @@ static Rect WholeOf(Size size) { return AreaAt({}, size); }
 
 // Clips a copy to both its source and its target. Returns false if nothing remains.
 static bool CutTransfer(Rect& area, Size source, Point& position, Size target) {
-    const int64_t x = int64_t{area.left} - position.x, y = int64_t{area.top} - position.y;  // the target's origin
+    const int64_t x = int64_t{area.left} - position.x, y = int64_t{area.top} - position.y;  // target origin in source
     area = {CutToInt(std::max<int64_t>({area.left, 0, x})), CutToInt(std::max<int64_t>({area.top, 0, y})),
             CutToInt(std::min<int64_t>({area.right, source.width, x + target.width})),
             CutToInt(std::min<int64_t>({area.bottom, source.height, y + target.height}))};
@@ -61,7 +61,7 @@ Result<void> CopyTexture(int source, Rect area, int target, Point at) {
     if (!to) return NoTexture;
     if (!CutTransfer(area, *GetTextureSize(source), at, to->size)) return {};
     const Settled first(from->texture), second(to);
-    // Conversions to or from one- and two-channel formats go through CPU memory, to match those of images.
+    // Conversions to or from one- and two-channel formats run on the CPU, so that they match image conversions.
     const TextureFormat format = from->texture ? from->texture->image->format : TextureFormat::XRGB8;
     const bool alike = format == to->image->format || (HasColors(format) && HasColors(to->image->format));
     if (alike && !from->face && !from->level) return Logged(graphics.backEnd->copyPixels(from->texture, area, *to, at));
@@ -148,7 +148,7 @@ Result<void> SaveTexture(int texture, std::string_view path, const PictureFile& 
     return Logged(Save(TakePixels(texture, area), path, file), path);
 }
 
-// Image handles.
+// ---- Image handles ----
 
 struct ImageRecord {
     static constexpr HandleType Type = HandleType::Image;

@@ -62,13 +62,14 @@ ColorFormat AsMasks(const ColorFormat& format) {
     return SetupColorFormat(format.channelCount * 8, mask(0), mask(1), mask(2), mask(3));
 }
 
-// Returns the format of ReadPixel's result. Palettes yield entries; channel formats with no mask form yield ARGB32.
+// Returns the format of ReadPixel's result: the format of the entries for a palette, and ARGB32 for a channel format
+// that has no equivalent mask format.
 ColorFormat FormatAsRead(const ColorFormat& format) {
     const bool repeats = format.channelBits == 8 && format.channelCount <= 2;
     return repeats || format.channelBits > 8 ? ARGB32 : AsMasks(format);
 }
-// Returns the source's format as read. One or two channels of 8 bits don't repeat into the alpha when a colour key or
-// an alpha image supplies it.
+// Like FormatAsRead, for the source of a conversion. A format with one or two 8-bit channels is treated as having no
+// alpha if a colour key or an alpha image supplies the alpha.
 ColorFormat SourceFormat(const PixelConversion& c) {
     ColorFormat format = FormatAsRead(c.source.format);
     if ((c.keyToAlpha || c.alpha) && c.source.format.channelBits == 8 && !c.source.format.HasAlpha()) format.alpha = {};
@@ -102,7 +103,7 @@ struct PixelRule {
     Widen widen = Stretch;
     uint32_t set = 0;  // unused bits to set
     bool keyToAlpha, redToAlpha, alphaOnly;
-    bool same = false, copies = false;  // pixel values are unchanged; rows can be copied byte for byte
+    bool same = false, copies = false;  // `same`: values are unchanged; `copies`: rows can be copied as bytes
     uint32_t key = 0;                   // the colour key in the source's red, green and blue bits
 
     explicit PixelRule(const PixelConversion& c)

@@ -23,7 +23,7 @@ struct ErrorHandler : jpeg_error_mgr {
     }
 };
 
-// Each scan takes a pass over the whole image, however few bytes it has in the file. Typical encoders write about ten.
+// Every scan costs a pass over the whole image, even if it is only a few bytes long. Typical encoders write about ten.
 void RefuseManyScans(j_common_ptr jpeg) {
     constexpr int Most = 100;
     if (reinterpret_cast<j_decompress_ptr>(jpeg)->input_scan_number > Most) jpeg->err->error_exit(jpeg);

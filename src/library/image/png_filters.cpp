@@ -30,7 +30,7 @@ void Store(uint8_t* to, Pixel pixel) {
     std::memcpy(to, &bytes, Bytes);
 }
 
-// Reconstructs a row from each pixel's left, upper and upper-left neighbours. Pixels left of the row count as 0.
+// Reconstructs a row from each pixel's left, upper and upper-left neighbours. Pixels before the row are treated as 0.
 template <int Bytes, class Predict>
 void Restore(uint8_t* row, const uint8_t* above, int rowBytes, Predict predict) {
     Pixel left = {}, aboveLeft = {};
@@ -63,9 +63,9 @@ void AddLeft(uint8_t* row, int rowBytes) {
     for (; x < rowBytes; ++x) row[x] += row[x - Bytes];
 }
 
-// The Paeth predictor: returns the argument nearest to left + up - aboveLeft, the first in case of a tie. It compares
-// aboveLeft's distances to the lower and higher of the other two, which keeps the dependency chain between pixels
-// short.
+// The Paeth predictor: returns the argument nearest to left + up - aboveLeft, or the first such argument in a tie.
+// To keep the dependency chain between pixels short, it compares the distances from `aboveLeft` to the lower and the
+// higher of the other two arguments.
 Pixel Nearest(Pixel left, Pixel up, Pixel aboveLeft) {
     const Pixel low = left < up ? left : up, high = left < up ? up : left;
     const Pixel border = (3 * aboveLeft - up) - left;

@@ -87,7 +87,7 @@ void WriteRow(const float* values, bool premultiplied, uint32_t* target, int cou
     }
 }
 
-// Adds up to four rows, each with its weight, to the sums.
+// Adds weighted rows, at most four, to the sums.
 void AddRows(const std::array<const float*, 4>& rows, const std::array<float, 4>& weights, bool begins, float* sums,
              int count) {
     const auto [a, b, c, d] = rows;

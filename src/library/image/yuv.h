@@ -4,7 +4,7 @@
 
 namespace library {
 
-// The samples of one component. They may be interleaved with others: `step` is the byte offset to the next in a row.
+// The samples of one component, possibly interleaved with others. `step` is the byte offset between adjacent samples.
 struct YuvPlane {
     const uint8_t* samples = nullptr;
     int pitch = 0;  // bytes from one row to the next

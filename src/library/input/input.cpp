@@ -44,7 +44,7 @@ const platform::Pad* FindPad(int number) {
     return pad.connected ? &pad : nullptr;
 }
 
-// Maps the device's full range to -1000 to 1000. The output starts from 0 at the edge of the dead zone.
+// Maps the device's full range to the range -1000 to 1000. The output starts from 0 at the edge of the dead zone.
 int Axis(int value, int deadZone, int full = 32767) {
     const int zone = int(int64_t(deadZone) * full >> 16);
     const int way = std::min(std::abs(value), full);

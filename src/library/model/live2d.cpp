@@ -14,7 +14,7 @@ static std::unique_ptr<platform::Module> core;
 void SetLive2DLibrary(std::string_view where) { path = where; }
 void* FindLive2DFunction(const char* name) { return core ? core->Find(name) : nullptr; }
 
-// The library's file name depends on the platform that it was built for.
+// The core library's file name depends on the platform that it was built for.
 static std::unique_ptr<platform::Module> OpenCore() {
     if (!path.empty()) return platform::Module::OpenOwn(path).Or(nullptr);
     auto found = platform::Module::OpenOwn("Live2DCubismCore.dll");

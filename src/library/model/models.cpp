@@ -22,7 +22,7 @@ struct ReadyMesh {
     MeshBuffer vertices, indices;
     int weights = 0;          // weights per vertex in the GPU buffer
     bool moved = false;       // skinned on the CPU, because it has too many bones or weights for the GPU
-    bool bent = false;        // affected by a shape
+    bool bent = false;        // affected by a morph target
     bool colored = false;     // see MeshDraw
     VectorD lowest, highest;  // bounding box in the rest pose
 };

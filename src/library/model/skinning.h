@@ -7,7 +7,8 @@
 
 namespace library {
 
-// Returns a mesh's vertices with the shapes applied at these rates, ignoring rates below 1e-7. Normals are unchanged.
+// Returns a mesh's vertices with the morph targets (shapes) applied at these rates, ignoring rates below 1e-7. Normals
+// are unchanged.
 std::vector<Vertex3D> MorphVertices(const ModelBase& base, int mesh, std::span<const float> rates);
 
 // Skins `vertices` in place using the mesh's weights. `bones` holds one matrix for each of the mesh's bones.

@@ -1,6 +1,6 @@
 // Computes the position that a movie's audio should be at during playback.
-// - Played once, the audio is at the same time as the movie and continues to its own end.
-// - Looped, the audio restarts with each loop of the video, or loops independently (`ownLoop`).
+// - If the movie plays once, the audio stays in sync with the video and continues to its own end.
+// - If the movie loops, the audio restarts with each loop of the video, or loops independently (`ownLoop`).
 #pragma once
 #include <cstdint>
 #include <optional>

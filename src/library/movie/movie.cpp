@@ -143,7 +143,7 @@ void Advance(Movie& movie) {
         // Sync to the audio, regardless of what may have delayed it.
         const auto state = GetSoundState(movie.sound);
         int64_t gap = state->ToMs(state->position) * 1000 - *place;
-        if (moment.loops && moment.ownLoop)  // either of the two may already have started the next loop
+        if (moment.loops && moment.ownLoop)  // either the audio or the movie may have looped already
             gap -= std::llround(double(gap) / double(moment.sound)) * moment.sound;
         moment.elapsed += std::abs(gap) > LargestGap ? gap : std::clamp(gap, -step / 4, step / 4);
     }

@@ -135,7 +135,7 @@ static void FillRows(uint8_t* row, int rowBytes, Size size, uint32_t color) {
     for (; size.height > 0; --size.height, row += rowBytes) {
         auto* pixels = reinterpret_cast<Pixel*>(row);
 #ifdef __x86_64__
-        // The CPU's string instruction avoids reading the memory before writing it.
+        // The x86 string instruction (`rep stos`) avoids reading the memory before writing it.
         if (sizeof(Pixel) == 4 && length >= 256) {
             size_t count = length;
             asm volatile("rep stosl" : "+D"(pixels), "+c"(count) : "a"(color) : "memory");

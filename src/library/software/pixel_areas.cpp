@@ -122,7 +122,7 @@ struct MixAlpha {
         if (Matches<count>(source, AlphaBits, 0) == AllBits<count>) return;
         typename Lanes<count>::Words color, old;
         Load(color, source), Load(old, target);
-        // A true vector comparison is -1, so an alpha of 255 has a weight of 256.
+        // A vector comparison yields -1 for true, so an alpha of 255 has a weight of 256.
         const auto alpha = color >> 24, weight = (alpha - (alpha == 255)) * strength;
         auto mixed = old & AlphaBits;
         for (const int shift : {0, 8, 16}) {
@@ -233,7 +233,7 @@ constexpr auto VersionsOfArea =
 // Copies a 16 x 16 map tile with one register per row. All rows are loaded before the first is stored, so that no load
 // waits for a store.
 [[gnu::target("arch=x86-64-v4")]] void CopyTile(const PixelArea& area) {
-    constexpr int Side = 16, Ahead = 192;  // in pixels and in bytes
+    constexpr int Side = 16, Ahead = 192;  // `Side` is in pixels, `Ahead` in bytes
     if (area.width != Side || area.height != Side) return CopyOther(area);
     __m512i rows[Side];
     const uint8_t* source = area.source;

@@ -16,15 +16,15 @@ namespace {
 // Special weights: Whole uses only the source colour, and Skip leaves the target pixel unchanged.
 constexpr uint32_t Whole = 256 * 256, Skip = ~0u;
 
-// ---- formats ----
+// ---- Formats ----
 
 struct Channel {
     int shift, width, bright;  // `bright` is the bit offset of this channel's factor in the packed tint
     constexpr uint32_t Of(uint32_t pixel) const { return pixel >> shift & ((1u << width) - 1); }
 };
 
-// `guards` has the bit just above each colour channel. These bits catch carries and borrows when whole pixels are added
-// or subtracted.
+// `guards` is a mask of the bit just above each colour channel. These bits catch carries and borrows when whole pixels
+// are added or subtracted.
 struct Xrgb32 {
     using Pixel = uint32_t;
     static constexpr Channel blue{0, 8, 0}, green{8, 8, 8}, red{16, 8, 16}, alpha{24, 8, 0};
@@ -46,7 +46,7 @@ constexpr uint32_t EachChannel(Change change) {
 
 constexpr uint32_t Over255(uint32_t product) { return (product + 1 + (product >> 8)) >> 8; }  // exact up to 255 x 255
 
-// ---- first stage ----
+// ---- First stage ----
 
 enum class Texel { Index, Color, ColorAlpha };
 
@@ -95,7 +95,7 @@ void PrepareRun(const PixelRule& rule, PixelRun& run, const uint8_t* texels, con
     run.weights = weights;
 }
 
-// ---- second stage ----
+// ---- Second stage ----
 
 enum class Blending { Store, Mix, MixProduct, Multiply, Add, Subtract };
 
@@ -154,7 +154,7 @@ void BlendRun(const PixelRule& rule, uint8_t* target, const PixelRun& run, int c
     }
 }
 
-// ---- function selection ----
+// ---- Function selection ----
 
 template <class Format>
 struct Functions {

@@ -14,7 +14,7 @@ namespace {
 constexpr uint64_t One = uint64_t(1) << 32;  // one frame in 32.32 fixed point
 constexpr float Unit = -0x1p-30f;            // scales a weighted sample to the range -1 to 1
 constexpr int RampFrames = 16, RampSteps = 16;
-constexpr int Reserve = 128;  // start delay in frames, which lets the device request samples that much too early
+constexpr int Reserve = 128;  // start delay in frames; tolerates a device that requests samples this much early
 
 // Resamples by linear interpolation with 15-bit weights and adds the result to `stereo`. The weights are negated
 // because int16_t can hold -32768 but not 32768.

@@ -1,6 +1,6 @@
 // Mixes all playing voices. The game thread starts and controls voices, and the audio thread advances them. Neither
-// thread waits for the other, and the audio thread never allocates. It may access a voice from the time the voice is
-// started until it sets `ended`.
+// thread waits for the other, and the audio thread never allocates. The audio thread may access a voice from the time
+// the voice is started until the mixer sets its `ended` flag.
 #pragma once
 #include <atomic>
 #include <cstdint>

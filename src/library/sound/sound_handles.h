@@ -26,7 +26,7 @@ struct Sound {
 
     LoopArea loop;
     int volume = 0;     // in hundredths of a decibel; 0 is full volume
-    int pan = 0;        // attenuation of the left channel in the same unit; if negative, of the right channel
+    int pan = 0;        // left channel's attenuation in the same unit; a negative value attenuates the right
     int frequency = 0;  // in Hz; 0 means the sound's own sample rate
 
     // One of a sound's voices. It is in one of four states:

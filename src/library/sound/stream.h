@@ -25,8 +25,8 @@ public:
     void Rest();
     // Resumes with the existing PcmStream. Returns false if there is none, or if it was decoded for a different range.
     static bool GoOn(const std::shared_ptr<SoundStream>& stream, const PlayRange& range);
-    int64_t Position();                     // returns the next frame to be played
-    bool SetSpeed(double speed);            // returns false if the decoder can't, so the mixer must resample
+    int64_t Position();           // returns the next frame to be played
+    bool SetSpeed(double speed);  // returns false if the decoder can't change speed, so the mixer must resample
     bool SetRange(const PlayRange& range);  // returns false if decoding has reached the old or the new end
 
     // Called on the refill thread.
@@ -44,7 +44,7 @@ private:
     PlayRange range;
     double speed = 1;  // the decoder's playback speed
     bool keepsPitch = false;
-    int64_t round = 0;  // output frame at which the decoder last seeked
+    int64_t round = 0;  // output frame of the decoder's last seek
     // Maps a range of output frames to frames of the sound. The last stretch is the one being decoded.
     struct Stretch {
         int64_t at;    // first output frame

@@ -13,7 +13,7 @@ struct Desktop {          // in physical pixels
 struct WindowWish {
     Size screen;
     double scaleX = 1, scaleY = 1;
-    std::optional<Point> place;  // the frame's top left corner; if empty, the window is centred in the work area
+    std::optional<Point> place;  // the frame's top-left corner; if empty, the window is centred in the work area
     bool framed = true;
 };
 // Returns the window's client area, chosen so that the window and its frame fit in the work area. An image that is too

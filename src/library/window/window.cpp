@@ -21,7 +21,7 @@ namespace {
 
 constexpr int64_t Millisecond = 1'000'000;
 constexpr int RestPause = 100;   // milliseconds between pumps while the game is paused, unless an event arrives
-constexpr int ResizeEnds = 250;  // milliseconds without a change that end a resize, unless the mouse is still held
+constexpr int ResizeEnds = 250;  // a resize ends after this many ms without a change, unless the mouse is held
 
 struct MainWindow {
     // Requested settings, which outlive the window.

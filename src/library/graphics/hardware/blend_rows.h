@@ -79,8 +79,8 @@ inline constexpr std::array<BlendRow, 32> BlendRows = [] {
         {On(One, InverseSourceColor, One, InverseSourceAlpha), Row::Plain, false, Row::Black},          // Lighten
     }};
 }();
-// Resolves aliases: unnamed numbers, and the modes that differ only in tinting before they invert. Unknown numbers are
-// treated as Copy.
+// Resolves aliases: unnamed numbers, and the modes whose only difference is that they tint before inverting. Unknown
+// numbers are treated as Copy.
 constexpr Blend NamedBlend(Blend blend) {
     switch (int(blend)) {
         case 5: return Blend::Add;

@@ -16,8 +16,8 @@ constexpr int SheetSide = 2048;
 // Limits for placing an image in an atlas: its longer side is at most LongestShared and its shorter side is less than
 // NarrowestOwn. Tilesets are long and narrow, and should be in the same atlas as the autotiles drawn with them.
 constexpr int LongestShared = 1982, NarrowestOwn = 513;
-// The side length of a piece. It is a multiple of every tile size, and leaves enough space for the piece to fit in an
-// atlas together with its neighbours' edge pixels.
+// The side length of a piece. It is a multiple of every tile size, and small enough for the piece to fit in an atlas
+// together with its neighbours' edge pixels.
 constexpr int PieceSide = 1920;
 // The first slot of every atlas holds a white pixel and its border.
 constexpr Size FlatPlace = {3, 3};
@@ -28,7 +28,7 @@ struct Sheet {
 };
 static std::vector<std::shared_ptr<Sheet>> sheets;
 
-// Returns the first format that the GPU supports from a list of fallbacks, which get wider where possible.
+// Returns the first format that the GPU supports from a list of fallbacks, which are wider formats where possible.
 static gpu::Format GetTextureFormat(const TextureImage& image) {
     using enum gpu::Format;
     static constexpr std::array<gpu::Format, 4> formats[] = {

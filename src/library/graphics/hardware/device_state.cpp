@@ -17,7 +17,7 @@ struct TargetValues {             // matches constants0 in common.glsl
     float unit = 1;               // 255/256 if opacities are in units of 1/256
     float z = 0;
     // A small offset for texture coordinates, so that a pixel centre exactly between two texels always samples the
-    // second. Otherwise rounding would make it depend on the image's position in its texture. 0 for smooth draws.
+    // second. Without it, the choice would depend on the image's position in its texture. 0 for smooth draws.
     PointF nudge, unused;
     bool operator==(const TargetValues&) const = default;
 };

@@ -40,7 +40,7 @@ struct SurfaceValues {
     std::array<Four, 3> toCamera;  // used if the draw has a single matrix
 };
 
-// A constant buffer that is uploaded only when it changes. The structs are whole vec4s, so memcmp can compare them.
+// A constant buffer that is uploaded only when it changes. The structs contain only vec4s, so memcmp can compare them.
 template <class Values>
 struct Sent {
     std::shared_ptr<gpu::Buffer> buffer;

@@ -24,7 +24,7 @@ struct Frame {
     std::vector<Command> commands;
     std::vector<Quad> quads;
     std::vector<Triangle> triangles;
-    size_t places = 0, quadCount = 0;  // entries used in `quads`, and quads; a Free quad takes two entries
+    size_t places = 0, quadCount = 0;  // a Free quad counts as two `places` (entries in `quads`) but one quad
     Appearance appearance;
     bool interrupted = false;  // part of the frame was drawn early, or a texture changed
 };

@@ -55,7 +55,7 @@ void Flush();  // executes the queued commands
 gpu::Device& BeginDirect();
 
 // Must be called before a texture's pixels change other than through a queued command, and when a texture is created.
-// Flushes the queue if any command uses `inUse`, since it may need the old pixels.
+// Flushes the queue if any command uses `inUse`, since that command may need the old pixels.
 void BeforeTextureChange(const gpu::Texture* inUse = nullptr);
 
 // Marks a texture's mipmaps as out of date, so that they are regenerated before the next smooth draw samples them.
@@ -73,7 +73,7 @@ void KeepUntilDrawn(std::shared_ptr<const void> picture, Size size);
 void DrawApart(const std::function<void()>& draw);
 
 // SendFrame executes the queued commands, and ShowFrame does the same and then presents the image in the window. Both
-// are skipped if the frame is identical to the previous one. To use the time between the two steps, call SendFrame
+// are skipped if the frame is identical to the previous one. To do other work between the two steps, call SendFrame
 // first; it returns whether the frame has changed.
 bool SendFrame(const Appearance& appearance);
 void ShowFrame(gpu::Texture& picture, const Appearance& appearance);

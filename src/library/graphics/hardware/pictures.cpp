@@ -73,7 +73,7 @@ static bool AreUneven(float scaleX, float scaleY) {
     return less < .75f * more;
 }
 
-// Axis-aligned images.
+// ---- Axis-aligned images ----
 
 // Draws a layer at the start of a new batch.
 static void DrawLayer(const Layer& layer, const RectF& part, const RectF& place) {
@@ -102,7 +102,7 @@ void DrawPlain(Texture& texture, Ink ink, Rect part, PointF at) {
 }
 void DrawPicture(Texture& texture, Ink ink, RectF part, RectF place) { DrawUpright(texture, ink, part, place); }
 
-// Rotated and distorted images.
+// ---- Rotated and distorted images ----
 
 // Converts a quad's u and v from pixels to texture coordinates and passes it to `add`, splitting it if the layer is in
 // pieces. `picture` is the value that `run` returned for the layer.
@@ -270,7 +270,7 @@ void DrawPageLetters(Texture& texture, Ink ink, std::span<const PageLetter> lett
     }
 }
 
-// Triangles.
+// ---- Triangles ----
 
 // Interpolates a colour linearly across a triangle.
 class Gradient {
@@ -340,7 +340,7 @@ void DrawTriangles(Texture* texture, Ink ink, std::span<const ScreenVertex> corn
     }
 }
 
-// Shapes.
+// ---- Shapes ----
 
 void FillAreas(std::span<const Rect> areas, Color color, Ink ink) {
     const PointF flat = run.TakeFlat(ink);

@@ -30,7 +30,7 @@ static constexpr SoftwareRow SoftwareRows[] = {
     {Blend::Fade, "FADED SECOND", {true, One, SecondColor, ReverseSubtract, Zero, SourceAlpha, Add}},
     {Blend::Replace, "", On(One, Zero, One, Zero)},
 };
-// Without dual-source blending, Fade takes these two passes.
+// Without dual-source blending, Fade needs these two passes.
 static constexpr SoftwareRow FadedAlone = {Blend::Fade, "FADED", On(Zero, SourceColor, Zero, SourceAlpha)},
                              LastStep = {Blend::Fade, "FADED STEP", {}};
 

@@ -27,7 +27,7 @@ static void WriteLetters(MemoryImage& image, Rect clip, const Letters& text, Poi
     }
 }
 
-// Returns the bounding box of the glyphs, relative to the text's top left corner.
+// Returns the bounding box of the glyphs, relative to the text's top-left corner.
 static Rect FindInk(const Letters& text) {
     if (text.letters.empty()) return {};
     Rect ink = AreaAt(text.letters[0].place, text.letters[0].size);

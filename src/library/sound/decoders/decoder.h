@@ -32,7 +32,7 @@ std::unique_ptr<SoundDecoder> OpenWave(StreamSource& stream);
 std::unique_ptr<SoundDecoder> OpenVorbis(StreamSource& stream);
 std::unique_ptr<SoundDecoder> OpenOpus(StreamSource& stream);
 
-// Wraps any decoder. Surround sound is downmixed to stereo, with each speaker on its own side and without the LFE.
+// Wraps any decoder. Surround sound is downmixed to stereo: each speaker stays on its side, and the LFE is dropped.
 class SoundReader {
 public:
     // With `movie`, the platform layer decodes the audio track, aligned with the video. The first overload requires the

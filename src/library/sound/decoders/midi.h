@@ -30,7 +30,8 @@ std::optional<MidiSong> ReadMidiFile(std::span<const std::byte> file);  // retur
 class SharedSynth;
 
 // Renders a song. Positions are in frames at the song's original tempo. All songs share one synthesiser: reading from a
-// song takes it over and restores its state for that song's position. Nothing can be read until the SoundFont loads.
+// song takes over the synthesiser and restores the state for that song's position. Nothing can be read until the
+// SoundFont has loaded.
 class SongDecoder final : public platform::SoundDecoder {
 public:
     static constexpr float Loudest = 8;  // headroom: the samples are scaled down by this factor
@@ -70,6 +71,6 @@ private:
     size_t blockAt = BlockFrames * 2;
 };
 
-void EndSharedSynth();  // it is created automatically when a song is loaded
+void EndSharedSynth();  // the synthesiser is created automatically when a song is loaded
 
 }  // namespace library

@@ -2,7 +2,7 @@
 #define begin constants1[1].xy
 #define weight constants1[1].z  // 0 to 256
 
-// BLEND computes one channel under a fully opaque pixel: a is from the lower image, b from the upper one.
+// BLEND computes one channel for a fully opaque upper pixel: a is from the lower image, b from the upper one.
 float hardLight(float a, float b, float decides) {
     return decides < 128.0 ? floor(2.0 * a * b / 256.0)
                            : min(255.0, floor(2.0 * ((256.0 - b) * a + 256.0 * b) / 256.0) - 255.0);
@@ -36,7 +36,7 @@ float hardLight(float a, float b, float decides) {
 #endif
 float blend(float a, float b) { return BLEND(a, b); }
 
-// Integer division for values too large to add 0.5 to, as quotient() does. Uses the remainder to correct any error.
+// Integer division for values too large for quotient(), which adds 0.5. Uses the remainder to correct any error.
 vec3 largeQuotient(vec3 a, float b) {
     vec3 found = floor(a / b), rest = a - found * b;
     return found + step(b, rest) - step(0.5, -rest);

@@ -9,9 +9,9 @@
 // COLOR_FIRST  applies the tint before inverting
 //
 // These options use a second texture, which is positioned relative to the image, or to the target with ON_SCREEN:
-// WIPE       it determines how much of each pixel is visible
-// CROSSFADE  it is mixed with the image
-// STENCIL    its alpha multiplies the image's alpha
+// WIPE       the second texture determines how much of each pixel is visible
+// CROSSFADE  the second texture is mixed with the image
+// STENCIL    the second texture's alpha multiplies the image's alpha
 //
 // Each blend mode except Replace selects one of these outputs:
 // MIXED   the colour to draw over the target; INVERTED inverts the image
@@ -126,7 +126,7 @@ void main() {
     if (opacity < 1.0) parameter = min(parameter, unit);  // an opacity of 255 means 1 only for opaque pixels
 #endif
 #ifdef AMOUNT
-    if (opacity == 1.0) parameter = min(parameter / unit, 1.0);  // for those, the opacity is in units of 1/255
+    if (opacity == 1.0) parameter = min(parameter / unit, 1.0);  // opaque pixels use opacity units of 1/255
 #endif
     opacity *= parameter;
 

@@ -1,6 +1,6 @@
 // Converts YUV to RGB. texture0 is the luma plane, and texture1 is the chroma plane (u, v).
 #define cells constants1[1].xy    // number of pixels per chroma sample, along each axis
-#define alphaAt constants1[1].zw  // x offsets in both planes of the image whose red is the alpha; 0 means opaque
+#define alphaAt constants1[1].zw  // x offset in each plane of the image whose red supplies the alpha; 0 means opaque
 #define one constants1[2].x       // the weight that represents 1
 #define black constants1[2].y
 #define light constants1[2].z
