@@ -453,13 +453,13 @@ constexpr SystemText Texts[] = {
     {ScriptChain, "script call stack", [](Game& game, Saved&) { return DescribeRunningCalls(game); }, nullptr},
     {Clipboard, "clipboard", [](Game& game, Saved&) { return ReadClipboard(game); }, [](Saved&, std::string_view) {},
      WriteClipboard},
-    PlainText<&State::titleAddition>(TitleAddition, "addition to the window title",
+    PlainText<&State::titleAddition>(TitleAddition, "text appended to the window title",
                                      [](Game& game, std::string_view) { game.run.titleBar = {}; }),
-    FontFace<0>(FontFace0, "face of font slot 0"),
-    FontFace<1>(FontFace1, "face of font slot 1"),
-    FontFace<2>(FontFace2, "face of font slot 2"),
-    FontFace<3>(FontFace3, "face of font slot 3"),
-    FontFace<4>(TextInputFace, "face of the text input"),
+    FontFace<0>(FontFace0, "typeface of font slot 0"),
+    FontFace<1>(FontFace1, "typeface of font slot 1"),
+    FontFace<2>(FontFace2, "typeface of font slot 2"),
+    FontFace<3>(FontFace3, "typeface of font slot 3"),
+    FontFace<4>(TextInputFace, "typeface of the text input"),
 };
 static_assert(std::ranges::is_sorted(Texts, {}, &SystemText::id));
 
