@@ -129,15 +129,8 @@ static void DrawBody(Canvas& chip, const Person& person, View view, int pattern,
 }
 
 static void DrawPerson(Canvas& chip, const Person& person, View view, int pattern) {
-    const int bob = pattern == 1 ? 0 : 1;
     DrawBody(chip, person, view, pattern, 11);
-    if (bob) {  // a walking pattern; the head ends up at the same height as in the idle pattern
-        Canvas lifted(Width, Height);
-        DrawHead(lifted, person, view, 0);
-        chip.Copy(lifted, 0, 1);
-    } else {
-        DrawHead(chip, person, view, 1);
-    }
+    DrawHead(chip, person, view, 1);
     chip.Outline('k');
 }
 

@@ -84,7 +84,6 @@ void StatusDisplay::CountUpdate(Game& game) {
     const int passed = int((now - second) / 1000);
     system.playSeconds += passed;
     second += passed * 1000;
-    system.playSecondMs = int(now - second);
     system.measuredFps = halfSeconds[0] + halfSeconds[1];
 }
 

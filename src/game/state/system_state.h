@@ -66,7 +66,6 @@ struct SystemState {
     int frameSkipLevel = 0;  // (33) when running late, level 1 draws half of the frames and level 2 a quarter
     int playFrames = 0;      // (28) modulo 10000000
     int playSeconds = 0;     // (29)
-    int playSecondMs = 0;    // 0 to 999; variable 30 reads the clock instead, and can reach 1999
     int measuredFps = 0;     // (31)
     int drawnFps = 0;        // (32)
     bool holdsSave = false;  // (24) set in every snapshot that holds a save; not saved itself

@@ -24,21 +24,6 @@ protected:
     int Width(std::string_view characters, int size = 20) {
         return library::GetTextWidth(characters, GetFont(game, {.size = size}));
     }
-    // Types for `frames` frames and returns the result of `Typed` after each one.
-    std::vector<int> Type(int frames) {
-        std::vector<int> counts;
-        for (; frames > 0; --frames) {
-            text.Type(game);
-            counts.push_back(Typed());
-        }
-        return counts;
-    }
-    int Typed() {
-        const auto& layout = text.GetLayout(game);
-        int count = 0;
-        for (const TypingStep& step : layout.steps) count = std::max(count, step.visible);
-        return text.IsTyped() ? count : -1;
-    }
 
     TextState text;
 };
