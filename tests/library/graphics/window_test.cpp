@@ -112,7 +112,7 @@ TEST_P(ShownPicture, ChangingTheScreenSizeKeepsTextures) {
     EXPECT_EQ(screen.Row<uint32_t>(Height + 9)[Width * 2 - 1] & 0xFFFFFF, Noise(Width - 1, Height - 1) & 0xFFFFFF);
 }
 
-TEST(Ways, NewestWorkingRendererIsSelected) {
+TEST(Renderers, NewestWorkingRendererIsSelected) {
     support::VirtualScreen desktop;
     ASSERT_TRUE(desktop.Works());
     const auto open = [](Renderer wanted, bool cardOnly) {

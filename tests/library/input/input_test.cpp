@@ -19,7 +19,7 @@ bool Until(const std::function<bool()>& isTrue) {
     return Eventually([&] { return PumpMessages() && isTrue(); });
 }
 
-class PadsAtHand : public testing::Test {
+class ConnectedPads : public testing::Test {
 protected:
     void SetUp() override {
         platform::UseHiddenDisplay();
@@ -43,7 +43,7 @@ protected:
 
 }  // namespace
 
-TEST_F(PadsAtHand, GamepadsUseAStandardLayout) {
+TEST_F(ConnectedPads, GamepadsUseAStandardLayout) {
     VirtualPad pad(VirtualPad::Gamepad);
     ASSERT_TRUE(Until([] { return Read(1).hats[0] == -1 && GetPadButtons(1) == 0; }));
     EXPECT_TRUE(told.starts_with("Pad 1: ") && told.ends_with(", its layout is known")) << told;
@@ -94,7 +94,7 @@ TEST_F(PadsAtHand, GamepadsUseAStandardLayout) {
     }
 }
 
-TEST_F(PadsAtHand, OtherPadsReportRawButtonsAndHats) {
+TEST_F(ConnectedPads, OtherPadsReportRawButtonsAndHats) {
     VirtualPad pad(VirtualPad::Joystick, 2, 12, 1);
     ASSERT_TRUE(Until([] { return GetPadButtons(1) == 0 && Read(1).hats[0] == -1; }));
     EXPECT_TRUE(told.starts_with("Pad 1: ") && told.ends_with(", its layout is not known")) << told;
@@ -114,7 +114,7 @@ TEST_F(PadsAtHand, OtherPadsReportRawButtonsAndHats) {
     EXPECT_FALSE(GetPad(9));
 }
 
-TEST_F(PadsAtHand, InfrequentPollingLosesNoPresses) {
+TEST_F(ConnectedPads, InfrequentPollingLosesNoPresses) {
     VirtualPad gamepad(VirtualPad::Gamepad), joystick(VirtualPad::Joystick);
     ASSERT_TRUE(Until([] { return GetPad(1) && GetPad(2); }));
     const auto tapPad = [](VirtualPad& pad, int button) {

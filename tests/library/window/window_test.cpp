@@ -113,7 +113,7 @@ protected:
 
 }  // namespace
 
-TEST(EnlargedDesktop, ScalesTheWindowOnAHiDpiDisplay) {
+TEST(HiDpiDesktop, ScalesTheWindowOnAHiDpiDisplay) {
     if (std::system("command -v weston >/dev/null") != 0) GTEST_SKIP() << "weston is not installed";
     VirtualScreen screen(VirtualScreen::EnlargedWayland);
     ASSERT_TRUE(screen.Works());

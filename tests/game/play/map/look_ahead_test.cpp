@@ -22,7 +22,7 @@
 namespace varn {
 namespace {
 
-class Ahead : public MapWorld {
+class Preloading : public MapWorld {
 protected:
     void SetUp() override {
         platform::UseHiddenDisplay();
@@ -61,7 +61,7 @@ protected:
     support::TemporaryFolder folder;
 };
 
-TEST_F(Ahead, PreloadsImagesThatTheMapAndItsScriptsName) {
+TEST_F(Preloading, PreloadsImagesThatTheMapAndItsScriptsName) {
     const std::string read[] = {"Someone.png", "Own.png", "Cut.png", "Called.png", "Next.png", "Automatic.png"};
     const std::string notRead[] = {"Value.png", "Uncalled.png", "Beyond.png"};
     for (const auto& name : read) MakeImage(name);
@@ -95,7 +95,7 @@ TEST_F(Ahead, PreloadsImagesThatTheMapAndItsScriptsName) {
     EXPECT_TRUE(reports.empty());
 }
 
-TEST_F(Ahead, PreloadsMoviesAndSounds) {
+TEST_F(Preloading, PreloadsMoviesAndSounds) {
     support::RunFfmpeg("-f lavfi -i testsrc=s=32x16:r=25:d=1 -c:v libtheora " + folder / "Film.ogv");
     for (const char* name : {"Bell.mp3", "Song.mp3", "Listed.mp3", "Town.mp3"})
         support::RunFfmpeg("-f lavfi -i sine=d=1 " + folder / name);
@@ -132,7 +132,7 @@ TEST_F(Ahead, PreloadsMoviesAndSounds) {
     game.sound->Reset();
 }
 
-TEST_F(Ahead, FilesAreReadOnceUntilTheyChange) {
+TEST_F(Preloading, FilesAreReadOnceUntilTheyChange) {
     const std::string home = folder / "";
     ImageFiles& files = game.images->files;
     MakeImage("Door.png", {8, 6});
@@ -152,7 +152,7 @@ TEST_F(Ahead, FilesAreReadOnceUntilTheyChange) {
     EXPECT_FALSE(files.Load(home, "None.png"));
 }
 
-TEST_F(Ahead, MemoryForImagesIsBounded) {
+TEST_F(Preloading, MemoryForImagesIsBounded) {
     ImageFiles& files = game.images->files;
     MakeImage("0", {2048, 2048});
     std::vector<std::string> names = {"0"};
@@ -167,7 +167,7 @@ TEST_F(Ahead, MemoryForImagesIsBounded) {
     EXPECT_GE(library::CountTextures() - before, 6);
 }
 
-TEST_F(Ahead, MemoryForSoundsIsBounded) {
+TEST_F(Preloading, MemoryForSoundsIsBounded) {
     const std::vector<int16_t> eightMegabytes(4 << 20);
     support::WriteText(folder / "0", support::MakeWave(48000, 1, eightMegabytes));
     SoundFiles files;

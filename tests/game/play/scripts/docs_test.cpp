@@ -99,9 +99,9 @@ std::vector<std::vector<EventCommand>> Examples() {
 
 bool Fit(const Parameters& parameters, size_t given) { return parameters.repeated || given <= parameters.count; }
 
-class ExamplesOfTheDocumentation : public ScriptWorld {};
+class DocumentationExamples : public ScriptWorld {};
 
-TEST_F(ExamplesOfTheDocumentation, AreValidCommandLists) {
+TEST_F(DocumentationExamples, AreValidCommandLists) {
     const auto examples = Examples();
     EXPECT_GE(examples.size(), 6u);
     for (const auto& example : examples) {
@@ -118,14 +118,14 @@ TEST_F(ExamplesOfTheDocumentation, AreValidCommandLists) {
 }
 
 // The lamp example is the hardest to verify by reading, so it is also run.
-TEST_F(ExamplesOfTheDocumentation, TheLampExampleLightsFiveLamps) {
+TEST_F(DocumentationExamples, TheLampExampleLightsFiveLamps) {
     for (const auto& example : Examples())
         if (example[0].Code() == Code::Loop) Run(example, 100);
     for (int event = 0; event < 7; ++event) EXPECT_EQ(Get(1000000 + event * 10), event && event < 6);
     EXPECT_TRUE(reports.empty());
 }
 
-TEST_F(ExamplesOfTheDocumentation, ListEveryTextCode) {
+TEST_F(DocumentationExamples, ListEveryTextCode) {
     std::istringstream lines(support::ReadText(DOCS "/text-codes.md"));
     std::set<int> tokens;
     int values = 0;

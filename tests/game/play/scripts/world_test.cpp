@@ -456,7 +456,7 @@ TEST_F(World, ShowSetsEachZoomSeparatelyButMoveNeedsBoth) {
     }
 }
 
-class Cinema : public World {
+class MovieWorld : public World {
 protected:
     void SetUp() override {
         platform::UseHiddenDisplay();
@@ -471,7 +471,7 @@ protected:
     }
 };
 
-TEST_F(Cinema, ScriptsWaitForTheMovieThatTheyShow) {
+TEST_F(MovieWorld, ScriptsWaitForTheMovieThatTheyShow) {
     for (const char* file : {"Clip.ogv", "Clip.mkv"}) {
         SCOPED_TRACE(file);
         support::RunFfmpeg("-f lavfi -i testsrc=s=32x16:r=25:d=0.2 -c:v libtheora " + folder / file);
@@ -489,11 +489,11 @@ TEST_F(Cinema, ScriptsWaitForTheMovieThatTheyShow) {
 }
 
 // Runs complete frames, updating and drawing them as the program does.
-class WholeFrames : public Cinema {
+class WholeFrames : public MovieWorld {
 protected:
     void TearDown() override {
         game.now = {};
-        Cinema::TearDown();
+        MovieWorld::TearDown();
     }
 
     void Play(int frames) {

@@ -211,7 +211,7 @@ constexpr struct {
      }},
 };
 
-class Sorted : public testing::TestWithParam<Renderer> {
+class TextureKinds : public testing::TestWithParam<Renderer> {
 protected:
     void SetUp() override {
         platform::gpu::UseFragileDevices();
@@ -241,7 +241,7 @@ protected:
     }
     const support::TemporaryFolder folder;
 };
-INSTANTIATE_TEST_SUITE_P(, Sorted, testing::ValuesIn(AllWays), NameOfWay);
+INSTANTIATE_TEST_SUITE_P(, TextureKinds, testing::ValuesIn(AllWays), NameOfWay);
 
 // Runs `call` and returns the screen with the texture's own pixels below it, or an empty image if the call fails.
 Image Outcome(int texture, const std::function<bool(int)>& call) {
@@ -265,7 +265,7 @@ int FindDifference(const ImageView& a, const ImageView& b, bool onlyRed = false)
     return most;
 }
 
-TEST_P(Sorted, TexturesBehaveLikePlainTextures) {
+TEST_P(TextureKinds, TexturesBehaveLikePlainTextures) {
     for (const Sort& sort : Sorts) {
         SCOPED_TRACE(sort.name);
         const auto read = ReadTexture(sort.make());
@@ -287,7 +287,7 @@ TEST_P(Sorted, TexturesBehaveLikePlainTextures) {
     }
 }
 
-TEST_P(Sorted, SoftwareRendererDoesNotDrawOnOneOrTwoChannelTargets) {
+TEST_P(TextureKinds, SoftwareRendererDoesNotDrawOnOneOrTwoChannelTargets) {
     if (DrawsOnDevice()) return;
     for (const TextureFormat format : {TextureFormat::R8, TextureFormat::RG8}) {
         const int screen = *MakeTexture({Side, Side}, {.format = format, .target = true});
@@ -304,7 +304,7 @@ TEST_P(Sorted, SoftwareRendererDoesNotDrawOnOneOrTwoChannelTargets) {
     }
 }
 
-TEST_P(Sorted, TexturesAreRestoredAfterContextLoss) {
+TEST_P(TextureKinds, TexturesAreRestoredAfterContextLoss) {
     if (!DrawsOnDevice()) return;
     std::vector<std::tuple<const char*, int, Image>> all;
     for (const Sort& sort : Sorts)
@@ -319,7 +319,7 @@ TEST_P(Sorted, TexturesAreRestoredAfterContextLoss) {
 }
 
 // The software renderer takes over, although it can't render to targets with alpha.
-TEST_P(Sorted, FontsAndTexturesSurviveFallbackToSoftware) {
+TEST_P(TextureKinds, FontsAndTexturesSurviveFallbackToSoftware) {
     if (!DrawsOnDevice()) return;
     const int font = *MakeFont({.size = 30}), layer = *MakeTexture({Side, Side}, {.target = true});
     const auto isSeen = [](int font) {
