@@ -124,7 +124,7 @@ public:
 
     void Add(const AddedFont& font) {
         if (!FcConfigAppFontAddFile(config.get(), reinterpret_cast<const FcChar8*>(font.path.c_str())))
-            ReportLine(font.name + ": The file is not a font or is corrupt");
+            ReportLine(font.name + ": The file is not a font, or is corrupt");
     }
 
     // Returns the font with this name that is closest in weight, slant and width, or null if there is none.

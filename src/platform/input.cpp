@@ -290,7 +290,7 @@ void AddPad(int index) {
     input.pads[number] = {.connected = true, .gamepad = device.controller != nullptr};
     const char* const name = SDL_JoystickName(device.joystick);
     ReportLine("Pad " + std::to_string(number + 1) + ": " + (name ? name : "unnamed") +
-               (device.controller ? ", its layout is known" : ", its layout is not known"));
+               (device.controller ? " (known layout)" : " (unknown layout)"));
 }
 
 void RemovePad(SDL_JoystickID id) {

@@ -177,7 +177,7 @@ TEST(FontFaces, CanBeAddedFromFontFiles) {
     SetReportHook([](std::string_view line) { told = line; });
     AddFont(support::Bytes("no font"), "readme.ttf");
     SetReportHook(nullptr);
-    EXPECT_EQ(told, "readme.ttf: The file is not a font or is corrupt");
+    EXPECT_EQ(told, "readme.ttf: The file is not a font, or is corrupt");
 }
 
 }  // namespace

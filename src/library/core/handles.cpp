@@ -86,8 +86,8 @@ void EndHandles(HandleType type) {
 
 Fault WhyNoHandle(HandleType type) {
     const TypeState& state = types[int(type)];
-    if (!state.maximum) return {"The library isn't running: call StartLibrary first"};
-    return {FormatText("Can't create another %s handle: the limit of %d has been reached", state.name, state.maximum)};
+    if (!state.maximum) return {"The library is not running: call StartLibrary first"};
+    return {FormatText("Cannot create another %s handle: the limit of %d has been reached", state.name, state.maximum)};
 }
 
 int AllocateHandle(HandleType type, int wanted) {

@@ -11,7 +11,7 @@ namespace library {
 
 static const Fault NoColors = {"The texture's format can't be used with this filter"},
                    NoArea = {"The area to filter is empty"},
-                   NoPart = {"The second area is empty or outside the second texture"};
+                   NoPart = {"The area of the second texture is empty or outside that texture"};
 
 // ---- Images and areas ----
 

@@ -22,7 +22,7 @@ void EndShaders() {
 }
 
 Result<int> MakeShader(ShaderKind kind, std::string_view source) {
-    if (!CanDraw3D()) return Report({"Shaders require a GPU"});
+    if (!CanDraw3D()) return Report({"Shaders require an OpenGL renderer"});
     if (kind != ShaderKind::Vertex && kind != ShaderKind::Pixel) return Report({"Invalid shader kind"});
     const int handle = AllocateHandle(HandleType::Shader);
     if (handle < 0) return WhyNoHandle(HandleType::Shader);
@@ -44,8 +44,8 @@ Result<int> MakeShader(ShaderKind kind, std::string_view source) {
 
 Result<int> MakeShaderConstants(int bytes) {
     if (bytes <= 0 || bytes % 16 || bytes > ShaderConstants::Most)
-        return Report(
-            {FormatText("Shader constants must be one or more whole vec4s, at most %d bytes", ShaderConstants::Most)});
+        return Report({FormatText("A shader constant buffer's size must be a multiple of 16, from 16 to %d bytes",
+                                  ShaderConstants::Most)});
     const int handle = AllocateHandle(HandleType::ShaderConstantBuffer);
     if (handle < 0) return WhyNoHandle(HandleType::ShaderConstantBuffer);
     LookupHandle<ShaderConstants>(handle)->size = bytes;
@@ -75,7 +75,7 @@ static bool GoesWithScreen(const Texture* texture, int level) {
 }
 
 Result<void> BindRenderTarget(int slot, int screen, int face, int level) {
-    if (!CanDraw3D()) return Report({"Binding render targets requires a GPU"});
+    if (!CanDraw3D()) return Report({"Binding render targets requires an OpenGL renderer"});
     if (slot < 0 || slot >= std::min(graphics.backEnd->countTargets(), int(GetScene().furtherScreens.size()) + 1))
         return Report({FormatText("Render target slot %d is out of range", slot)});
     const Texture* texture = screen > 0 ? LookupHandle<Texture>(screen) : nullptr;

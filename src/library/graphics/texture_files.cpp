@@ -89,7 +89,7 @@ static Result<Picture> ReadPicture(const Origin& origin, std::optional<Color> ke
     Bytes read;
     if (!origin.bytes) {
         read.resize(size_t(stream.Size()));
-        if (stream.Read(read) < read.size()) return Fault{"The file could not be read completely"};
+        if (stream.Read(read) < read.size()) return Fault{"Cannot read the whole file"};
     }
     const FileBytes file = origin.bytes ? *origin.bytes : read;
     auto image = LoadImage(file, origin.load, origin.path);
@@ -279,7 +279,7 @@ static Result<void> Reload(std::span<const int> textures, const Origin& origin, 
         for (size_t i = 0; i < cells.size(); ++i) {
             const Texture* texture = LookupHandle<Texture>(handles[i]);
             if (!texture) return NoTexture;
-            if (texture->size != SizeOf(cells[i])) return Fault{"The new image differs in size from the texture"};
+            if (texture->size != SizeOf(cells[i])) return Fault{"The new image is not the same size as the texture"};
         }
         for (size_t i = 0; i < cells.size(); ++i) {
             Texture& texture = *TakeToChange(handles[i]);

@@ -64,7 +64,7 @@ std::shared_ptr<TextureImage> NewImage(const TextureOptions& options) {
 
 Result<int> MakeTexture(Size size, const TextureOptions& options) {
     if (options.cube && (!graphics.backEnd || !graphics.backEnd->renderMesh || size.width != size.height))
-        return Report({"A cube map requires square faces and a GPU"});
+        return Report({"A cube map requires square faces and an OpenGL renderer"});
     auto image = NewImage(options);
     image->size = size;
     image->format = options.format;
@@ -144,7 +144,7 @@ void KeepPixels(int texture, const ImageView& pixels, Point corner) {
 }
 Result<int> MakeTexture(const ImageView& image, const TextureOptions& options, const ImageView* alpha) {
     if (alpha && (alpha->width != image.width || alpha->height != image.height))
-        return Report({"The image and its alpha image differ in size"});
+        return Report({"The alpha image is not the same size as the image"});
     Image own;
     if (alpha && !(own = WithAlpha(image, *alpha))) return Report(NoMemory);
     const ImageView& pixels = alpha ? own : options.target ? image : ApplyKeyColor(image, own, loading.Applied());

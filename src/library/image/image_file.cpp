@@ -28,7 +28,8 @@ std::optional<Image> Decode(std::span<const std::byte> file) {
 
 // Uses the red channel of `alpha` as the alpha of `image`, unless it already has alpha.
 Result<void> TakeAlpha(Image& image, const ImageView& alpha) {
-    if (alpha.width != image.width || alpha.height != image.height) return Fault{"The alpha image has the wrong size"};
+    if (alpha.width != image.width || alpha.height != image.height)
+        return Fault{"The alpha image is not the same size as the image"};
     if (image.format.HasAlpha()) return {};
     const Image values = ConvertedCopy(alpha, XRGB32);
     Image result = MakeImage(image.width, image.height, ARGB32);

@@ -84,7 +84,7 @@ bool HasLive2DFunctions(const std::function<void*(const char* name)>& find) {
     };
     for (const char* name : names) {
         if (find(name)) continue;
-        LogFormat("The Live2D library has no %s", name);
+        LogFormat("The Live2D library lacks the function %s", name);
         return false;
     }
     return true;

@@ -309,7 +309,7 @@ std::optional<bool> IsMeshTranslucent(int handle, int mesh) {
 }
 
 Result<int> MakeModelBase(ModelBase base) {
-    if (!CanDraw3D()) return Report({"3D models require a GPU"});
+    if (!CanDraw3D()) return Report({"3D models require an OpenGL renderer"});
     if (const auto fault = FindFault(base); !fault.empty()) return Report({FormatText("Invalid model: %s", fault)});
     const int handle = AllocateHandle(HandleType::ModelBase);
     if (handle < 0) return WhyNoHandle(HandleType::ModelBase);

@@ -69,7 +69,7 @@ bool IsSoundStarted();
 // immediately or in the background. Until it finishes, the handle holds `meanwhile`.
 template <class Read, class Content = std::remove_cvref_t<decltype(*std::declval<std::invoke_result_t<Read>>())>>
 Result<int> AddHandle(std::string name, Read read, Content meanwhile = {}) {
-    if (!IsSoundStarted()) return Fault{"The sound system has not been started"};
+    if (!IsSoundStarted()) return Fault{"The sound system is not running"};
     const int handle = AllocateHandle(Content::Type);
     if (handle < 0) return WhyNoHandle(Content::Type);
     *LookupHandle<Content>(handle) = std::move(meanwhile);

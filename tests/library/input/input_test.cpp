@@ -46,7 +46,7 @@ protected:
 TEST_F(ConnectedPads, GamepadsUseAStandardLayout) {
     VirtualPad pad(VirtualPad::Gamepad);
     ASSERT_TRUE(Until([] { return Read(1).hats[0] == -1 && GetPadButtons(1) == 0; }));
-    EXPECT_TRUE(told.starts_with("Pad 1: ") && told.ends_with(", its layout is known")) << told;
+    EXPECT_TRUE(told.starts_with("Pad 1: ") && told.ends_with(" (known layout)")) << told;
 
     enum Axis { X, Y, RightX, RightY, LeftTrigger, RightTrigger };
     const struct {
@@ -97,7 +97,7 @@ TEST_F(ConnectedPads, GamepadsUseAStandardLayout) {
 TEST_F(ConnectedPads, OtherPadsReportRawButtonsAndHats) {
     VirtualPad pad(VirtualPad::Joystick, 2, 12, 1);
     ASSERT_TRUE(Until([] { return GetPadButtons(1) == 0 && Read(1).hats[0] == -1; }));
-    EXPECT_TRUE(told.starts_with("Pad 1: ") && told.ends_with(", its layout is not known")) << told;
+    EXPECT_TRUE(told.starts_with("Pad 1: ") && told.ends_with(" (unknown layout)")) << told;
     const struct { int hat, angle, bits; } hats[] = {{1, 0, 8}, {3, 4500, 0xC}, {6, 13500, 5}, {8, 27000, 2}};
     for (const auto& c : hats) {
         pad.SetHat(0, c.hat);

@@ -21,7 +21,7 @@ TEST(Live2D, LogsWhichFunctionIsMissing) {
     EXPECT_FALSE(HasLive2DFunctions(
         [&](const char* name) -> void* { return name == std::string_view("csmGetMocVersion") ? nullptr : &asked; }));
     SetLogFileOutput(false);
-    EXPECT_NE(support::ReadText(folder / "Log.txt").find("The Live2D library has no csmGetMocVersion\n"),
+    EXPECT_NE(support::ReadText(folder / "Log.txt").find("The Live2D library lacks the function csmGetMocVersion\n"),
               std::string::npos);
 }
 

@@ -184,7 +184,7 @@ static Result<void> MakePieces(TextureImage& image, int side) {
     return {};
 }
 
-static const Fault NoMemory = {"Not enough memory to store the image on the GPU"};
+static const Fault NoMemory = {"Not enough GPU memory for the image"};
 
 Result<void> MakePixels(TextureImage& image) {
     if (!(GetDevice()->FormatSupport(GetTextureFormat(image)) & gpu::Sampled))
@@ -196,7 +196,7 @@ Result<void> MakePixels(TextureImage& image) {
         if (side > largest) return Fault{FormatText("A render target can be at most %d pixels wide or high", largest)};
         const gpu::Texture* texture = TakeOwnTexture(image);
         if (!texture) return NoMemory;
-        if (!CanBeDrawnOn(*texture)) return Fault{"The GPU cannot render to this texture format"};
+        if (!CanBeDrawnOn(*texture)) return Fault{"The GPU can't render to this texture format"};
         gpu::TextureDesc desc = texture->desc;
         desc.samples = std::min(image.samples, GetDevice()->MaxSamples(desc.format));
         desc.usage = gpu::Target;

@@ -41,7 +41,7 @@ bool Open(bool old, bool cardOnly) {
     const bool refused = cardOnly && GetDevice()->DrawsOnProcessor();
     // Try the longest shader program. A GPU that can't link it would fail to draw some images.
     const bool drawsAll = !old || FindProgram("draw", "MIXED WIPE MASKED VARIED");
-    if (refused) LogFormat("Graphics Device:%s is rejected: it is a software OpenGL driver", GetDevice()->Name());
+    if (refused) LogFormat("The graphics device %s was rejected: it is a software OpenGL driver", GetDevice()->Name());
     if (refused || !drawsAll || !GetFlatTexture(nullptr).texture || !ResizeScreen()) {
         Close();
         return false;

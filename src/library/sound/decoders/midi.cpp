@@ -118,7 +118,7 @@ public:
         : fonts(std::move(wanted)), loader([this] {
               synth = platform::Synth::Open(Rate, fonts.empty() ? platform::FindSoundFonts() : fonts);
               if (!synth)
-                  platform::ReportLine("MIDI music will not play: could not load the synthesiser or a SoundFont");
+                  platform::ReportLine("MIDI music will not play: the synthesiser or a SoundFont can't be loaded");
               isReady = true;
           }) {}
 
