@@ -1,4 +1,7 @@
-// Start-up and shutdown of the whole game library. The modules are started and ended in dependency order.
+// Start-up and shutdown of the whole game library. The modules are started in dependency order.
+//
+// The thread that calls StartLibrary is the game thread. Call the library only from that thread, except where a header
+// says otherwise.
 #pragma once
 #include <string_view>
 
@@ -10,9 +13,9 @@ namespace library {
 // Starts all modules, beginning with the window. If this fails, the program can't run. Does nothing if the library is
 // already started.
 Result<void> StartLibrary();
-void EndLibrary();  // ends the modules in reverse order; called automatically at exit
+void EndLibrary();  // shuts the modules down in reverse order; called automatically at exit
 
-// Draws as many of the log's last lines as fit on the current draw screen.
+// Draws the last lines of the log on the current render target, as many as fit.
 void DrawLog();
 
 // Reports `text` as an error, shuts the library down and exits the program with status 1.

@@ -27,8 +27,8 @@ bool EnterFolder(std::string_view path);  // changes the process's current folde
 // Returns a normalised form that is the same for all spellings of a name or path. "\\" is not converted.
 std::u32string FoldName(std::string_view name);
 
-// Removes trailing spaces and dots, which games may include in file names because Windows ignores them. If a file only
-// exists without them, it can still be found and opened for reading, but writes never go to it.
+// Removes trailing spaces and dots, which games may include in file names because Windows ignores them. If a file
+// exists only under the trimmed name, the untrimmed name still finds it for reading, but never for writing.
 std::string_view CutPathEnd(std::string_view path);
 
 struct FolderEntry {
@@ -105,7 +105,7 @@ public:
     // Writes a file atomically, creating any missing parent folders. A reader sees either the old file or the new one,
     // even with concurrent writers or if the program or the machine crashes.
     Result<void> Write(std::string_view path, std::span<const std::byte> bytes) const;
-    // Performs the first half of Write, which doesn't wait for the disk. A full disk is already detected at this stage.
+    // Performs the first half of Write, without waiting for the disk. A full disk is already detected at this stage.
     Result<UnfinishedFile> BeginWrite(std::string_view path, std::span<const std::byte> bytes) const;
     Result<void> Append(std::string_view path, std::span<const std::byte> bytes) const;
     Result<void> Rename(std::string_view from, std::string_view to) const;  // fails if the new name exists

@@ -1,6 +1,7 @@
 // The return type of functions that can fail. Holds either a value or a human-readable error message.
+//
 //     const auto image = ReadPicture(path);
-// propagates the error
+//     if (!image) return image.Why();  // propagates the error
 //     const int volume = ReadVolume(path).Or(100);
 #pragma once
 #include <concepts>

@@ -30,7 +30,7 @@ struct WindowOptions {
     bool frame = true;
     bool resizable = false;
     bool fullScreen = false;
-    Window* owner = nullptr;  // must outlive this window, and stays below it
+    Window* owner = nullptr;  // must outlive this window, which stays on top of it
 };
 
 struct WindowState {
@@ -75,12 +75,12 @@ public:
     void MoveMouse(int x, int y);                // in client coordinates
     void KeepMouseIn(std::optional<Rect> area);  // in client coordinates; safe to call every frame
 
-    // ShowPicture displays an image without a graphics device, so don't use it on a window that a device renders to.
-    // The pixels are rows of 0x??RRGGBB, `pitch` bytes apart. They are scaled into `place` and the rest of the window
-    // is filled with black. If `changed` is given, all other rows must be the same as in the previous call.
     struct Rows {
         int begin, end;
     };
+    // Displays an image without a graphics device, so don't use it on a window that a device renders to. The pixels are
+    // rows of 0x??RRGGBB, `pitch` bytes apart. They are scaled into `place` and the rest of the window is filled with
+    // black. If `changed` is given, all other rows must be the same as in the previous call.
     bool ShowPicture(const uint32_t* pixels, int width, int height, int pitch, const Rect& place, bool smooth,
                      std::optional<Rows> changed = {});
 
@@ -117,7 +117,8 @@ struct Display {
 std::vector<Display> ListDisplays();  // the primary display comes first; empty if there is none
 int DisplayUnderMouse();
 
-// Returns null if another program on this display holds the name. Destroying the pointer's last copy releases it.
+// Claims a name for this program until the last copy of the returned pointer is destroyed. Returns null if another
+// program on this display has claimed it.
 std::shared_ptr<const void> ClaimName(const std::string& name);
 
 std::string ReadClipboard();

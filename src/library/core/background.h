@@ -1,6 +1,6 @@
 // Background loading. A load returns its handle immediately. Using the handle before it is ready blocks until the load
 // has finished, so the code that uses it needs no special handling. Files are read and decoded on worker threads. Work
-// that needs the GPU or the sound device runs on the game's thread, in PumpMessages or when the handle is first used.
+// that needs the GPU or the sound device runs on the game thread, in PumpMessages or when the handle is first used.
 //
 //     std::vector<int> textures;
 //     {

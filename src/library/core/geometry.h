@@ -12,7 +12,7 @@ using platform::Point;
 using platform::Rect;
 using platform::Size;
 
-struct PointF {  // accepts any numeric type, since most positions are integers
+struct PointF {  // can be constructed from any numeric type, since most positions are integers
     float x = 0, y = 0;
     constexpr PointF() = default;
     constexpr PointF(auto x, auto y) : x(float(x)), y(float(y)) {}
@@ -23,7 +23,7 @@ struct Flip {  // x mirrors horizontally, y vertically
     bool x = false, y = false;
     bool operator==(const Flip&) const = default;
 };
-struct RectF : platform::RectOf<float> {  // accepts any numeric type, like PointF
+struct RectF : platform::RectOf<float> {  // can be constructed from any numeric type, like PointF
     constexpr RectF() = default;
     constexpr RectF(auto left, auto top, auto right, auto bottom)
         : RectOf{float(left), float(top), float(right), float(bottom)} {}

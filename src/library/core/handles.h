@@ -5,8 +5,7 @@
 // Bits 0 to 17 hold the slot in the type's table, bits 18 to 25 a serial number that changes with every new handle, and
 // bits 26 to 30 the type. Bit 31 is clear.
 //
-// Use handles only on the game's thread. If a resource is still loading (background.h), a lookup blocks until it has
-// loaded.
+// Use handles only on the game thread. If a resource is still loading (background.h), a lookup blocks until it is done.
 #pragma once
 #include <cstdint>
 #include <limits>
@@ -70,8 +69,8 @@ void StartHandles(int maximum, std::string_view name) {
 
 void EndHandles(HandleType type);  // deletes the type's table and all its handles; serial numbers aren't reset
 
-// Creates a handle with a new record. Returns `wanted` itself, with its slot and serial number, if that slot is free.
-// On failure, reports the reason and returns -1. WhyNoHandle returns the same reason.
+// Creates a handle with a new record. To request a specific handle value, pass it as `wanted`; it is used if its slot
+// is free. On failure, logs the reason and returns -1. WhyNoHandle returns the same reason.
 int AllocateHandle(HandleType type, int wanted = -1);
 Fault WhyNoHandle(HandleType type);
 
@@ -86,7 +85,7 @@ inline Record* LookupHandle(int handle) {
     return static_cast<Record*>(slot.record);
 }
 
-// Like LookupHandle, but doesn't wait. The record of a loading handle is still in its state from before the load.
+// Like LookupHandle, but doesn't wait. While a handle is loading, its record is as it was before the load began.
 template <class Record>
 Record* PeekHandle(int handle) {
     return handle >> 26 == int(Record::Type) ? static_cast<Record*>(detail::FindRecord(handle)) : nullptr;

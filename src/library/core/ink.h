@@ -7,9 +7,9 @@
 
 namespace library {
 
-// How a draw is combined with the pixels of the draw screen. To blend whole images, use BlendOver (image/filter.h).
-// The software renderer supports Copy, Mix, Add, Subtract, Multiply, Inverted, Fade and Replace. With any other mode it
-// draws nothing.
+// How a draw is combined with the pixels of the render target ("the screen" in these comments). To blend whole images,
+// use BlendOver (image/filter.h). The software renderer supports Copy, Mix, Add, Subtract, Multiply, Inverted, Fade and
+// Replace. With any other mode it draws nothing.
 //
 // To composite an image from several layers, draw them onto an empty render target with alpha. Use Over for normal
 // layers, and AddColor for additive layers, which must have premultiplied alpha. The result has premultiplied alpha
@@ -44,7 +44,7 @@ enum class Blend : uint8_t {
     MultiplyOver,
     Lighten,
     // Like Inverted and InvertedPremultiplied, but the draw's colour is applied before inverting. The GPU draws text
-    // and shapes as coloured white images, so it substitutes these two modes for them (ColoredFirst).
+    // and shapes as tinted white images, so it uses these two modes to invert them (ColoredFirst).
     InvertedColor,
     InvertedColorPremultiplied,
 };

@@ -1,6 +1,7 @@
-// The log, intended for authors in test play. By default it is written to "Log.txt" next to the executable, unless that
-// is a symbolic link, in which case nothing is written. Each line starts with the milliseconds since the program
-// started and is indented by nesting level. Messages from the platform layer are logged too. Thread-safe.
+// The diagnostic log, intended for authors in test play. When it is on, it is written to "Log.txt" next to the
+// executable unless you set another path. If "Log.txt" is a symbolic link, nothing is written. Each line starts with
+// the milliseconds since the program started and is indented by nesting level. Messages from the platform layer are
+// logged too. Thread-safe.
 #pragma once
 #include <string>
 #include <string_view>
@@ -11,7 +12,7 @@
 
 namespace library {
 
-void SetLogFileOutput(bool on);  // off by default
+void SetLogFileOutput(bool on);  // turns the log on or off; off by default
 // Sets the path of the log file, which may be "/dev/stderr". A file is truncated when the program first writes to it.
 void SetLogFilePath(std::string_view path);
 void SetFaultOutput(bool on);  // writes errors to standard error while the log is off; on by default

@@ -1,5 +1,5 @@
 // Text conversion and formatting. All text is UTF-8. Other encodings are used only for input and output, and UTF-16
-// only where a rule counts in UTF-16 code units. Thread-safe.
+// only where text must be measured in UTF-16 code units. Thread-safe.
 #pragma once
 #include <concepts>
 #include <cstdint>

@@ -1,6 +1,6 @@
 // Archives. An archive is a single file that replaces one of a game's folders, such as "Data.varn" for "Data/". Games
-// run directly from archives, without unpacking them. By default a path is looked up in the archives of its parent
-// folders, outermost first, and then on disk.
+// run directly from archives, without unpacking them. Once archives are enabled (SetArchiveSettings), a path is by
+// default looked up in the archives of its parent folders, outermost first, and then on disk.
 //
 // File format (little-endian). The header is 64 bytes:
 //    0  "DX"
@@ -66,7 +66,7 @@ public:
     static Opened Open(std::string_view path, std::string_view keyText = {});
     static Opened Open(std::vector<std::byte> file, std::string_view keyText = {});
     static ArchiveFault FindFault(std::string_view path, std::string_view keyText = {});  // returns why Open would fail
-    // Packs all files in a folder and its subfolders, and returns their number. Files are compressed where that saves
+    // Packs all files in a folder and its subfolders, and returns the file count. Files are compressed where that saves
     // enough space. Hidden files and the archive itself are skipped. A non-empty `keyText` encrypts the archive.
     // Without encryption, the same files and modification times always produce the same archive.
     static Result<int> Write(std::string_view folder, std::string_view path, std::string_view keyText = {});

@@ -17,7 +17,7 @@
 namespace library {
 
 // Sets the folder that relative paths start from, for example SetFolder(ProgramFolder() + "data"). Call it before you
-// open any file. It changes the current directory of the whole process. Returns false if the folder doesn't exist.
+// open any file. It changes the current folder of the whole process. Returns false if the folder doesn't exist.
 bool SetFolder(std::string_view path);
 // Returns the folder of the executable, or of the symbolic link that it was started through. Ends with "/".
 std::string ProgramFolder();
@@ -60,7 +60,7 @@ std::vector<platform::FolderEntry> ListFolder(const platform::Folder& folder, st
 Result<void> WriteWholeFile(const platform::Folder& folder, std::string_view path, std::span<const std::byte> bytes);
 Result<void> AppendToFile(const platform::Folder& folder, std::string_view path, std::span<const std::byte> bytes);
 Result<void> WriteWholeFile(std::string_view path, std::span<const std::byte> bytes);  // not confined to a folder
-// Performs the first half of WriteWholeFile, like Folder::BeginWrite. library/files/write_behind.h performs the second.
+// Performs the first half of WriteWholeFile, like Folder::BeginWrite. WriteBehind (write_behind.h) builds on it.
 Result<platform::UnfinishedFile> BeginWholeFile(const platform::Folder& folder, std::string_view path,
                                                 std::span<const std::byte> bytes);
 

@@ -4,11 +4,11 @@
 // typeface is not installed, a similar one is substituted and the substitution is logged, so any text can be displayed.
 // Fonts with the same settings share a glyph cache that outlives them, so deleting and recreating fonts is very cheap.
 //
-// Handle -2 (DefaultFont) is the default font, whose settings you can change at any time. A text's position is its top
-// left corner, in pixels of the draw screen, and "\n" starts a new line. Drawing with a deleted font draws nothing, and
-// queries about it return an empty result.
+// Handle -2 (DefaultFont) is the default font, whose settings you can change at any time. Text is positioned by its
+// top-left corner, in pixels of the current render target, and "\n" starts a new line. Drawing with a deleted font does
+// nothing, and queries about it return an empty result.
 //
-// Vertical text runs from top to bottom, with each line to the left of the previous one. Its position is the top left
+// Vertical text runs from top to bottom, with each line to the left of the previous one. Its position is the top-left
 // corner of the first line. By default every character is rotated 90 degrees clockwise. If the typeface name starts
 // with "@", characters that are upright in vertical writing are drawn upright, using the typeface's vertical forms,
 // while Latin text remains rotated. The "@" is ignored in horizontal text.
@@ -33,7 +33,8 @@ namespace library {
 
 constexpr int DefaultFont = -2;
 
-// Selects the regional glyph forms for characters that come from a fallback typeface. `Default` matches the typeface.
+// Selects the regional glyph forms for characters that come from a fallback typeface. `Default` uses the forms that
+// suit the font's own typeface.
 enum class FontCharSet : uint8_t { Default, ShiftJis, Hangul, Big5, Gb2312, Western, Latin9, Utf8 };
 
 // Anti-aliasing. `Hard` disables it; the others enable it with 1, 4, 8 and 16 subpixel steps per pixel respectively.
@@ -52,7 +53,7 @@ struct FontSettings {
     bool operator==(const FontSettings&) const = default;
 };
 
-void StartFonts();  // graphics must already be initialised
+void StartFonts();  // call after the graphics system has started
 void EndFonts();
 
 Result<int> MakeFont(const FontSettings& font, int wanted = -1);  // delete it with DeleteHandle
@@ -111,8 +112,9 @@ struct TextLook {
 // Caches the layout of text that doesn't change between frames. Pass one to DrawText, then call Draw to redraw.
 class DrawnText {
 public:
-    // Draws nothing and returns false if the cache is empty or you must call DrawText again: the text was rotated, a
-    // second texture (such as a wipe image) applies, or its glyphs were evicted. Always false in the software renderer.
+    // Redraws the text. Returns false without drawing if you must call DrawText instead: the cache is empty, the text
+    // was rotated, its glyphs were evicted, a second texture (such as a wipe image) is set, or the software renderer is
+    // in use.
     bool Draw(Ink ink = {}) const;
 
 private:

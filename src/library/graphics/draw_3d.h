@@ -1,5 +1,5 @@
-// 3D drawing: the camera, lights, fog, depth and shadows. It requires a GPU; with the software renderer the calls
-// succeed but draw nothing.
+// 3D drawing: the camera, lights, fog, depth and shadows. It requires an OpenGL renderer; with the software renderer
+// the calls succeed but draw nothing.
 //
 // The x axis points right, y up and z away from the viewer. Front faces are wound clockwise, and angles are in radians.
 // Each render target has its own depth buffer, which is cleared with it. A Surface defines an object's appearance. Of
@@ -169,9 +169,9 @@ Result<int> MakeIndexBuffer(int count);
 Result<void> WriteVertices(int buffer, int first, std::span<const Vertex3D> vertices);
 Result<void> WriteIndices(int buffer, int first, std::span<const uint32_t> indices);
 
-// The depth of a box-shaped region, as seen by a light outside it. To render the map, make 3D draws during a DrawOn for
-// it. Then bind it to one of three slots, where it casts shadows for the lights that enable that slot (Light::shadows).
-// To modify a map, get its struct with LookupHandle<ShadowMap>.
+// A depth map of a box-shaped region, as seen by a light outside it. To render the map, make 3D draws while a DrawOn
+// for it is in scope. Then bind it to one of three slots, where it casts shadows for the lights that enable that slot
+// (Light::shadows). To modify a map, get its struct with LookupHandle<ShadowMap>.
 struct ShadowMap {
     static constexpr HandleType Type = HandleType::ShadowMap;
     Size size = {};

@@ -2,8 +2,8 @@
 // restore.
 //
 // Coordinates are in pixels of the current render target. Corners are listed clockwise from the top left, and angles
-// are in radians, clockwise. Drawing a deleted texture, or outside the visible area, does nothing. A colour's alpha is
-// used only in vertex lists; everywhere else the ink determines the opacity.
+// are in radians, clockwise. Drawing outside the visible area, or with a deleted texture, does nothing. A colour's
+// alpha is used only in vertex lists; everywhere else the ink determines the opacity.
 //
 // The edges of rotated and flipped images may differ by one pixel between renderers.
 #pragma once

@@ -1,6 +1,5 @@
-// Image filters for textures. The screen (BackScreen) can also be the source or the target. Filters run on the GPU if
-// there is one and otherwise on the CPU, with the same result. They ignore draw settings such as the mask and the draw
-// area.
+// Image filters for textures. The screen (BackScreen) can also be the source or the target. Filters run on the GPU, or
+// on the CPU in the software renderer, with the same result. They ignore draw settings such as the mask and draw area.
 #pragma once
 #include <optional>
 

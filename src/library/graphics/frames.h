@@ -34,8 +34,8 @@ public:
         bool draws = true;
     };
     // Schedules the next frame. `drawRate` (1, 0.5 or 0.25) is the minimum fraction of frames that are drawn while the
-    // program is late, except that 1 guarantees only every second frame. Below 1, the program is late as soon as a
-    // frame's presentation time has passed; at 1, only a whole frame after that.
+    // program is late, except that 1 guarantees only every other frame. With a rate below 1, the program is late as
+    // soon as a frame's presentation time has passed. With a rate of 1, it isn't late until a whole frame after that.
     Frame Next(int64_t now, float drawRate);
 
     // Records how long a frame took, including drawing.

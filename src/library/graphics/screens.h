@@ -2,6 +2,8 @@
 //
 // The program sets the screen size, which is independent of the window size: resizing the window or switching to full
 // screen doesn't affect it. Changing the screen size keeps all textures and calls the restore callback.
+//
+// The "draw screen" is the current render target, which is either the screen or a texture.
 #pragma once
 #include <memory>
 #include <optional>
@@ -26,14 +28,15 @@ bool DrawsOnDevice();  // returns true if an OpenGL renderer is in use
 // Sets the screen size, before or after start-up. On failure the size is unchanged.
 Result<void> ChangeScreenMode(Size size);
 Size GetScreenSize();  // 640 x 480 by default
-// Selects smooth (the default) or nearest-neighbour scaling of the screen to the window. Downscaling is always smooth,
-// and scaling by an integer factor never is.
+// Selects smooth (the default) or nearest-neighbour scaling of the screen to the window. Regardless of this setting,
+// downscaling is smooth and upscaling by an integer factor is nearest-neighbour.
 void SetSmoothWindow(bool smooth);
 enum class FullScreen : uint8_t { Fitted, OwnSize };  // scaled to fit the display, or centred without scaling
 void SetFullScreenSize(FullScreen size);
 // Sets a function that is called after the screen size changes or the GPU context is lost. Use it to recreate anything
-// that depends on the screen size, and the contents of textures that you drew on, filled, filtered, copied to or partly
-// wrote; SetLostFlag identifies those textures. Textures that were loaded or written whole are restored automatically.
+// that depends on the screen size and, after a loss, the contents of textures that you drew on, filled, filtered,
+// copied to or partly overwrote. SetLostFlag identifies those textures. Textures that were loaded, or written in full,
+// are restored automatically.
 void SetGraphicsRestoreCallback(void (*restore)());
 // Sets whether each texture keeps its source (its file or a copy of its pixels), which is needed to restore it
 // automatically. On by default.
@@ -47,7 +50,7 @@ void PresentFrame();
 bool SendFrame();
 // Presents the last frame again. This happens automatically after the window has been covered or resized.
 void RefreshWindowScreen();
-// Returns false while the window is minimised, when a frame is only worth drawing if you read its pixels.
+// Returns false while the window is minimised. Drawing is then pointless unless you read the pixels back.
 bool IsScreenSeen();
 // Performs one step of shader warm-up; call it whenever there is time to spare. A GPU driver compiles a shader program
 // on the first draw of each kind, which can take longer than a frame, so each call makes one kind of draw off screen,
@@ -58,8 +61,7 @@ bool WarmUpDraw(int milliseconds);
 void SetWaitForVSync(bool waits);
 bool GetWaitForVSync();
 
-// Draw settings. They apply to every draw, regardless of its ink, and include the draw screen: the current render
-// target, which is either the screen or a texture.
+// Draw settings. They select the draw screen and apply to every draw, regardless of its ink.
 
 // Both constants refer to the same screen. Anything drawn on FrontScreen is presented automatically.
 constexpr int BackScreen = -2, FrontScreen = -4;
@@ -75,7 +77,7 @@ struct SecondPicture {
         Stencil,  // multiplies the drawn image's alpha by the second texture's
     } kind = Wipe;
     Byte ratio = {};        // for CrossFade: the weight of the second texture, for both colour and alpha
-    Point at = {};          // position of the second texture's top left corner on the drawn image
+    Point at = {};          // position of the second texture's top-left corner on the drawn image
     bool onScreen = false;  // makes `at` a position on the draw screen instead
     bool operator==(const SecondPicture&) const = default;
 };

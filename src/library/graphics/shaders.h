@@ -2,13 +2,14 @@
 // platform/gpu/device.h.
 //
 // The library's shader code (hardware/shaders/mesh*.glsl) is prepended to yours, so you can use all of its inputs,
-// constants and functions. A vertex shader's main must call `put(corner)` with the vertex position. A pixel shader's
-// main must set `result`. The default one is
-//     void main() { result = finish(shade(picture())); }
-// which samples the surface's textures, computes the lighting, and applies the ink, fog and tests. To draw on
-// additional render targets, write to `result1` to `result7`. To read Surface::ownTextures, declare them by texture
-// unit:
-//     uniform sampler2D texture11; uniform samplerCube texture12;
+// constants and functions.
+// - A vertex shader's main must call `put(corner)` with the vertex position.
+// - A pixel shader's main must set `result`. The default one samples the surface's textures, computes the lighting, and
+//   applies the ink, fog and tests:
+//       void main() { result = finish(shade(picture())); }
+// - To draw on additional render targets, write to `result1` to `result7`.
+// - To read Surface::ownTextures, declare them by texture unit:
+//       uniform sampler2D texture11; uniform samplerCube texture12;
 #pragma once
 #include <cstddef>
 #include <span>

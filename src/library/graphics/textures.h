@@ -75,7 +75,7 @@ Result<int> LoadTexture(FileBytes file, const PictureLoad& load = {});
 // the faces and mipmaps if the file has the same number of them. Otherwise only a cube map's first face is replaced.
 Result<void> ReloadTexture(int texture, std::string_view path, const PictureLoad& load = {});
 Result<void> ReloadTexture(int texture, FileBytes file, const PictureLoad& load = {});
-// Loads a sprite sheet and returns one texture per cell, row by row. In a flipped sheet each row starts on the right.
+// Loads a sprite sheet and returns one texture per cell, row by row. With `mirrored`, each row starts on the right.
 Result<std::vector<int>> LoadSheet(std::string_view path, const SheetLayout& layout, const PictureLoad& load = {});
 Result<std::vector<int>> LoadSheet(FileBytes file, const SheetLayout& layout, const PictureLoad& load = {});
 // Replaces the pixels of the textures that LoadSheet returned for this layout. Fails without changing anything if the
@@ -112,7 +112,7 @@ void SetKeyColor(Color color);
 Color GetKeyColor();
 
 // Pixel access. Omitting `area` selects the whole texture or image.
-// - Functions that read a texture also accept a screen.
+// - Functions that read a texture also accept BackScreen and FrontScreen.
 // - Writes are clipped to the destination and ignore the colour key. Areas to read or fill must be inside the texture.
 // - Reading a movie returns its current frame. Reading the current render target returns the bound face and mipmap
 //   level (BindRenderTarget).

@@ -121,7 +121,7 @@ inline constexpr ColorFormat RGB332Palette = SetupPaletteFormat(RGB332Ramp);
 float HalfToFloat(uint16_t half);
 uint16_t FloatToHalf(float value);
 
-// Returns a colour code as used by draw calls: 0xFFRRGGBB.
+// Packs a colour into an int, as 0xFFRRGGBB.
 constexpr int MakeColorCode(int red, int green, int blue) {
     return int(0xFF000000 | (red & 0xFF) << 16 | (green & 0xFF) << 8 | (blue & 0xFF));
 }

@@ -92,7 +92,7 @@ struct FloatColorScale {  // multiplies each channel by `scale` and adds `offset
     ColorF scale = {1, 1, 1, 1}, offset = {};
 };
 // Screen-space ambient occlusion: darkens the corners and creases of a 3D scene. Uses the current camera and the depth
-// buffer of the second image or, if there is none, of the source. Available only on the GPU.
+// buffer of the second image or, if there is none, of the source. Requires an OpenGL renderer.
 struct SSAO {
     float radius = 1;         // sampling radius around each point, in world units
     float bias = .02f;        // geometry that protrudes less than this doesn't occlude
@@ -124,7 +124,7 @@ using ImageFilter = std::variant<Mono, Gauss, DownScale, BrightClip, BrightnessS
 Result<void> FilterImage(const ImageView& source, ImageView& target, const ImageFilter& filter,
                          const ImageView* second = nullptr, bool premultiplied = false);
 
-// ---- Filter properties that the software and GPU renderers share ----
+// ---- Filter properties that the software and OpenGL renderers share ----
 
 // Most filters apply a simple per-pixel rule and have none of these traits.
 struct FilterTraits {

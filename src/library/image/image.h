@@ -1,8 +1,8 @@
 // Images in CPU memory, stored top row first, and basic operations on them.
 //
-// An Image owns its pixels. An ImageView refers to pixels owned by something else, such as a locked screen, a movie
-// frame or part of an image. Functions that take an area clip it to the image. An area outside the image isn't an error
-// unless the function says so. Functions that return bool return true on success.
+// An Image owns its pixels. An ImageView refers to pixels owned by something else, such as the screen, a movie frame or
+// part of an image. Functions that take an area clip it to the image. An area outside the image isn't an error unless
+// the function says so. Functions that return bool return true on success.
 #pragma once
 #include <cstddef>
 #include <cstdint>

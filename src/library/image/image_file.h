@@ -8,8 +8,8 @@
 
 namespace library {
 
-// Options for loading an image, also used for textures and masks. A separate alpha image converts the result to ARGB32,
-// unless the image has its own alpha, which takes precedence. Options that change the pixels discard the file's mipmaps
+// Options for loading an image, also used for textures and masks. With a separate alpha image the result is ARGB32. If
+// the image has its own alpha, the alpha image is ignored. Options that change the pixels discard the file's mipmaps
 // and all cube map faces but the first.
 struct PictureLoad {
     // Takes the alpha for "Ship.png" from the red channel of "Ship_a.png" in the same folder, if that file exists.

@@ -1,5 +1,7 @@
-// Player input: the state of the keyboard, pads, mouse and touch points as of the last PumpMessages call.
+// Player input: the state of the keyboard, pads, mouse and touch points as of the last pump, that is, the last call of
+// PumpMessages (window/window.h). NextFrame pumps once per frame.
 //
+// - A pad is any game controller or joystick. A gamepad is a pad whose layout is known.
 // - Pads are numbered from 1 to MaximumPads and keep their numbers when other pads are connected or disconnected.
 // - Like drawing functions, those that read keys, buttons and pads block while the game is paused (WaitWhileInactive).
 // - A short press is reported as down for one pump. If you poll less often than you pump, call RecallPresses first.
@@ -17,7 +19,8 @@ using platform::Key, platform::KeyTable;
 
 void StartInput();
 
-// Until the next pump, reports keys and buttons pressed since the previous call as down, even if already released.
+// Makes every key and button that was pressed since the previous call read as down until the next pump, even if it has
+// already been released.
 void RecallPresses();
 
 bool IsKeyDown(Key key);
@@ -51,12 +54,12 @@ bool IsGamepad(int pad);                     // true if the pad's layout is know
 void SetPadDeadZone(int pad, double zone);   // as a fraction of half the axis range; the default is 0.35
 
 int GetMouseButtons();     // bit mask: 1 left, 2 right, 4 middle, 8 and 0x10 the side buttons
-Point GetMousePosition();  // in draw screen coordinates; may be outside the screen
-// Returns the wheel rotation in whole notches, positive away from the player. If `take` is false, it is not consumed.
+Point GetMousePosition();  // in pixels of the screen (graphics/screens.h); may be outside it
+// Returns the wheel rotation in whole notches, positive away from the player. Consumes it only if `take` is true.
 int TakeMouseWheelRotation(bool take);
 
 struct TouchPoint {
-    int x = 0, y = 0;  // in draw screen coordinates
+    int x = 0, y = 0;  // in pixels of the screen
     int id = 0, device = 0;
 };
 int GetTouchPointCount();

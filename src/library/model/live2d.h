@@ -1,5 +1,5 @@
-// Loads the Live2D core library, which its vendor supplies to game developers. A program that ships it looks up its
-// functions by name. It is not an error if the library is missing.
+// Loads the Live2D core library, which its vendor supplies to game developers. If your program ships the core library,
+// you can look up its functions by name. It is not an error if the core library is missing.
 #pragma once
 #include <functional>
 #include <memory>
@@ -9,11 +9,11 @@
 
 namespace library {
 
-// Loads the library; call it after the graphics system has started. Returns false if the library is missing or lacks a
-// required function, or if the software renderer is in use.
+// Loads the core library; call it after the graphics system has started. Returns false if the core library is missing
+// or lacks a required function, or if the software renderer is in use.
 bool StartLive2D();
 void EndLive2D();
-// Sets the library's path; call it before StartLive2D. By default the library is looked for next to the executable.
+// Sets the core library's path; call it before StartLive2D. By default it is loaded from the executable's folder.
 void SetLive2DLibrary(std::string_view path);
 void* FindLive2DFunction(const char* name);  // returns null if the function is not found
 

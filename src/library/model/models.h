@@ -1,5 +1,5 @@
-// 3D models. Fill a ModelBase with plain vectors and create a handle for it, then create any number of Models from that
-// handle. Each Model is an instance with its own position, pose and colours. Models require a GPU.
+// 3D models. Fill in a ModelBase and create a handle for it, then create any number of Models from that handle. Each
+// Model is an instance with its own position, pose and colours. Models require an OpenGL renderer.
 //
 //     ModelBase cube = {.frames = {{}},
 //                       .materials = {{.texture = {bricks}}},
@@ -17,7 +17,7 @@
 
 namespace library {
 
-// Looks are multiplied down the hierarchy: from the model to its root frames, to their children, to their meshes.
+// Multiplied down the hierarchy: from the model to its root frames, and from each frame to its children and meshes.
 struct ModelLook {
     bool visible = true;
     float opacity = 1;
@@ -76,7 +76,7 @@ struct Model {
     static constexpr HandleType Type = HandleType::Model;
     Matrix4D place = {};
     ModelLook look = {};
-    // These four vectors must keep the same sizes as in the base, or nothing is drawn.
+    // These four lists must keep the same sizes as in the base, or nothing is drawn.
     std::vector<ModelFrame> frames = {};
     std::vector<ModelMesh> meshes = {};
     std::vector<Surface> materials = {};

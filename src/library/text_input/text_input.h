@@ -1,9 +1,9 @@
-// Text input fields, drawn on the draw screen in the default font. Create a field, activate it and draw it every frame
-// while the player edits it, then read the text and delete the field.
+// Text input fields, drawn on the current render target in the default font. Create a field, activate it and draw it
+// every frame while the player edits it, then read the text and delete the field.
 //
 // - The standard editing keys work: arrow keys, Home and End (with Shift to select), and Ctrl+A, C, X and V.
-// - The input method (IME) is enabled only while a field is active or SetCharInput is on. Its composition is drawn at
-//   the cursor, and it shows its candidates in its own window.
+// - The input method (IME) is enabled only while a field is active or SetCharInput is on. The text being composed is
+//   drawn at the cursor, and the IME shows its candidates in its own window.
 #pragma once
 #include <cstdint>
 #include <string>

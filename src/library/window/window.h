@@ -1,11 +1,11 @@
-// The game's window, which shows a fixed-size draw screen at any window size, and the message pump that drives the
-// library.
+// The game's window, and the message pump that drives the library.
 //
+// - The window shows the screen, the fixed-size image that you draw on (graphics/screens.h), at any window size.
 // - You can change the settings before StartWindow, and the window then opens with them.
 // - While the window is inactive the game is paused: functions that draw, play sound or read input block until it is
 //   active again, unless the program is allowed to run in the background.
 // - A maximised frameless window covers the whole display.
-// - Call these functions only from the game's thread.
+// - Call these functions only from the game thread.
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -23,8 +23,8 @@ struct Display;
 
 namespace library {
 
-// Fails if there is no display. Also fails if SetSingleCopy rules out this instance, in which case the last error has
-// the code AlreadyRunning.
+// Fails if there is no display. Also fails if SetSingleCopy is on and another copy of the program is running, in which
+// case GetLastLibraryError (core/log.h) returns the code AlreadyRunning.
 Result<void> StartWindow();
 constexpr int AlreadyRunning = 0x01010002;
 void SetSingleCopy(bool single);  // makes StartWindow fail while a program with the same window title is running
@@ -34,7 +34,9 @@ platform::Window* GetMainWindow();  // for renderers; returns null before StartW
 bool PumpMessages();               // handles window events, then runs each pump step; returns false once quitting
 void AddPumpStep(void (*step)());  // for higher-level modules; adding the same step again has no effect
 void AddActivationHook(void (*changed)(bool active));  // not called while the program may run in the background
-void RequestLibraryEnd();                              // afterwards PumpMessages returns false and batches draw nothing
+
+// Asks the program to quit. From then on, PumpMessages returns false and no frames are presented.
+void RequestLibraryEnd();
 bool GetLibraryEndRequest();
 void WaitMilliseconds(int milliseconds);  // keeps pumping; returns early if the program is quitting
 
@@ -54,14 +56,14 @@ void ChangeWindowMode(bool windowed);  // switches between windowed mode and ful
 bool IsWindowedMode();
 enum class WindowFrame : uint8_t { Framed, Frameless, Maximized };  // Maximized: opens maximised, with a frame
 void SetWindowFrame(WindowFrame frame);
-// With `fitToScreen`, the window keeps the draw screen's aspect ratio. Otherwise it keeps any size the player gives it.
+// With `fitToScreen`, the window keeps the screen's aspect ratio. Otherwise it keeps any size the player gives it.
 void SetWindowResizable(bool resizable, bool fitToScreen);
 // Sets the number of window pixels per screen pixel. If `y` is 0 or less, `x` is used for both. The default is the
 // desktop's scale factor. The window, including its frame, never exceeds the display's work area.
 void SetWindowScaleRate(double x, double y);
 double GetWindowScaleRate();          // returns the actual horizontal scale; 1 in full screen
-void SetWindowScreenSize(Size size);  // sets the size of the draw screen; the default is 640 x 480
-void MoveMainWindow(int x, int y);    // desktop coordinates of the frame's top left corner
+void SetWindowScreenSize(Size size);  // sets the size of the screen; the default is 640 x 480
+void MoveMainWindow(int x, int y);    // desktop coordinates of the frame's top-left corner
 Point GetMainWindowPosition();
 void MaximizeMainWindow(bool maximized);
 bool IsWindowMaximized();
@@ -80,15 +82,15 @@ void SetWindowIcon(Size size, std::span<const uint32_t> pixels);  // 0xAARRGGBB
 // Shows or hides the cursor over the window. Switching to windowed mode shows it and switching to full screen hides it.
 void SetMouseCursorVisible(bool visible);
 bool GetMouseCursorChoice();
-void SetMousePosition(int x, int y);          // in draw screen coordinates
+void SetMousePosition(int x, int y);          // in pixels of the screen
 void SetMouseClip(std::optional<Rect> area);  // confines the mouse to an area of the window; safe to call every frame
 
-// Chooses whether full screen scales the draw screen to the display or centres it unscaled.
+// Chooses whether the screen is scaled to fit the display or centred without scaling in full-screen mode.
 void SetFullScreenScaled(bool scaled);
-Rect GetLetterboxRect();                    // returns the area of the window that shows the draw screen
-Point WindowToDrawScreenPos(Point inside);  // the result may be outside the draw screen
-Point DrawScreenToWindowPos(Point pixel);   // the inverse; the result is clamped to the letterbox rectangle
-Point ScreenToDrawScreenPos(Point desktop);
+Rect GetLetterboxRect();                     // returns the area of the window that shows the screen
+Point WindowToDrawScreenPos(Point inside);   // converts to pixels of the screen; the result may be outside it
+Point DrawScreenToWindowPos(Point pixel);    // the inverse; the result is clamped to the letterbox rectangle
+Point ScreenToDrawScreenPos(Point desktop);  // converts desktop coordinates to pixels of the screen
 
 std::string ReadClipboardText();
 void WriteClipboardText(std::string_view text);

@@ -3,7 +3,7 @@
 // - Row 0 is the top of every texture, including render targets, and pixel centres are at .5. In clip space, x and y
 //   range from -1 to 1 with y up, and z from 0 to 1. Uploads, readbacks, the viewport and the scissor rectangle need no
 //   flip; only Present flips the image.
-// - The device filters redundant state changes, so they never reach the driver.
+// - The device filters out redundant state changes, so they never reach the driver.
 // - Make all calls on the thread that opened the device. Objects may outlive the device but are then unusable. The
 //   window must outlive the device.
 //
@@ -201,7 +201,7 @@ class Device {
 public:
     virtual ~Device() = default;
 
-    virtual std::string Name() const = 0;  // returns the adapter's name
+    virtual std::string Name() const = 0;  // returns the name of the GPU
     virtual int MaxTextureSize() const = 0;
     virtual unsigned FormatSupport(Format format) = 0;  // returns Usage bits
     virtual int MaxSamples(Format format) = 0;
