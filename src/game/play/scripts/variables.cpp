@@ -96,8 +96,7 @@ bool Refuse(const Spot& at, int value) {
     return false;
 }
 bool RefuseText(const Spot& at, std::string_view text) {
-    Report(at.game,
-           "Destination %d  Value [%s]  String operation: Attempted to store a number where a string is expected",
+    Report(at.game, "Destination %d  Value [%s]  String operation: Attempted to store a string where none is allowed",
            at.id, text);
     return false;
 }
@@ -272,14 +271,14 @@ bool PutCell(const Spot& at, int value) {
     if (Put(at.Cells(), at.Address(), value)) return true;
     if (!at.CellExists()) return Refuse(at, value);
     static constexpr Text running[] = {
-        "Attempted to store a string variable in a numeric field of the User DB",
-        "Attempted to store a string variable in a numeric field of the Variant DB",
-        "Attempted to store a string variable in a numeric field of the System DB",
+        "Attempted to store a number in a string field of the User DB",
+        "Attempted to store a number in a string field of the Variant DB",
+        "Attempted to store a number in a string field of the System DB",
     };
-    ReportLines(at.game,
-                Say(at.IsLive() ? running[at.place.owner]
-                                : Text("Attempted to store a string variable in a numeric field of a DB")),
-                Target(at));
+    ReportLines(
+        at.game,
+        Say(at.IsLive() ? running[at.place.owner] : Text("Attempted to store a number in a string field of a DB")),
+        Target(at));
     return false;
 }
 bool PutCellText(const Spot& at, std::string_view text) {
