@@ -23,8 +23,8 @@ std::string FindDataFault(const std::string& folder, const ArchiveKey& key = {})
 // Makes archives act as folders from now on. Only the data folder's archive and archives inside the game are allowed.
 void UseArchives(const std::string& folder, const ArchiveKey& key);
 
-// Load the data that the whole game needs, and report missing or corrupt files to the player. Return false if the game
-// can't be played.
+// These load the data that the whole game needs, and report missing or corrupt files to the player. They return false
+// if the game can't be played.
 bool ReadBasicInfo(GameData& data);  // "Game.dat", from "BasicData" or the game folder; uses defaults if it is missing
 bool ReadDataFiles(GameData& data);  // databases, common events and tilesets; only the tilesets are optional
 

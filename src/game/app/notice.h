@@ -10,8 +10,8 @@ struct Game;
 // function key, it takes effect in the following frame.
 void ShowNotice(Game& game, std::string_view text);
 
-// Shows a question on the same banner. Returns true for decide or the left mouse button, and false for cancel, the
-// right mouse button or the program exiting. Neither the game nor its replay sees this input.
+// Shows a question on the same banner. Returns true for confirm or the left mouse button, and false for cancel or the
+// right mouse button, or if the program is exiting. Neither the game nor its replay sees this input.
 bool AskInNotice(Game& game, std::string_view question);
 
 }  // namespace varn

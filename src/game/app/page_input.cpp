@@ -14,7 +14,7 @@
 namespace varn {
 
 static bool Acts(const InputButton& button) {
-    constexpr int repeats = 13;  // in polls
+    constexpr int repeats = 13;  // repeat interval, in polls
     return button.frames % repeats == 1;
 }
 

@@ -12,12 +12,12 @@ public:
 
     bool Next();  // waits briefly and polls again; returns false if the program should exit
     // The next three are for turning pages. They return true on a press, and repeatedly while the button is held.
-    bool Decides() const;   // decide or the left mouse button
+    bool Decides() const;   // confirm or the left mouse button
     bool GoesDown() const;  // down or the mouse wheel
     bool GoesUp() const;
     bool AnyDown() const;
     bool Cancels() const;  // cancel or the right mouse button
-    bool Closes() const;   // as Cancels, or Ctrl
+    bool Closes() const;   // like Cancels, but also accepts Ctrl
 
     Input input;
 

@@ -132,7 +132,7 @@ void WriteStartMarker(Game& game, bool starting) {
     game.run.settingsFile.Write(game.run.settings);
 }
 
-// Shows error reports to the player while it exists, in the game's window once that is open.
+// For the lifetime of this object, error reports are shown to the player, in the game's window once it is open.
 class ReportsToPlayer {
 public:
     explicit ReportsToPlayer(Game& game) : game(game) {

@@ -16,7 +16,7 @@ namespace varn {
 
 using library::FramePacer;
 
-// A replay runs faster while the player holds decide, and faster still if they also hold sub.
+// A replay runs faster while the player holds the confirm button, and faster still if they also hold the sub button.
 static int64_t ReplayPeriod(const Game& game) {
     const uint8_t live = game.input.liveBits;
     if (!game.state.replay.playing || !(live & DecideBit)) return 0;

@@ -18,7 +18,7 @@
 namespace varn {
 namespace {
 
-constexpr int64_t Ms = 1000;  // microseconds
+constexpr int64_t Ms = 1000;  // one millisecond, in microseconds
 
 // Returns a bar with one mark per millisecond of frame time. Beyond 10 ms, each mark covers several milliseconds.
 std::string TimeBar(int64_t microseconds) {

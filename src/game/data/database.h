@@ -1,5 +1,6 @@
 // A game's three databases: tables that authors fill in and event commands read. The user database holds the game's
 // static data, the changeable database holds its progress and is saved, and the system database configures the runtime.
+// In event commands and in docs/, a table is called a "type".
 #pragma once
 #include <array>
 #include <cstdint>
@@ -61,7 +62,7 @@ struct DataTable {
 
     Entry NewEntry() const;  // returns an entry with the fields' initial values
     void Resize(int count);  // `count` is clamped to MaxEntries
-    // Insert or remove entries; the others keep their own names as they move. Return false if out of range.
+    // These insert or remove entries, and return false if out of range. Entries that move keep their own names.
     bool Insert(int at, int count);  // inserts before entry `at`
     bool Extract(int at, int count);
 
@@ -167,24 +168,24 @@ const std::string* TextAt(const Database& database, Cell cell);  // returns null
 bool Put(Database& database, Cell cell, int value);              // returns false if there is no such number
 bool Put(Database& database, Cell cell, std::string_view text);  // returns false if there is no such string
 
-// Return the value of an optional cell, or `otherwise` if it is missing or has the wrong type.
+// These return the value of an optional cell, or `otherwise` if it is missing or has the wrong type.
 int NumberOr(const Database& database, Cell cell, int otherwise);
 std::string_view TextOr(const Database& database, Cell cell, std::string_view otherwise = {});
 
-// Return the value of a required cell, and report an error to the player if it is missing. The result is 0 or
+// These return the value of a required cell, and report an error to the player if it is missing. The result is 0 or
 // "<<ERROR>>" if the cell is missing or has the wrong type.
 int GetNumber(const Database& database, Cell cell);
 std::string GetText(const Database& database, Cell cell);
 std::array<std::string, 2> DescribeMissingCell(const Database& database, Cell cell);  // the second line may be empty
 
-// Return a name, or "X NoData" if there is none. Entries can borrow their names from a table in another database.
+// These return a name, or "X NoData" if there is none. Entries can borrow their names from a table in another database.
 // Names borrowed from the changeable database are those at the start of a new game.
 std::string GetTableName(const Database& database, int table);
 std::string GetFieldName(const Database& database, int table, int field);
 using AllDatabases = std::array<const Database*, 3>;  // indexed by Database::Kind; may be null
 std::string GetEntryName(const AllDatabases& all, const Database& database, int table, int entry);
 
-// Return the index of the last table or entry with this name, or -1 if there is none.
+// These return the index of the last table or entry with this name, or -1 if there is none.
 int FindTable(const Database& database, std::string_view name);
 int FindEntry(const AllDatabases& all, const Database& database, int table, std::string_view name);
 
@@ -193,8 +194,8 @@ bool CopyEntries(const Database& from, int fromTable, int fromEntry, Database& t
 // Restores entries to their values in `loaded`. A `table` or `entry` of -1 means all.
 bool ResetEntries(Database& database, const Database& loaded, int table, int entry, int count);
 
-// Read and write the changeable database in a save. Before reading, `database` must hold the database of a new game;
-// the saved values are adapted to its current layout. A save contains a table's entry names only if entries were
+// These read and write the changeable database in a save. Before reading, `database` must hold the database of a new
+// game; the saved values are adapted to its current layout. A save contains a table's entry names only if entries were
 // inserted or removed; otherwise the game's current names are used. If the save is corrupt, ReadChangeable returns
 // false and changes nothing.
 bool ReadChangeable(SaveReader& reader, Database& database);

@@ -23,7 +23,7 @@ void ShowErrorBox(std::string_view line1, std::string_view line2 = {}, std::stri
 
 // Reports a file that could not be read or written. Works even before the window is open.
 void ReportFile(std::string_view caption, std::string_view text);
-void EndAfterFileReport();  // makes the next ReportFile fatal, because a file that the game needs is lost
+void EndAfterFileReport();  // makes the next ReportFile fatal; used when a required file is lost
 
 // Returns whether the read succeeded. If it failed, reports the reason to the player.
 template <class T>

@@ -99,7 +99,7 @@ static Fault ReadOnce(std::string_view path, char kind, FileBody& body) {
 platform::Result<FileBody> ReadFileBody(std::string_view path, char kind, const FileTexts& texts) {
     FileBody body;
     Fault fault = ReadOnce(path, kind, body);
-    if (fault == Fault::WrongSum) fault = ReadOnce(path, kind, body);  // it may have been in the middle of a write
+    if (fault == Fault::WrongSum) fault = ReadOnce(path, kind, body);  // a write may have been in progress
     Text why;
     switch (fault) {
         case Fault::None: return body;

@@ -107,13 +107,13 @@ bool IsInsideGameFolder(const std::string& dataFolder, std::string_view path) {
 
 std::string DataPath(const std::string& dataFolder, std::string_view name) {
     std::string_view start = dataFolder;
-    // The system would resolve ".." from the target of a symbolic link, but the name means the folder with the link.
+    // The OS would resolve ".." from a symbolic link's target, but the name means the folder that contains the link.
     if ((name.starts_with("../") || name.starts_with("..\\")) && IsLink(dataFolder)) {
         start = start.substr(0, start.rfind('/', start.size() - 2) + 1);
         name.remove_prefix(3);
     }
     const std::string path = std::string(start).append(name);
-    // A name must not leave the game and come back: its success would reveal which folders exist outside.
+    // A name must not leave the game folder and re-enter it, or scripts could probe which folders exist outside.
     int stepsUp = 100;  // limited because each one resolves the whole path
     for (const std::string_view part : Components(std::string_view(path).substr(start.size())))
         if (part == ".." &&

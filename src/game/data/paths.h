@@ -55,7 +55,7 @@ void ClearNetDownloadFolder();  // empties "_NetDownloadData" in the game folder
 
 platform::Result<std::vector<std::byte>> ReadFileBytes(std::string_view name);  // relative to the game folder
 
-// Write and read text files in the game folder. They are UTF-8, with CR LF line endings on disk and "\n" in memory.
+// These write and read text files in the game folder: UTF-8, with CR LF line endings on disk and "\n" in memory.
 platform::Result<> WriteTextFile(std::string_view name, std::string_view text);
 platform::Result<std::string> ReadTextFile(std::string_view name);
 

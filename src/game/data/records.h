@@ -132,11 +132,11 @@ struct EventPage {
     uint8_t direction = 2;  // numeric keypad direction, 1 to 9
     uint8_t pattern = 1;    // sprite sheet column when idle; the middle is 1 of 3 columns or 2 of 5
     uint8_t opacity = 255;
-    uint8_t blend = 0;  // 0 normal, 1 add, 2 subtract, 3 `library::Blend::Fade`
+    uint8_t blend = 0;  // 0 normal, 1 add, 2 subtract, 3 multiply (`library::Blend::Fade`)
     StartCondition start;
     MoveRoute route;
     CommandList commands;
-    uint8_t shadow = 0xFF;       // entry in system database table 9, or 0xFF for none
+    uint8_t shadow = 0xFF;       // entry in system database type 9, or 0xFF for none
     uint8_t hitX = 0, hitY = 0;  // extends the hit area on each side, in half tiles
 };
 template <class Archive>

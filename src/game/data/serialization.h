@@ -77,7 +77,7 @@ public:
     static constexpr bool Reading = false;
     static constexpr int version = FormatVersion;
 
-    // Write a string in the format of saves: a 16-bit or 32-bit length that counts the terminating 0, the bytes, and 0.
+    // These write a string as saves store it: a 16-bit or 32-bit length, the bytes and a 0, which the length includes.
     void Text16(const std::string& text) { PutText<int16_t>(text); }
     void Text32(const std::string& text) { PutText<int32_t>(text); }
     // Writes a list without its count, which is stored elsewhere in the struct.

@@ -9,7 +9,7 @@
 
 namespace varn {
 
-// Convert between UTF-8 and the code page of a game's character set (see BasicInfo).
+// These convert between UTF-8 and the code page of a game's character set (see BasicInfo).
 std::string LocaleTextToUtf8(std::string_view text, int characterSet);
 std::string Utf8ToLocaleText(std::string_view text, int characterSet);
 

@@ -51,7 +51,7 @@ enum class Token : uint8_t {
 
 struct TokenForm {
     Token token = {};
-    std::string_view code;  // as written by authors; any number follows the "["
+    std::string_view code;  // as written by authors; the argument, if any, follows the "["
     uint8_t digits = 0;     // number of digits in the argument
     bool closed = false;    // the token ends with a second TokenMark
     int offset = 0;         // added to the argument so that no digit is negative

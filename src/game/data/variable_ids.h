@@ -10,8 +10,8 @@ namespace varn {
 using VariableId = int;
 
 // Self variables, which each event has for its own use.
-constexpr int EventSelfNumbers = 10;                 // number per map event
-constexpr int CommonSelfNumbers = 100;               // number per common event
+constexpr int EventSelfNumbers = 10;                 // count per map event
+constexpr int CommonSelfNumbers = 100;               // count per common event
 constexpr int FirstCommonText = 5, CommonTexts = 5;  // the common event self variables that hold strings
 
 struct Place {
@@ -38,7 +38,7 @@ struct Place {
     Kind kind = Nothing;
     int owner = 0;
     int index = 0;           // variable number, or field number of a character or cell
-    int type = 0, data = 0;  // a cell's table and entry
+    int type = 0, data = 0;  // a cell's type (table) and entry
     int map = -1;            // -1 means the current map
 
     bool operator==(const Place&) const = default;

@@ -1,6 +1,6 @@
-// The entry point through which scripts change files in the game folder, using the names that scripts give. After a
-// write, append or delete, any code that shows or caches the file is notified. Saved games, which may still be waiting
-// to be written to disk, are handled separately by saves.h.
+// Scripts change files in the game folder through these functions, with names relative to that folder. After a write,
+// append or delete, any code that shows or caches the file is notified. Saved games, which may still be waiting to be
+// written to disk, are handled separately by saves.h.
 #pragma once
 #include <cstddef>
 #include <span>

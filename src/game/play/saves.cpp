@@ -175,7 +175,8 @@ void Refuse(const ReadSave& read, const std::string& file) {
 }
 
 // Returns whether a save may be written to this file, and reports the reason if not. A forbidden path fails every time,
-// so its reports are limited. DataFile may also mean that the old save was briefly unreadable, and is always shown.
+// so repeated reports are suppressed. A DataFile error is always shown, because it can also mean that the old save was
+// briefly unreadable.
 bool MaySave(Game& game, const std::string& file) {
     const WriteFault fault = FindWriteFault(file);
     if (fault == WriteFault::None) return true;

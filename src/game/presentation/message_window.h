@@ -1,5 +1,5 @@
 // The message window shows the text that a message command has added to the dialogue. It has no frame, since games use
-// pictures as backgrounds. A cursor from the window skin indicates that it is waiting for a key.
+// pictures as backgrounds. The wait cursor indicates that it is waiting for a key.
 #pragma once
 #include "game/presentation/text_state.h"
 

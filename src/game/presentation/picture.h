@@ -109,7 +109,7 @@ struct PictureRecord {
     bool mapLinked = false, tiledWindow = false;
     bool sharp = false;               // uses nearest-neighbour scaling
     int maskMode = 0;                 // 1 means masked, when masking is per object
-    int moveLeft = 0, moveTotal = 0;  // frames of the current change or fade-out; -1 means none
+    int moveLeft = 0, moveTotal = 0;  // remaining and total frames of the change or fade-out; -1 means none
 
     PictureAxis x, y;
     Tween<int> angle, opacity;
@@ -142,7 +142,8 @@ struct PictureRecord {
         library::Rect area;
         library::Ink ink;
     } still;
-    bool StandsStill() const {  // also requires independence from the map, the mask and the screen tone
+    // Returns whether this is a static image that doesn't depend on the map, the mask or the screen tone.
+    bool StandsStill() const {
         return kind == PictureKind::Image && !effects && !IsMoving() && !mapLinked && maskMode != 1 && number >= 0;
     }
 

@@ -76,7 +76,7 @@ struct PictureEffects {
         library::Point shift;
         library::Point focus;
         int focusZoom = 100;
-        library::Point zoom = {100, 100}, moreZoom;  // in percent; multiplied with and added to the picture's zoom
+        library::Point zoom = {100, 100}, moreZoom;  // in percent: a zoom factor, and an amount to add to the zoom
         int angle = 0, opacity = 0;
         library::Point orbit;  // an offset that is then rotated and scaled by the picture's angle and zoom
     };

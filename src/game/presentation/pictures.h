@@ -1,5 +1,8 @@
-// All of a game's pictures, by number. The number determines the layer: -100000 and below is behind the map, up to -1
-// is between the ground and the characters, up to 99999 is above the map, and 100000 and up is above the windows.
+// All of a game's pictures, by number. The number determines the layer:
+//   -100000 and below  layer -2, behind the map
+//   -99999 to -1       layer -1, between the ground and the characters
+//   0 to 99999         layer 0, above the map
+//   100000 and above   layer 1, above the windows
 #pragma once
 #include <array>
 #include <span>
@@ -19,7 +22,7 @@ struct Pictures {
     std::span<PictureRecord> Range(int first, int last);
 
     void UpdateAll(Game& game);             // advances by one frame
-    void DrawLayer(Game& game, int layer);  // -2 behind the map, -1 above its ground, 0 above it, 1 above the windows
+    void DrawLayer(Game& game, int layer);  // `layer` is -2 to 1, as listed above
 
     void LoadImages(Game& game);  // call after loading a save
 };

@@ -25,7 +25,7 @@ library::Ink MapInk(const Game& game);     // for everything on the map: applies
 library::Ink ScreenInk(const Game& game);  // for everything above the map
 void FinishMap(Game& game);                // applies the tone's brightening and the map's filters, then captures it
 void DrawFlash(Game& game);
-void FinishScreen(Game& game);  // applies the full-screen filters and draws a transition's old screen
+void FinishScreen(Game& game);  // applies the whole-screen filters and draws a transition's old screen
 
 // Sets a filter. For the map, `kind` 1 rotates the hue and 2 sets it, both also adjusting saturation and brightness,
 // and 3 blurs. Kinds 6, 7 and 8 do the same for the whole screen, and -1 removes all filters.
@@ -35,7 +35,7 @@ void SetScreenFilter(Game& game, int kind, std::array<int, 3> values, int frames
 void HoldScreen(Game& game);  // takes effect at the end of this frame
 void ShowScreen(Game& game);  // uses the wipe and the duration set in the system state
 
-// Draws the last frame if it was skipped because it would never be seen. Call this before reading or keeping it.
+// Draws the last frame if it was skipped as not visible. Call this before you read or keep the screen's contents.
 void NeedScreen(Game& game);
 void Capture(library::OwnedHandle& texture);  // copies the draw screen into `texture`
 void CaptureScreen(Game& game, bool map);     // for the pictures "<MAP_SCREENSHOT>" or "<SCREENSHOT>"

@@ -1,4 +1,5 @@
-// The screen mask that event commands control. Black-and-white images define where the map and masked pictures show.
+// The screen mask, which event commands control. Black-and-white images define the areas in which the map and masked
+// pictures are visible.
 #pragma once
 #include <map>
 #include <string>

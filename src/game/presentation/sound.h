@@ -30,7 +30,7 @@ struct SoundFilePlay {
     std::string text;
     int frames = 0;                 // duration of the fade to the new volume if the file is already playing
     int volume = 100, tempo = 100;  // percent
-    int third = 0;                  // loop start in ms or, for a MIDI file, the key
+    int third = 0;                  // loop start in ms, or the key shift of a MIDI file
     int startMs = 0;
 };
 
@@ -62,7 +62,7 @@ public:
     bool LoadListedSound(Game& game, int kind, int entry);  // loads in advance; reports a failure and returns false
     void ReleaseSound(Game& game, int kind, int entry);     // unloads the sound without interrupting playback
     void UnloadIdleSounds();                                // unloads all sounds that aren't playing
-    void Forget(const IsChanged& isChanged);                // a playing sound continues until it is next started
+    void Forget(const IsChanged& isChanged);                // a playing sound is reloaded when it is next started
     void Reset();                                           // stops and unloads all sounds
     void ResumeAfterLoad(Game& game);                       // starts the sounds recorded in the loaded save
 

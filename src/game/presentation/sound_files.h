@@ -17,7 +17,7 @@ struct StartValues;
 
 struct SoundFile {
     std::string name;
-    bool isEffect = false;  // effects are decoded on loading; other sounds stay compressed and use the file's loop
+    bool isEffect = false;  // effects are decoded on loading; others stay compressed and use the file's loop points
     auto operator<=>(const SoundFile&) const = default;
 };
 

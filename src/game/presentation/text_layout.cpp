@@ -208,7 +208,7 @@ private:
     }
     int Scaled(int distance) const { return distance / game.fonts->Enlarged(); }
 
-    // A formatting code takes no typing units, but isn't reached until the next unit is.
+    // A formatting code takes no typing units, and takes effect when the next unit is typed.
     void Obey(const TokenUse& use) {
         const int value = use.value;
         AddStep(units + 1, use.token, value);
@@ -276,7 +276,7 @@ private:
         return text.substr(start, found - start);
     }
 
-    // Like TakeUntil, but for characters that the code displays. Other codes among them are ignored.
+    // Like TakeUntil, but for text that a code displays, such as ruby. Formatting codes within it are ignored.
     std::string TakeCharactersUntil(char end) {
         std::string characters;
         while (position < text.size() && text[position] != end) {

@@ -1,5 +1,5 @@
-// A text on the screen: a message, choices or a text picture. It is laid out once and then typed, with each frame
-// showing a longer prefix of the same layout. TextState is a plain value, and its copies share the layout.
+// A block of text on the screen: a message, choices or a text picture. It is laid out once and then typed out, with
+// each frame showing a longer prefix of the same layout. TextState is a plain value, and its copies share the layout.
 #pragma once
 #include <memory>
 #include <string>

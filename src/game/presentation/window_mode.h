@@ -13,7 +13,7 @@ void SetWindowScale(double scale);
 
 WindowMode GetWindowMode();
 void SetWindowMode(Game& game, WindowMode mode);
-// Shows a pointer that scripts have hidden while it is outside the game's image. Call once per frame after polling.
+// If scripts have hidden the pointer, shows it while it is outside the game's image. Call once per frame after polling.
 void UpdatePointer(const Game& game, const Input& input);
 // Confines a locked mouse to the game's image while the window covers the display. Call once per frame.
 void UpdateMouseLock(const Game& game);

@@ -23,7 +23,7 @@ struct Dialogue {
         std::vector<std::string> lines;  // 1 to 10, ready for display; empty if the window is closed
         WindowRequest request;
         int cancel = -1;      // the case that the cancel key selects; -1 disables cancelling
-        int options = 0;      // bit mask: 1 = left key, 2 = right key, 4 = forced end
+        int options = 0;      // bit mask of extra cases: 1 = left key, 2 = right key, 4 = closed by a script
         int line = -1;        // the line under the cursor; -1 if the window is closed
         bool closes = false;  // a script has asked to close it
     } choices;

@@ -1,6 +1,8 @@
 // The player's input as the game sees it. Maps the keyboard, one gamepad and the mouse to eight virtual buttons and to
 // directions, and tracks new presses, key repeat and which of two directions takes precedence. Scripts can simulate and
 // disable input here. Input is polled once per frame; all other code reads this struct rather than the devices.
+//
+// In identifiers, `decide` is the confirm button and `hat` is the gamepad's D-pad.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -37,7 +39,7 @@ struct InputDevices {
     int hat = -1;             // in hundredths of a degree; -1 means centred
     int stickX = 0, stickY = 0, stickZ = 0, stickRx = 0, stickRy = 0;  // -1000 to 1000
     int leftTrigger = -1, rightTrigger = -1;                           // 0 to 255, or -1 if there is none
-    library::Point mouse;                                              // in screen pixels (base size x scale)
+    library::Point mouse;                                              // in window pixels (base size x scale)
     int mouseButtons = 0;                                              // 1 left, 2 right, 4 middle
     int wheel = 0;                                                     // notches
 };
@@ -75,7 +77,7 @@ struct Input {
     int mouseX = 0, mouseY = 0;               // in pixels of the game's base size
     int mouseMoveX = 0, mouseMoveY = 0;       // since the last poll
     int mouseWheel = 0;                       // notches
-    bool pointerOutside = false;              // the pointer is above the game screen, or another window is active
+    bool pointerOutside = false;              // the pointer is past the top edge, or another window is active
 
     uint32_t padButtons = 0, previousPadButtons = 0;  // the triggers act as buttons 11 and 12
     int hat = -1;
@@ -86,7 +88,7 @@ struct Input {
 
     // Input simulated by scripts. Applies to the next poll only.
     struct Simulated {
-        std::array<bool, 7> buttons{};  // decide, cancel, sub, up, down, left, right
+        std::array<bool, 7> buttons{};  // confirm, cancel, sub, up, down, left, right
         KeyTable keys{};
         std::array<bool, 3> mouseButtons{};
         std::optional<int> mouseX, mouseY, wheel;
@@ -128,7 +130,7 @@ private:
     void Play(const Game& game, uint8_t bits);
 };
 
-// Key configuration. Slot 0 is decide, 1 is cancel and 2 is sub. Keyboard codes are key codes + 100, and gamepad codes
+// Key configuration. Slot 0 is confirm, 1 is cancel and 2 is sub. Keyboard codes are key codes + 100, and gamepad codes
 // start at 301. If another slot already has the code, the two slots are swapped.
 void SetKeyConfig(SystemState& system, int code, int slot, bool keyboard);
 void ReportWrongKeyCode(Game& game, int code, bool keyboard);          // in test play, reports an invalid code
@@ -136,8 +138,8 @@ int GetKeyConfig(const SystemState& system, int slot, bool keyboard);  // return
 std::string GetKeyConfigName(const SystemState& system, int slot, bool keyboard);
 std::string GetKeyName(Key key);
 
-// Return the code of any key or button that is down, or 0 if none is. `newOnly` excludes those that were already down
-// in the previous poll. A gamepad code as `padCode` checks only that button; a value such as 0 checks all.
+// These return the code of any key or button that is down, or 0 if none is. `newOnly` excludes those that were already
+// down in the previous poll. If `padCode` is a gamepad code, only that button is checked; pass 0 to check all.
 int FindPressedKeyCode(const Input& input, bool newOnly);
 int FindPressedPadCode(const Input& input, bool newOnly, int padCode);
 

@@ -1,4 +1,4 @@
-// The player's key bindings for decide, cancel and sub, and the names of keys.
+// The player's key bindings for confirm, cancel and sub, and the names of keys.
 #include <algorithm>
 
 #include "game/messages/messages.h"

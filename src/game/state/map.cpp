@@ -72,7 +72,7 @@ void Map::MoveView(const StartValues& start) {
 void Map::Zoom::GoTo(library::Point centre, int percent, int frames) {
     const std::array target = {centre.x, centre.y, percent};
     for (size_t i = 0; i < way.size(); ++i) way[i] = {target[i], current[i]};
-    // An unzoomed view has no centre. Use the other end's centre, so that this point stays fixed during the zoom.
+    // An unzoomed view has no centre. Use the zoomed view's centre, so that this point stays fixed during the zoom.
     auto& [x, y, zoom] = way;
     for (Tween<int>* part : {&x, &y})
         if (zoom.start == 100)

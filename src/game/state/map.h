@@ -27,7 +27,7 @@ constexpr int TileIndex(int tile) {
 struct Map {
     using Layers = std::array<std::vector<int>, 3>;
 
-    int id = -1;  // entry in system database table 0, or -1 for no map
+    int id = -1;  // entry in system database type 0, or -1 for no map
     std::string name;
     MapAxis x = {.cells = 20}, y = {.cells = 15};
     Shared<Layers> layers;                   // same format as in MapData

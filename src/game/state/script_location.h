@@ -12,7 +12,7 @@ struct ScriptLocation {
 };
 
 // A script's request to the message or choice window, and the answer. The window has no reference to the script.
-// Instead the script keeps its request number, so nothing needs cleaning up when a script ends.
+// Instead, the script keeps its request number, so nothing needs cleaning up when a script ends.
 struct WindowRequest {
     int number = 0;     // incremented by every request
     bool open = false;  // the request has not been answered yet

@@ -40,7 +40,7 @@ constexpr Row Rows[] = {
     {"MainText_to_ClipBoard", &Settings::messagesToClipboard},
 };
 
-// Convert values from and to their form in the file.
+// These convert values to and from their form in the file.
 void Read(std::string_view value, bool& to) { to = ReadNumber(value) > 0; }
 void Read(std::string_view value, int& to) { to = ReadNumber(value.substr(0, 1)); }
 void Read(std::string_view value, std::string& to) { to = value; }

@@ -6,7 +6,7 @@
 
 namespace varn {
 
-enum WindowMode : uint8_t { Framed, Frameless, FullScreen };  // a frameless window covers the display
+enum WindowMode : uint8_t { Framed, Frameless, FullScreen };  // Frameless: a borderless window covering the display
 
 struct Settings {
     bool starting = false;  // true during start-up; if it is true in the file, the previous start-up failed

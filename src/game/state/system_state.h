@@ -32,7 +32,7 @@ struct TileImage {
 };
 
 struct BackdropSettings {
-    int number = -1;   // entry in system database table 13; -1 means none, -2 uses `image`
+    int number = -1;   // entry in system database type 13; -1 means none, -2 uses `image`
     int x = 0, y = 0;  // drift, in eighths of a pixel
     int follow = 0;
     int blend = 0, opacity = 255;  // fog only
@@ -68,7 +68,7 @@ struct SystemState {
     int playSeconds = 0;     // (29)
     int measuredFps = 0;     // (31)
     int drawnFps = 0;        // (32)
-    bool holdsSave = false;  // (24) set in every snapshot that holds a save; not saved itself
+    bool holdsSave = false;  // (24) true in a save that scripts access, false in the running game; not saved
     int resetHistory = 0;    // (113) 0 none, 1 by F12, 2 by a command; persists across the title screen
     int httpStatus = -1;     // (140)
 
@@ -83,7 +83,7 @@ struct SystemState {
     int pictureTextSpeed = 1000000;                          // (11) characters per second
     bool choiceFrame = true;                                 // (14)
     int keyRepeatDelay = 16, keyRepeatInterval = 5;          // (15, 16) frames
-    std::array<int, 3> choiceSounds = {-1, -1, -1};          // (17 to 19) decide, move, cancel
+    std::array<int, 3> choiceSounds = {-1, -1, -1};          // (17 to 19) confirm, move, cancel
     int textShadow = 0;                                      // (21) pixels
     int choiceCursorBlend = 0;                               // (22) 0 normal, 1 additive
     int rubySize = 10;                                       // (23)
@@ -92,12 +92,12 @@ struct SystemState {
     int16_t heroShadow = 0;                                  // (36)
     int16_t followerSpacing = 2;                             // (37)
     std::vector<int> followerShadows = std::vector(5, -1);   // (83 to 87) -1 means the same as the hero
-    int textInputState = 0;                                  // (38) 1 open, 0 entered, -1 cancelled
+    int textInputState = 0;                                  // (38) 1 open, 0 confirmed, -1 cancelled
     int16_t textInputX = 150, textInputY = 400;              // (40, 41)
     int textInputSmoothing = 1;                              // (42)
     int characterShiftY = 0;                                 // (49) pixels
     bool immediateMoveRoute = false;                         // (50)
-    std::array<int, 3> keyConfigKeyboard = {144, 145, 146};  // (52 to 54) decide, cancel, sub: key code + 100
+    std::array<int, 3> keyConfigKeyboard = {144, 145, 146};  // (52 to 54) confirm, cancel, sub: key code + 100
     std::array<int, 3> keyConfigPad = {16, 32, 64};          // (55 to 57) the same slots, as button masks
     bool decideRepeat = false, cancelRepeat = false;         // (59, 60)
     BackdropSettings fog;                                    // (61 to 65, 70)
@@ -123,10 +123,10 @@ struct SystemState {
     std::string titleAddition;                                         // string (46)
     std::vector<std::string> fontFaces = std::vector<std::string>(5);  // strings (47 to 50, 52)
 
-    bool eventsMove = false;    // events and the hero's own route move while the main script runs
+    bool eventsMove = false;    // events, and the hero's own route, keep moving while the main script runs
     bool scrollLocked = false;  // the view does not follow the hero
     bool followersFollow = true;
-    int transitionWipe = -1;  // entry in system database table 11, or -1 for a fade
+    int transitionWipe = -1;  // entry in system database type 11, or -1 for a fade
     int transitionFrames = 20;
     bool transitionWaits = false;
     int mapMask = 0;  // whether the map itself is masked: -1 unchanged, 0 no, 1 yes

@@ -15,7 +15,7 @@ namespace varn {
 namespace {
 
 // The bit that scripts use for each button, in the order of the tables in `Input`.
-constexpr int ButtonBits[] = {1, 2, 4, 0x80, 0x10, 0x20, 0x40};  // decide, cancel, sub, up, down, left, right
+constexpr int ButtonBits[] = {1, 2, 4, 0x80, 0x10, 0x20, 0x40};  // confirm, cancel, sub, up, down, left, right
 constexpr int AllButtons = 0xF7;
 constexpr int FirstKey = 100, LastKey = 355;
 

@@ -170,7 +170,7 @@ static void Zoom(CommandRun& run) {
     if (wait) run.WaitUntil(WaitFor::Zoom);
 }
 
-// Power and speed are exponents: each increment doubles them.
+// Power and speed are exponents: adding 1 doubles the effect.
 static void Shake(CommandRun& run) {
     enum Axes { Sideways = 1, UpAndDown = 2 };
     constexpr int endless = 100000, maxExponent = 10;

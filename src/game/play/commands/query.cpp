@@ -28,7 +28,7 @@ struct Question {
     std::string Name() const { return run.Text(0); }
 };
 
-// Reports the first position outside the map, in test play. Such positions wrap around to the opposite side.
+// In test play, reports a position outside the map, but only once. Such positions wrap around to the opposite side.
 void TellOffMap(const Question& ask) {
     const Map& map = ask.game.state.map;
     const int width = map.x.cells * 2, height = map.y.cells * 2;

@@ -56,7 +56,7 @@ struct SavedCharacter {
     bool steps = false;                    // animates while standing still
     bool topPriority = false;              // drawn on top of other characters
     bool hidden = false;                   // not drawn, but still blocks other characters
-    int shadow = 0;                        // entry of system database type 9; 0xFF means none
+    int shadow = 0;                        // entry in system database type 9; 0xFF means none
     std::vector<std::string> overlays;     // up to 5 images drawn over `graphic`
 
     SharedRoute route, savedRoute;
@@ -64,7 +64,7 @@ struct SavedCharacter {
     bool forcedRoute = false;  // `route` was set by a script; the character's own route is in `savedRoute`
     int routeWait = 0;         // in frames
 
-    int facingBefore = 0;  // direction before a script turned it toward the hero; 0 if it was not turned
+    int facingBefore = 0;  // direction before a script turned it towards the hero; 0 if it was not turned
     bool turnedAtStart = false;
 
     // Effects applied by scripts.
@@ -74,7 +74,7 @@ struct SavedCharacter {
     } pulse;
     Timed<int> opacityShift;  // added to `opacity`; its start value is not saved
     int fixedFrame = 0;       // sprite sheet cell (from 1) shown instead of the animation; 0 means none
-    uint8_t masked = 0;       // whether the full-screen mask applies: 0 no, 1 yes, otherwise same as the map
+    uint8_t masked = 0;       // whether the screen mask applies: 0 no, 1 yes, otherwise same as the map
 };
 void Fields(SaveWriter& a, SavedCharacter& character);
 void Fields(SaveReader& a, SavedCharacter& character);
@@ -118,7 +118,7 @@ struct Character : SavedCharacter {
     void Resume(const Game& game);  // after a load, continues the step or jump that was in progress
     // Returns whether the step is possible. Direction 0 checks whether the character can stand at the position.
     bool CanStep(const Game& game, int fromX, int fromY, int direction) const;
-    // Returns false if the step is blocked. With `touches`, an event moving by itself can trigger by touching the hero.
+    // Returns false if the step is blocked. With `touches`, an event moving by itself can start by touching the hero.
     bool Step(Game& game, int direction, bool turnFirst = true, bool touches = false);
     void StepForward(Game& game, bool touches = false) { Step(game, direction, false, touches); }
     void StepBackward(Game& game);

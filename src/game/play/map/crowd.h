@@ -22,9 +22,9 @@ public:
         const bool others = mark.frame == frame && mark.event != event;
         mark = {frame, uint16_t(others ? Several : event)};
     }
+    static constexpr int Nobody = -1, Several = 0xFFFF;
     // Returns the only other event that `event` could collide with at (x, y), or Nobody if there is none. Returns
     // Several if all events must be checked, which is also the case before the first frame.
-    static constexpr int Nobody = -1, Several = 0xFFFF;
     int FindNear(int event, int x, int y) const {
         if (marks.empty()) return Several;
         int near = Nobody;

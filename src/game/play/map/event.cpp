@@ -106,7 +106,7 @@ void Event::TakeSaved(Game& game, const Event& saved) {
     SavedCharacter::operator=(saved);
     if (saved.page == UnknownPage) std::tie(restPattern, hidden, tall, shadow) = ofPage;  // not in older saves
     Resume(game);
-    // The script that turned the event toward the hero is not resumed, so turn it back.
+    // The script that turned the event towards the hero is not resumed, so turn it back.
     const int before = std::exchange(facingBefore, 0);
     if (std::exchange(turnedAtStart, false)) Face(before);
     if (saved.IsFading()) Erase(saved.FramesToFade());

@@ -32,8 +32,8 @@ private:
     void FollowImages(Game& game);
 };
 
-// Select a panorama or fog. `number` is an entry of system database type 13, or -1 for none. `text` has up to four
-// lines: the file, x drift, y drift and follow rate. If any of the last three is missing, that setting is unchanged.
+// These select a panorama or fog. `number` is an entry in system database type 13, or -1 for none. `text` has up to
+// four lines: file, drift x, drift y and follow rate. If any of the last three is missing, that setting is unchanged.
 void ChooseBackdrop(const Game& game, BackdropSettings& backdrop, int number);
 void DescribeBackdrop(BackdropSettings& backdrop, std::string_view text);
 

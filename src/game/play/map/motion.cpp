@@ -1,10 +1,10 @@
-// The per-frame update of every character: moving toward its position, animating and advancing its effects.
+// The per-frame update of every character: moving towards its position, animating and advancing its effects.
 #include "game/play/map/people.h"
 #include "game/state/game.h"
 
 namespace varn {
 
-// All integer divisions here truncate toward 0.
+// All integer divisions here truncate towards zero.
 void Character::Update(Game& game) {
     const int frameStep = game.run.start.frameStep;
     if (jumpLeft > 0) {

@@ -45,7 +45,7 @@ void Player::UpdateInput(Game& game, bool ignoreDecide) {
     if (CanAct(game)) {
         const int directions = game.data.basic.settings[BasicInfo::MoveDirections];
         auto [dx, dy, next] = Directions[directions == 8 ? input.dir8 : directions == 4 ? input.dir4 : 0];
-        const auto& allowed = input.allowed.hero;  // decide, cancel, sub, up, down, left, right
+        const auto& allowed = input.allowed.hero;  // confirm, cancel, sub, up, down, left, right
         if (dx && !allowed[dx < 0 ? 5 : 6]) dx = 0;
         if (dy && !allowed[dy < 0 ? 3 : 4]) dy = 0;
         if (dx || dy) {

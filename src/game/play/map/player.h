@@ -1,5 +1,5 @@
 // The hero: the character that the player controls, with five followers that retrace the hero's steps. The hero
-// triggers events by touching them or with the decide key.
+// triggers events by touching them or with the confirm button.
 #pragma once
 #include <array>
 #include <vector>

@@ -15,7 +15,7 @@ struct RouteStep {
     struct Action {
         Takes takes = NoTime;
         void (*run)(Game&, Character&, int a, int b) = nullptr;
-        // Alternative to `run`, for steps in which an event moving by itself can trigger by touching the hero.
+        // Alternative to `run`, for steps in which an event moving by itself can start by touching the hero.
         void (*step)(Game&, Character&, bool touches) = nullptr;
     };
     RouteCode code;

@@ -3,8 +3,8 @@
 // above everything. A cell's layers are always drawn bottom first, so a tile's pass is never earlier than that of the
 // tiles below it.
 //
-// A map can also be drawn from separate images, one per tile type. An image can be larger than a cell. The tiles that
-// it covers are not drawn if they are on the same layer and come after its cell in reading order.
+// A map can also be drawn from separate images, one per kind of tile. An image can be larger than a cell. The tiles
+// that it covers are not drawn if they are on the same layer and come after its cell in reading order.
 #pragma once
 #include <array>
 #include <string>

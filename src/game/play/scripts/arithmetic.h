@@ -9,11 +9,11 @@
 namespace varn {
 
 enum class Operator : uint8_t {
-    Take,  // b; as the second operator of `Set`, a
+    Take,  // yields b, or a when it is the second operator of `Set`
     Add,
     Subtract,
     Multiply,
-    Divide,     // rounds toward zero; 0 if b is 0
+    Divide,     // rounds towards zero; 0 if b is 0
     Remainder,  // has the sign of a; 0 if b is 0
     Larger,
     Smaller,

@@ -1,6 +1,6 @@
-// The table of event commands: each command's code, name, arguments and handler. The rows are used by the compiler, for
-// reading arguments, by the debug window and to check docs/event-commands.md. Each row is defined at the end of the
-// file that contains its handler.
+// The table of event commands: each command's code, name, arguments and handler. The rows are used to compile and run
+// scripts, to read arguments and to check docs/event-commands.md. Each row is defined at the end of the file that
+// contains its handler.
 #pragma once
 #include <algorithm>
 #include <array>

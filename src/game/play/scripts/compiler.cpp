@@ -54,8 +54,9 @@ constexpr struct {
 struct Block {
     int opener = 0;
     bool loop = false;
-    std::vector<std::pair<int, int>> cases;  // case number and line of its marker or the opener; the first match wins
-    int otherwise = -1;                      // line of the Else marker; -1 if there is none
+    // Each case's number and the line of its marker, or of the opener if it has none. The first match wins.
+    std::vector<std::pair<int, int>> cases;
+    int otherwise = -1;  // line of the Else marker; -1 if there is none
     int end = 0;
     int around = -1;  // the enclosing block
 

@@ -85,7 +85,7 @@ struct Interpreter {
     bool Running() const { return !calls.empty(); }
     ScriptLocation Location() const { return calls.empty() ? ScriptLocation() : calls.back().Location(); }
 
-    // Ends the script and closes its windows and text field. If it had commands left, releases a screen that it holds.
+    // Ends the script and closes its windows and text field. If it had commands left, also cancels its HoldScreen.
     void Clear(Game& game);
     // Starts a script. `event` is the map event that runs it; `commonEvent` is the common event it belongs to, or -1.
     void Start(Game& game, const CommandList& commands, int map, int event, int commonEvent = -1);
@@ -95,7 +95,7 @@ struct Interpreter {
 
     // The main interpreter's search for its next script. Each candidate event is checked at most once per frame.
     int CountStarts(const Game& game) const;
-    bool StartNext(Game& game, int& left);      // starts a reserved common event, or else the next triggered event
+    bool StartNext(Game& game, int& left);      // starts a queued common event, or else the next triggered event
     bool StartEvent(Game& game, Event& event);  // starts the event if it has been triggered
     void EndEvent(Game& game);                  // restores the direction that the started map event was facing
 
@@ -103,7 +103,8 @@ struct Interpreter {
     // deep, these report an error and return false.
     bool CallCommonEvent(Game& game, int commonEvent, VariableId result);
     bool CallPage(Game& game, const CommandList& commands, int event);
-    void EndCall(Game& game, int number, std::string_view text);  // the result variable gets the value of its type
+    // Returns from the innermost call. The result variable receives `number` or `text`, depending on its type.
+    void EndCall(Game& game, int number, std::string_view text);
 
     // Pushes a call without checking the depth limit; `Pop` removes one without storing a result. Scripts in `common`
     // are borrowed, because reference counting would take longer than the call itself.

@@ -1,4 +1,4 @@
-// Parallel common events, which run alongside the game while their condition holds, and the evaluation of start
+// Parallel common events, which run alongside the game while their conditions hold, and the evaluation of trigger
 // conditions. Parallel common events keep running when the hero moves to another map.
 #pragma once
 #include <optional>

@@ -37,16 +37,16 @@ enum class Do : uint8_t {
     Load,     // to := the variable with the id `target`
     Store,    // the variable with the id `target` := a
     Set,      // to := a
-    Add,      // to := to + a ...
+    Add,      // to := to + a; the next two are analogous
     Subtract,
     Multiply,
-    SetSum,  // to := a + b ...
+    SetSum,  // to := a + b; the next four are analogous
     SetDifference,
     SetProduct,
     SetQuotient,
     SetRemainder,
     Calculate,  // to := to `how` (a `extra` b), where both are Operators; wraps around if `target` is 1
-    IfEqual,    // a = b ...
+    IfEqual,    // tests a = b; the next nine are analogous
     IfNotEqual,
     IfLess,
     IfLessOrEqual,

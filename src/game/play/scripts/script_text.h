@@ -23,7 +23,7 @@ std::string_view BuildText(Game& game, const Interpreter::Call& call, const Scri
 // Expands the codes in a string that wasn't split at compile time. If `name` is set, formatting codes stay as written.
 std::string ExpandText(Game& game, const Interpreter::Call& call, std::string_view text, bool name = false);
 
-// Expands a message, adding the prefix and suffix shared by all messages. An "@" line sets the face and is removed.
+// Expands a message and adds the standard prefix and suffix. A first line such as "@5" sets the face and is removed.
 std::string ExpandMessage(Game& game, const Interpreter::Call& call, std::string_view text);
 
 enum class TextPlacement : uint8_t { Replace, Append, InFront };

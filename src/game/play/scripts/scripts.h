@@ -48,8 +48,8 @@ struct Scripts {
     std::vector<int> watchedVariables, watchedPictures;
     std::unordered_set<const void*> slow;  // command lists already reported as too slow
     int64_t answeredMs = 0;                // when window events were last processed
-    std::deque<CallArguments> reserved;    // common events that the main interpreter runs as soon as it is idle
-    std::vector<int> reservedRan;          // reserved events started in this frame; each may start only once
+    std::deque<CallArguments> reserved;    // queued common events; the main interpreter runs them once it is idle
+    std::vector<int> reservedRan;          // queued events started in this frame; each may start only once
 
     std::vector<int> textFields;  // text fields that scripts have open
     int lastTextField = -1;       // the most recently opened one
@@ -68,7 +68,7 @@ std::shared_ptr<const Script> FindScript(Game& game, const CommandList& commands
 // Call this whenever the common events are loaded. Compile errors are reported in test play.
 void CompileCommonEvents(Game& game);
 
-// Ends the main script, discards reserved common events and restarts the parallel common events.
+// Ends the main script, discards queued common events and restarts the parallel common events.
 void RestartScripts(Game& game);
 
 }  // namespace varn

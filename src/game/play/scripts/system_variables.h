@@ -1,4 +1,4 @@
-// System variables and system strings: the program's settings and state, which scripts can read and mostly also write.
+// System variables and system strings: the program's settings and state. Scripts can read all of them and write most.
 #pragma once
 #include <limits>
 #include <span>

@@ -1,4 +1,4 @@
-// Limits the total size of the strings that scripts store: in variables, databases, pictures, the arguments of reserved
+// Limits the total size of the strings that scripts store: in variables, databases, pictures, the arguments of queued
 // common events, and saves that are cached because a script accessed their variables.
 #pragma once
 #include <cstddef>
