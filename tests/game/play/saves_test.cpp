@@ -137,11 +137,28 @@ TEST_F(SavesWithMedia, LoadingRestoresTheImagesOfPictures) {
 TEST_F(Saves, FromEarlierVersionsKeepTheirValues) {
     // Only the system variables and strings that existed in that version.
     const std::span numbers(SystemVariables().data(), FindSystemVariable(system_id::MouseLockable) + 1);
-    const std::span texts(SystemTexts().data(), FindSystemText(system_id::TextInputFace) + 1);
+    using enum system_id::Text;
+    const std::pair<VariableId, std::string_view> texts[] = {
+        {HeroImage, "image of the hero"},
+        {Follower1Image, "image of follower 1"},
+        {Follower2Image, "image of follower 2"},
+        {Follower3Image, "image of follower 3"},
+        {Follower4Image, "image of follower 4"},
+        {Follower5Image, "image of follower 5"},
+        {MessagePrefix, "text put before every message"},
+        {MessageSuffix, "text put after every message"},
+        {PanoramaImage, "image of the panorama"},
+        {FogImage, "image of the fog"},
+        {TitleAddition, "addition to the window title"},
+        {FontFace0, "face of font slot 0"},
+        {FontFace1, "face of font slot 1"},
+        {FontFace2, "face of font slot 2"},
+        {FontFace3, "face of font slot 3"},
+        {TextInputFace, "face of the text input"},
+    };
     for (const SystemVariable& number : numbers)
         if (number.write) number.write(game.state, number.id - SystemVariableIds + 2);
-    for (const SystemText& text : texts)
-        if (text.write) text.write(game.state, text.name);
+    for (const auto& [id, value] : texts) FindSystemText(id)->write(game.state, value);
     const VariableId own[] = {First + 3, EventSelfId(1, 9), CommonSelfId(0, 99)};
     for (const VariableId id : own) Variables(game).Put(id, id / 7);
     ASSERT_TRUE(Save(1));
@@ -153,8 +170,8 @@ TEST_F(Saves, FromEarlierVersionsKeepTheirValues) {
     for (const VariableId id : own) EXPECT_EQ(ReadSaved(2, id), id / 7);
     for (const SystemVariable& number : numbers)
         EXPECT_TRUE(!number.write || number.read(game, *kept) == number.read(game, *today)) << number.name;
-    for (const SystemText& text : texts)
-        EXPECT_TRUE(!text.write || text.read(game, *kept) == text.read(game, *today)) << text.name;
+    for (const auto& [id, value] : texts)
+        EXPECT_EQ(FindSystemText(id)->read(game, *kept), FindSystemText(id)->read(game, *today)) << value;
 }
 
 // A replay repeats everything the player did, but their saves may have progressed since it was recorded.
