@@ -1,7 +1,7 @@
 // Files and folders, addressed by UTF-8 paths as games write them: "\\" is treated as "/", names are case-insensitive,
 // and a name may be stored on disk in CP932 or with decomposed kana. An exact match always takes precedence, and a
-// folder is scanned only if there is none. Every function here resolves its own paths. Relative paths start at the
-// current folder. Thread-safe.
+// folder is scanned only if there is none. Every function here applies these rules, so you don't need to call
+// ResolvePath first. Relative paths start at the current folder. Thread-safe.
 #pragma once
 #include <cstddef>
 #include <cstdint>

@@ -27,7 +27,7 @@ enum class Blend : uint8_t {
     Mix4 = 12,      // like Mix, with the image four times as bright
     Add4,           // like Add, with the image four times as bright
     Replace = 14,   // copies colour and alpha unchanged, including transparent pixels
-    // For images with premultiplied alpha:
+    // Glow and the six modes after it are for images with premultiplied alpha.
     Glow = 15,  // the opacity only controls how much of the screen is hidden; the colour is added in full
     MixPremultiplied = 17,
     AddPremultiplied,
@@ -38,7 +38,7 @@ enum class Blend : uint8_t {
     Erase = 23,  // sets colour and alpha to 0
     AddColor = 25,
     MultiplyColor,  // leaves the screen's alpha unchanged
-    TakeAway = 27,  // multiplies the screen's colour and alpha by the inverse of the image's
+    TakeAway = 27,  // multiplies each channel of the screen, including alpha, by 1 minus the image's
     Over = 28,      // like Mix, but also composites the screen's alpha correctly
     AddOver,
     MultiplyOver,

@@ -13,9 +13,14 @@ constexpr int64_t ImagePixels = int64_t{16384} * 16384;
 // Bytes read into memory at once. File sizes, and lengths stored in files, can't be trusted.
 constexpr int64_t WholeFile = platform::File::LargestWhole;
 
-constexpr int SoundRate = 384000;                       // frames per second; twice the rate of the best recordings
-constexpr int64_t SoundFrames = int64_t{1} << 40;       // a month at that rate; adding a length can't overflow
-constexpr int64_t DecodedSamples = int64_t{128} << 20;  // per fully decoded sound; 512 MiB of floats
+// Sample rate in Hz: twice the rate of the best recordings.
+constexpr int SoundRate = 384000;
+
+// Length of a sound in frames: a month at the highest rate, yet small enough that adding two lengths can't overflow.
+constexpr int64_t SoundFrames = int64_t{1} << 40;
+
+// Samples per fully decoded sound: 512 MiB of floats.
+constexpr int64_t DecodedSamples = int64_t{128} << 20;
 
 constexpr int MeshElements = 1 << 24;  // vertices or indices per buffer; 1.4 GiB of vertices
 

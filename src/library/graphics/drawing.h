@@ -20,7 +20,8 @@ namespace library {
 void DrawTexture(int texture, PointF at, Ink ink = {}, Flip flip = {});
 void DrawStretched(int texture, RectF place, Ink ink = {});  // swap opposite sides of `place` to flip the image
 
-// Draws an area of a texture. The area is sampled as part of the whole texture, as if the rest were merely hidden.
+// Draws an area of a texture. The area looks as it would if the whole texture were drawn: for example,
+// SecondPicture::at (screens.h) is relative to the whole texture, not to the area.
 void DrawPart(int texture, Rect part, PointF at, Ink ink = {}, Flip flip = {});
 void DrawPartStretched(int texture, Rect part, RectF place, Ink ink = {});
 

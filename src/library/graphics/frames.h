@@ -42,7 +42,8 @@ public:
     void AddWork(int64_t time) { work[frames++ % work.size()] = time; }
     // Records how long presenting a frame waited for the display. If the refresh rate is roughly a multiple of the
     // frame rate (it is never exact), the schedule follows the display in imperceptible steps, so that no frame is
-    // dropped and none waits long. The adjustment continues while the screen is unchanged.
+    // dropped and none waits long. An adjustment in progress continues even if later frames are unchanged and therefore
+    // don't wait for the display.
     void FollowDisplay(double refreshRate, int64_t waited);
 
     void Delay(int64_t time) { next += time; }            // postpones all following frames

@@ -17,10 +17,11 @@ Result<void> MakeScreenMask();
 void DeleteScreenMask();
 void FillScreenMask(bool covered);
 
+// Loads a mask image. It covers the pixels where its blue channel is not 0, so white covers and black doesn't.
 Result<int> LoadMask(std::string_view path, const PictureLoad& load = {});
 std::optional<Size> GetMaskSize(int mask);
-// Which pixels are covered after DrawMask: those covered by both the mask and the mask image, by either of them, or by
-// the mask image.
+// Which pixels are covered after DrawMask: those covered by both the full-screen mask and the mask image, by either of
+// them, or by the mask image.
 enum class MaskMode { Both, Either, Replace };
 void DrawMask(int mask, Point at, MaskMode mode);
 void ReleaseAllMasks();

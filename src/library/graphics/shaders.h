@@ -5,7 +5,7 @@
 // constants and functions.
 // - A vertex shader's main must call `put(corner)` with the vertex position.
 // - A pixel shader's main must set `result`. The default one samples the surface's textures, computes the lighting, and
-//   applies the ink, fog and tests:
+//   applies the mask, alpha test, ink and fog:
 //       void main() { result = finish(shade(picture())); }
 // - To draw on additional render targets, write to `result1` to `result7`.
 // - To read Surface::ownTextures, declare them by texture unit:

@@ -1,6 +1,6 @@
 // The per-pixel arithmetic of every filter and blend, on integers from 0 to 255. A rule is constructed once from its
 // filter: it holds a few clamped parameters and is then called for each pixel. The shaders receive the same parameters
-// and use the same arithmetic, so both produce the same image.
+// and use the same arithmetic, so the CPU and the GPU produce the same image.
 //
 // `>>` rounds down and `/` rounds towards zero. No relevant intermediate value exceeds 2^24, so shaders can use floats.
 #pragma once
@@ -215,7 +215,7 @@ constexpr int HardLight(int a, int b, int decides) {
     return decides < 128 ? 2 * a * b >> 8 : std::min(255, (2 * ((256 - b) * a + 256 * b) >> 8) - 255);
 }
 
-// Blends one channel under a fully opaque pixel. `a` is from the lower image and `b` from the upper one.
+// Blends one channel as if the upper pixel were fully opaque. `a` is from the lower image and `b` from the upper one.
 template <BlendType Type>
 constexpr int BlendChannel(int a, int b, [[maybe_unused]] const uint8_t* softLight) {
     switch (Type) {

@@ -1,4 +1,4 @@
-// Player input: the state of the keyboard, pads, mouse and touch points as of the last pump, that is, the last call of
+// Player input: the state of the keyboard, pads, mouse and touch points as of the last pump, that is, the last call to
 // PumpMessages (window/window.h). NextFrame pumps once per frame.
 //
 // - A pad is any game controller or joystick. A gamepad is a pad whose layout is known.

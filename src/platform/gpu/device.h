@@ -13,8 +13,8 @@
 //   is reserved for the device.
 // - `input0` to `input15` are the vertex inputs, by attribute index. Declare them as `attribute vec3 input0;`.
 // - `CONSTANTS3(9);` declares nine vec4s, constants3[0] to [8], from the buffer that SetConstants bound to slot 3.
-//   Slots range from 0 to 7, and both shaders of a program must declare a slot identically. Use #define to name the
-//   members of a struct.
+//   Slots range from 0 to 7, and both shaders of a program must declare a slot identically. Use #define to name
+//   individual constants.
 // - FLAT before `varying` uses the first vertex's value without interpolation. LINEAR interpolates in screen space,
 //   without perspective correction. OpenGL 2 devices support neither, so a flat 1 may arrive as .99999.
 // - `result` is the pixel shader's output, and `result1` to `result7` are the outputs for additional render targets.
