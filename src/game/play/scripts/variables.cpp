@@ -270,15 +270,7 @@ std::string ReadCellText(const Spot& at) {
 bool PutCell(const Spot& at, int value) {
     if (Put(at.Cells(), at.Address(), value)) return true;
     if (!at.CellExists()) return Refuse(at, value);
-    static constexpr Text running[] = {
-        "Attempted to store a number in a string field of the User DB",
-        "Attempted to store a number in a string field of the Variant DB",
-        "Attempted to store a number in a string field of the System DB",
-    };
-    ReportLines(
-        at.game,
-        Say(at.IsLive() ? running[at.place.owner] : Text("Attempted to store a number in a string field of a DB")),
-        Target(at));
+    ReportLines(at.game, Say("Attempted to store a number in a string field of a DB"), Target(at));
     return false;
 }
 bool PutCellText(const Spot& at, std::string_view text) {

@@ -66,6 +66,14 @@ TEST_F(VariablesOf, EachKindAcceptsOnlyItsOwnType) {
     }
 }
 
+TEST_F(VariablesOf, TheWrongTypeReportWhichTypeWasStored) {
+    Variables(game).Put(1100000001, 7);
+    Variables(game).Put(V + 3, "a");
+    ASSERT_EQ(reports.size(), 2u);
+    EXPECT_NE(reports[0].find("store a number"), std::string::npos) << reports[0];
+    EXPECT_NE(reports[1].find("store a string"), std::string::npos) << reports[1];
+}
+
 TEST_F(VariablesOf, OtherMapsAndSavesAreIndependent) {
     constexpr VariableId self = 1000034;
     game.state.map.id = 1;
