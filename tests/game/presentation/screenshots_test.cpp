@@ -30,7 +30,7 @@ const Scene Scenes[] = {
      "The \\r[lamp,light] needs \\c[4]oil\\i[12]\\c[0].\n"
      "\\E\\c[1]Hurry,\\N\\c[0] \\f[28]bring\\f[20] it up!\\.\n"
      "<C>\\cE[3]\\wE[2]Harbour\\N \\img[Picture/Flag.png] \\font[1]Inn\\font[0]\n"
-     "<R>\\sh+a shadow\\sh- and \\A-hard\\A+ dots",
+     "<R>\\sh+a shadow\\sh- and \\A-jagged\\A+ text",
      {}},
     {"message_half_typed", 5, "The \\r[lamp,light] needs \\c[4]oil\\i[12]\\c[0].\n\\c[1]Hurry!", {}},
     {"choices", 30, "Which way?", {"To the \\c[3]pier", "", "灯台へ", ""}},
