@@ -120,7 +120,7 @@ std::string WideToUtf8(std::u16string_view text) {
 namespace detail {
 namespace {
 
-// One conversion specification in a format string, such as "%-08.3d".
+// One conversion specifier in a format string, such as "%-08.3d".
 struct Conversion {
     std::string flags;
     int width = 0, precision = -1;
