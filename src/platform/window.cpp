@@ -337,13 +337,17 @@ void Window::SetPlace(int x, int y) {
 }
 void Window::SetFrame(bool frame) { SDL_SetWindowBordered(Native(handle), SDL_bool(frame)); }
 void Window::SetResizable(bool resizable) { SDL_SetWindowResizable(Native(handle), SDL_bool(resizable)); }
-void Window::SetFullScreen(bool fullScreen) {
+void Window::SetFullScreen(bool fullScreen, Size mode, int refreshRate) {
     // A window that returns from full screen straight to the maximised state is too tall by the height of its title
     // bar, which libdecor draws, and Weston then closes the connection. Weston also closes it if the window is restored
     // while in full screen.
     const bool enters = fullScreen && !(SDL_GetWindowFlags(Native(handle)) & SDL_WINDOW_FULLSCREEN);
     if (enters && IsOnWayland()) Restore();
-    SDL_SetWindowFullscreen(Native(handle), fullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
+    const SDL_DisplayMode wanted = {0, mode.width, mode.height, refreshRate, nullptr};
+    const bool changesMode = fullScreen && mode != Size{} && X11Window::Of(handle) &&
+                             SDL_SetWindowDisplayMode(Native(handle), &wanted) == 0 &&
+                             SDL_SetWindowFullscreen(Native(handle), SDL_WINDOW_FULLSCREEN) == 0;
+    if (!changesMode) SDL_SetWindowFullscreen(Native(handle), fullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
     if (fullScreen) CoverDisplayIfUnmanaged(handle);
 }
 void Window::Maximize() { SDL_MaximizeWindow(Native(handle)); }

@@ -65,8 +65,10 @@ public:
     void SetPlace(int x, int y);
     void SetFrame(bool frame);
     void SetResizable(bool resizable);
-    // Uses the desktop's own display mode. On Wayland, entering full screen ends the maximised state.
-    void SetFullScreen(bool fullScreen);
+    // Keeps the desktop's display mode, unless `mode` is the size of another one. That mode ends when the window leaves
+    // full screen, is minimised or closes, and SDL minimises the window when it loses the focus. Wayland ignores
+    // `mode`. On Wayland, entering full screen ends the maximised state.
+    void SetFullScreen(bool fullScreen, Size mode = {}, int refreshRate = 0);  // a rate of 0 means the desktop's
     void Maximize();
     void Restore();
     void Raise();  // brings the window to the front and gives it the keyboard focus

@@ -31,6 +31,8 @@ struct MainWindow {
     WindowWish wish = {.screen = {640, 480}};
     bool scaleChosen = false;  // if false, the desktop's scale factor is used
     bool windowed = true, fullScreenScaled = true;
+    DisplayMode displayMode = {};
+    int refreshRate = 0;
     WindowFrame windowFrame = {};
     bool resizable = false, fitToScreen = true;
     std::optional<Size> dragged;  // the size chosen by the player; only used without `fitToScreen`
@@ -85,13 +87,33 @@ Rect PlanOn(platform::Display display) {
     return inside;
 }
 
+// Returns the size of the display mode for full screen, or an empty size for the desktop's own mode.
+Size ChooseDisplayMode() {
+    if (own.windowed || own.displayMode == DisplayMode::Desktop) return {};
+    const auto [width, height] = own.wish.screen;
+    const platform::Display display = CurrentDisplay(own.window->State().display);
+    Size best;
+    std::pair<int, int> least;  // the lowest value is best
+    for (const platform::Display::Mode& mode : display.modes) {
+        const bool otherRate = own.refreshRate && int(mode.refreshRate) != own.refreshRate;
+        const int factor = mode.size.width / width;
+        std::pair<int, int> value = {-mode.size.width * mode.size.height, otherRate};
+        if (own.displayMode == DisplayMode::Multiple) {
+            if (!factor || mode.size != Size{width * factor, height * factor}) continue;
+            value = {otherRate, factor};
+        }
+        if (best == Size{} || value < least) best = mode.size, least = value;
+    }
+    return best;
+}
+
 // Applies the mode, frame, size and position from the settings to the window.
 void ApplyLayout() {
     if (!own.window) return;
     platform::Window& window = *own.window;
     own.layoutWaits = own.maximized;
     own.resizing = false;
-    window.SetFullScreen(CoversDisplay());
+    window.SetFullScreen(CoversDisplay(), ChooseDisplayMode(), own.refreshRate);
     if (CoversDisplay()) return;
     window.SetFrame(HasFrame());
     window.SetResizable(own.resizable || own.maximized);
@@ -178,7 +200,7 @@ Result<void> StartWindow() {
         return Report({0x01010003, "Cannot create the window: " + reason, reason});
     }
     own.shownMaximized = own.layoutWaits = own.paused = own.resizing = false;
-    if (own.maximized) ApplyLayout();
+    if (own.maximized || (!own.windowed && own.displayMode != DisplayMode::Desktop)) ApplyLayout();
     if (!own.icon.empty()) own.window->SetIcon(own.iconSize.width, own.iconSize.height, own.icon);
     if (!own.cursor) own.window->ShowCursor(false);
     return {};
@@ -350,6 +372,11 @@ void SetMouseClip(std::optional<Rect> area) {
 }
 
 void SetFullScreenScaled(bool scaled) { own.fullScreenScaled = scaled; }
+void SetDisplayMode(DisplayMode mode, int refreshRate) {
+    own.displayMode = mode;
+    own.refreshRate = refreshRate;
+    if (!own.windowed) ApplyLayout();
+}
 Rect GetLetterboxRect() {
     if (!own.window) return {0, 0, own.size.width, own.size.height};
     const Size inside = SizeOf(own.window->State().inside);

@@ -87,6 +87,15 @@ void SetMouseClip(std::optional<Rect> area);  // confines the mouse to an area o
 
 // Chooses whether the screen is scaled to fit the display or centred without scaling in full-screen mode.
 void SetFullScreenScaled(bool scaled);
+// Chooses the display mode for full screen. A changed mode lasts until the window leaves full screen, is minimised or
+// loses the focus. If the process is killed, the display keeps that mode.
+enum class DisplayMode : uint8_t {
+    Desktop,   // the default, and the only choice on Wayland
+    Multiple,  // the smallest mode that is a whole multiple of the screen's size, or the desktop's if there is none
+    Largest,
+};
+void SetDisplayMode(DisplayMode mode, int refreshRate = 0);  // prefers modes with that rate in Hz; 0 means any
+
 Rect GetLetterboxRect();                     // returns the area of the window that shows the screen
 Point WindowToDrawScreenPos(Point inside);   // converts to pixels of the screen; the result may be outside it
 Point DrawScreenToWindowPos(Point pixel);    // the inverse; the result is clamped to the letterbox rectangle

@@ -75,6 +75,55 @@ TEST(Layout, ConvertsBetweenWindowAndScreenCoordinates) {
     EXPECT_EQ(FromPicture({-5, 1000}, place, {640, 480}), (Point{240, 1080}));
 }
 
+TEST(DisplayModes, ChangeOnlyWhileTheWindowIsInFullScreen) {
+    VirtualScreen screen;
+    ASSERT_TRUE(screen.Works());
+    for (const char* mode : {"320x240 10 320 321 322 323 240 241 242 243",     // 127 Hz
+                             "640x480 20 640 641 642 643 480 481 482 483",     // 64 Hz
+                             "960x600 40 960 961 962 963 600 601 602 603"}) {  // 69 Hz
+        const std::string add =
+            "set -- " + std::string(mode) + "; xrandr --newmode \"$@\" && xrandr --addmode screen $1";
+        ASSERT_EQ(std::system(add.c_str()), 0) << mode;
+    }
+    const auto shows = [](const char* size) {
+        return Eventually([&] {
+            PumpMessages();
+            return std::system(("xrandr --current | grep -q 'current " + std::string(size) + "'").c_str()) == 0;
+        });
+    };
+    SetWindowScreenSize({320, 240});
+    SetRunsInBackground(true);
+    ChangeWindowMode(false);
+    ASSERT_TRUE(StartWindow());
+    EXPECT_TRUE(Eventually([] { return PumpMessages() && GetLetterboxRect() == Rect{107, 0, 1173, 800}; }));
+    SetDisplayMode(DisplayMode::Multiple, 64);
+    EXPECT_TRUE(shows("640 x 480"));
+    EXPECT_TRUE(Eventually([] { return PumpMessages() && GetLetterboxRect() == Rect{0, 0, 640, 480}; }));
+    SetDisplayMode(DisplayMode::Largest);
+    EXPECT_TRUE(shows("1280 x 800"));
+    SetDisplayMode(DisplayMode::Multiple);
+    EXPECT_TRUE(shows("320 x 240"));
+    SetDisplayMode(DisplayMode::Desktop);
+    EXPECT_TRUE(shows("1280 x 800"));
+    SetDisplayMode(DisplayMode::Multiple);
+    SetWindowScreenSize({960, 600});
+    EXPECT_TRUE(shows("960 x 600"));
+    if (const auto other = platform::Window::Open({.title = "other"})) {  // takes the focus
+        EXPECT_TRUE(Eventually([] { return PumpMessages() && GetMainWindow()->State().minimized; }));
+        EXPECT_TRUE(shows("1280 x 800"));
+        RaiseMainWindow();
+        EXPECT_TRUE(shows("960 x 600"));
+    }
+    ChangeWindowMode(true);
+    EXPECT_TRUE(shows("1280 x 800"));
+    ChangeWindowMode(false);
+    EXPECT_TRUE(shows("960 x 600"));
+    EndWindow();
+    EXPECT_TRUE(shows("1280 x 800"));
+    SetDisplayMode(DisplayMode::Desktop);
+    ChangeWindowMode(true);
+}
+
 namespace {
 
 class MainWindow : public testing::Test {
