@@ -137,7 +137,8 @@ Result<void> FilterTexture(int source, int target, const ImageFilter& filter, co
     if (place.second == BackScreen || place.second == FrontScreen)
         return Fault{"The screen can't be the second texture: copy it to a texture first"};
     const FilterTraits traits = TraitsOf(filter);
-    if (!to->hasColors || (traits.planes ? !from->texture : !from->hasColors)) return NoColors;
+    if (!to->hasColors || (traits.planes && !from->texture) || (!(traits.planes && second) && !from->hasColors))
+        return NoColors;
     if (second && (traits.planes ? second->image->format == TextureFormat::R8 : !HasColors(second->image->format)))
         return NoColors;  // a chroma plane needs two channels, U and V
 

@@ -209,7 +209,7 @@ FilterTraits Traits(const Gauss&) { return {.readsAround = true}; }
 FilterTraits Traits(const DownScale&) { return {.readsAround = true}; }
 FilterTraits Traits(const BrightClip& f) { return {.keepsSome = !f.fill}; }
 FilterTraits Traits(const GradientMap&) { return {.takesSecond = true}; }
-FilterTraits Traits(const YuvToRgb&) { return {.takesSecond = true, .planes = true, .readsAround = true}; }
+FilterTraits Traits(const YuvToRgb&) { return {.planes = true, .readsAround = true}; }
 FilterTraits Traits(const Bicubic&) { return {.readsAround = true, .resizes = true}; }
 FilterTraits Traits(const Lanczos3&) { return {.readsAround = true, .resizes = true}; }
 FilterTraits Traits(const SSAO&) { return {.readsAround = true}; }
@@ -258,12 +258,13 @@ Result<void> ScaleFloats(const ImageView& source, ImageView target, const FloatC
 Result<void> FilterPlain(const ImageView& source, const ImageView& target, const ImageFilter& filter,
                          const ImageView* second, bool premultiplied) {
     const FilterTraits traits = TraitsOf(filter);
+    const bool planes = traits.planes && second;
     Image copies[2];
     const auto take = [&](const ImageView& image, Image& copy) -> ImageView {
         // Copy an input that overlaps the target, unless each pixel is only read just before it is overwritten.
         const bool inTime = !Overlap(target, image) || (!traits.readsAround && LiesAt(target, image));
-        if (inTime && (traits.planes || IsPlain(image.format))) return image;
-        return copy = traits.planes ? CloneImage(image) : ConvertedCopy(image, ARGB32);
+        if (inTime && (planes || IsPlain(image.format))) return image;
+        return copy = planes ? CloneImage(image) : ConvertedCopy(image, ARGB32);
     };
     const ImageView first = take(source, copies[0]), other = second ? take(*second, copies[1]) : ImageView();
     if (!first.pixels || (second && !other.pixels)) return NoMemory;
@@ -289,11 +290,11 @@ Size GetFilteredSize(const ImageFilter& filter, Size source) {
 }
 
 Result<void> CheckFilter(const ImageFilter& filter, Size source, std::optional<Size> second) {
-    const auto* planes = std::get_if<YuvToRgb>(&filter);
     const auto* blend = std::get_if<BlendOver>(&filter);
     const auto* mix = std::get_if<MixChannels>(&filter);
     const FilterTraits traits = TraitsOf(filter);
-    if (traits.takesSecond && (!second || second->width <= 0 || second->height <= 0))
+    const bool planes = traits.planes && second;
+    if ((traits.takesSecond || planes) && (!second || second->width <= 0 || second->height <= 0))
         return Fault{"The filter needs a second image"};
     if (planes && (CountHalvings(source.width, second->width) < 0 || CountHalvings(source.height, second->height) < 0))
         return Fault{"The chroma plane must be the same size as the luma plane, or a half or a quarter of it"};
@@ -332,7 +333,7 @@ Result<void> FilterImage(const ImageView& source, ImageView& target, const Image
     const auto possible =
         CheckFilter(filter, all, second ? std::optional(Size{second->width, second->height}) : std::nullopt);
     if (!possible) return possible;
-    const bool planes = TraitsOf(filter).planes;
+    const bool planes = TraitsOf(filter).planes && second;
     const auto serves = [planes](const ImageView& image, int planeBytes) {  // planes are read without conversion
         return planes ? !image.format.blockType && image.format.bytesPerPixel >= planeBytes : HasColors(image.format);
     };

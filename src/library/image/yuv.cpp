@@ -91,21 +91,22 @@ int CountHalvings(int full, int part) {
 static const Fault NoMemory = {"Not enough memory for the image"};
 
 Result<void> JoinPlanes(const FilterWork& work, const YuvToRgb& filter, Point corner) {
-    const ImageView &luma = work.source, &chroma = *work.second;
+    const bool packed = !work.second;  // one image with four bytes per pixel: V, U, Y and unused
+    const ImageView &luma = work.source, &chroma = packed ? luma : *work.second;
     ImageView target = work.target;
     if (corner != Point{}) {  // the corner may fall between chroma samples, so convert from the origin and crop
         Image all = MakeImage(corner.x + target.width, corner.y + target.height, ARGB32);
         if (!all) return NoMemory;
-        const auto done = JoinPlanes({luma, all, &chroma}, filter);
+        const auto done = JoinPlanes({luma, all, work.second}, filter);
         if (done) CopyArea(all, AreaAt(corner, {target.width, target.height}), target, {});
         return done;
     }
     // Read the planes in place: luma is the first byte of its pixels, and U and V are the first two bytes of theirs.
     YuvFrame frame = {.width = target.width,
                       .height = target.height,
-                      .y = {luma.pixels, luma.pitch, luma.format.bytesPerPixel},
-                      .u = {chroma.pixels, chroma.pitch, chroma.format.bytesPerPixel},
-                      .v = {chroma.pixels + 1, chroma.pitch, chroma.format.bytesPerPixel},
+                      .y = {luma.pixels + (packed ? 2 : 0), luma.pitch, luma.format.bytesPerPixel},
+                      .u = {chroma.pixels + packed, chroma.pitch, chroma.format.bytesPerPixel},
+                      .v = {chroma.pixels + !packed, chroma.pitch, chroma.format.bytesPerPixel},
                       .chromaShiftX = CountHalvings(luma.width, chroma.width),
                       .chromaShiftY = CountHalvings(luma.height, chroma.height),
                       .fullRange = filter.fullRange,

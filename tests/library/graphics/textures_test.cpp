@@ -286,6 +286,7 @@ TEST_P(Textures, ColorFormatsCanBeUsedAsYuvPlanes) {
     for (const TextureFormat format : {TextureFormat::ARGB8, TextureFormat::RGBA16}) {
         EXPECT_EQ(convert(filled(format, {0, 0, 120}), chroma), convert(luma, chroma));
         EXPECT_EQ(convert(luma, filled(format, {0, 200, 90})), convert(luma, chroma));
+        EXPECT_EQ(convert(filled(format, {120, 90, 200}), 0), convert(luma, chroma)) << "all in one texture";
     }
 }
 

@@ -202,6 +202,9 @@ TEST(Filters, YuvPlanesAreConvertedToRgb) {
     EXPECT_TRUE(FilterImage(luma, target, YuvToRgb{.rightAlpha = true, .fullRange = true}, &chroma));
     EXPECT_EQ(ReadPixels(target), (Pixels{0x80FFFFFF, 0x10000000}));
     EXPECT_FALSE(FilterImage(luma, target, YuvToRgb{}));
+    const Image packed = MakePicture(4, RGB24, {0xFF8080, 0x80FF80, 0x808080, 0x10FF80});  // Y, U and V
+    EXPECT_TRUE(FilterImage(packed, target, YuvToRgb{.rightAlpha = true, .fullRange = true}));
+    EXPECT_EQ(ReadPixels(target), (Pixels{0x80FFFFFF, 0x108054FF}));
     ColorFormat blocks = ARGB32;
     blocks.blockType = 1;
     const Image odd = MakeImage(3, 1, RG8), texture = MakeImage(4, 1, blocks);

@@ -181,7 +181,9 @@ static Pass MakePass(const InterpolatedAlpha&, const Work&) { return {"alpha", "
 static Pass MakePass(const YuvToRgb& filter, const Work& work) {
     const auto& [job, second] = work;
     // The shader reads single channels; planes in other formats are converted on the CPU.
-    if (job.source->image->format != TextureFormat::R8 || job.second->image->format != TextureFormat::RG8) return {};
+    if (job.source->image->format != TextureFormat::R8 || !job.second ||
+        job.second->image->format != TextureFormat::RG8)
+        return {};
     const Size luma = job.source->size, chroma = job.second->size;
     const YuvWeights& w = WeightsOf(filter);
     const auto share = [](int full, int part) { return float((full + part - 1) / part); };
