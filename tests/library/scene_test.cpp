@@ -113,6 +113,15 @@ const std::vector<Part> Parts = {
              }
          SetSecondPicture();
      }},
+    {"second texture with one channel", 1,
+     [](const Pictures& p) {
+         int cell = 0;
+         for (const auto kind : {SecondPicture::CrossFade, SecondPicture::Wipe, SecondPicture::Stencil}) {
+             SetSecondPicture({.texture = p.wipe, .border = 100, .range = 64, .kind = kind, .ratio = 90});
+             DrawTexture(p.opaque, Cell(cell++, 40, 24));
+         }
+         SetSecondPicture();
+     }},
     {"mask", 1,
      [](const Pictures& p) {
          support::TemporaryFolder folder;

@@ -26,7 +26,7 @@ enum class TextureFormat : unsigned char {
     ARGB8,  // colour and alpha
     XRGB8,  // colour, opaque
     // One or two channels of non-colour data, for movie frame planes and wipe images. The software renderer can neither
-    // draw these formats nor render to them.
+    // draw these formats nor render to them, and OpenGL 2 can't render to RG8.
     R8,
     RG8,
     // One, two or four channels of 16-bit integers, half floats or single-precision floats. Floats are not limited to

@@ -683,7 +683,7 @@ TEST_P(Textures, MaskCoversTargetsLargerThanTheWindow) {
     constexpr Size large = {Width + 40, Height + 30};
     for (const TextureFormat format : {TextureFormat::XRGB8, TextureFormat::R8}) {
         const auto screen = MakeTexture(large, {.format = format, .target = true});
-        if (!screen && format == TextureFormat::R8) continue;  // old GPUs can't render to R8
+        ASSERT_TRUE(screen);
         SetDrawScreen(*screen);
         EXPECT_TRUE(MakeScreenMask());
         FillScreenMask(true);

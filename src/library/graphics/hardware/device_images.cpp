@@ -34,7 +34,7 @@ static gpu::Format GetTextureFormat(const TextureImage& image) {
     static constexpr std::array<gpu::Format, 4> formats[] = {
         {BGRA8},
         {BGRX8},
-        {gpu::Format::R8},
+        {gpu::Format::R8, BGRX8},
         {gpu::Format::RG8},
         {R16, RG16, RGBA16},
         {RG16, RGBA16},

@@ -37,11 +37,11 @@ Rect PlaceOnSecond(const Rect& part) {
     return AreaAt({CutToInt(int64_t{part.left} - x), CutToInt(int64_t{part.top} - y)}, SizeOf(part));
 }
 
-static uint32_t PixelAt(const MemoryImage& image, int x, int y) {  // 0xAARRGGBB
+// Returns 0xAARRGGBB. As on the GPU, one channel reads as grey, and a second one as alpha.
+static uint32_t PixelAt(const MemoryImage& image, int x, int y) {
     const uint8_t* pixel = image.At(x, y);
     const PixelKind kind = image.data->pixelKind;
-    if (kind == PixelKind::Byte) return 0xFF000000 | pixel[0] << 16;
-    if (kind == PixelKind::TwoBytes) return 0xFF000000 | pixel[0] << 16 | pixel[1] << 8;
+    if (!HasColors(kind)) return uint32_t(kind == PixelKind::Byte ? 255 : pixel[1]) << 24 | pixel[0] * 0x010101u;
     return (image.data->hasAlpha ? 0 : 0xFF000000) | *reinterpret_cast<const uint32_t*>(pixel);
 }
 
@@ -49,8 +49,8 @@ static uint32_t PixelAt(const MemoryImage& image, int x, int y) {  // 0xAARRGGBB
 class Joining {
 public:
     explicit Joining(const Texture& texture) : other(PixelsOf(texture)) {
-        const bool isWipe = texture.image->format == TextureFormat::R8;
-        strengthShift = isWipe || (how.kind == SecondPicture::Wipe && !texture.image->HasAlpha()) ? 16 : 24;
+        strengthShift =
+            texture.image->wipe || (how.kind == SecondPicture::Wipe && !texture.image->HasAlpha()) ? 16 : 24;
     }
     // `x` and `y` are in the same coordinates as SecondPicture::at. The second texture is clamped at its edges.
     uint32_t operator()(uint32_t pixel, int x, int y) const {
