@@ -184,7 +184,7 @@ Events MakeVillageEvents() {
                 .commands =
                     Script().Say("<C>\\f[28]\\c[13]\\r[Lantern Bay,HARBOUR OF LIGHTS]\\f[22]\\c[0]\n<L>\\i[1]House  -  "
                                  "west\\.\\.\\.\n\\i[2]Pier  -  east.\\! Mind the step!")}}),
-        Event(7, "East", 29, 11, {{.start = touched, .commands = east}}),
+        Event(7, "East", 29, 11, {{.start = touched, .commands = east, .hitY = 2}}),
         Event(8, "Old sign", 3, 7,
               {{.tile = SignPost,
                 .commands = Script().Say(
@@ -195,14 +195,16 @@ Events MakeVillageEvents() {
 Events MakeHouseEvents() {
     const auto out = Script().Do(Transition, {-1, 20}).Do(Transfer, {map::Village, 5, 6, 2, FacingDown});
     Script keeper;
-    keeper.Say(KeeperSays + "Oil for a lamp? \\udb[0:0:0] coins, please.\nYou have \\v[4].")
-        .Do(DbGet, {0, 0, item::LampOil, 0, Variable(Price)})
+    keeper.Do(DbGet, {0, 0, item::LampOil, 0, Variable(Price)})
+        .Say(KeeperSays + "Oil for a lamp? \\udb[0:0:0] coins, please.\nYou have \\v[4].")
+        .Ask({"Buy oil", "Leave"}, 1)
         .When(Variable(Coins), Compare::GreaterOrEqual, Variable(Price))
         .Do(Set, {Variable(Coins), Variable(Price), 2});
     Give(keeper, item::LampOil, 1)
         .Say(KeeperSays + "Here is your \\i[1]oil. Come again!")
         .Else()
         .Say(KeeperSays + "Come back when you can pay.")
+        .End()
         .End();
     const auto musicBox = Script()
                               .When(Own(0), Compare::Equal, 0)

@@ -56,7 +56,8 @@ static constexpr std::string_view House[] = {
     "....................",
 };
 
-// = planks, r back rail, R front rail, i piles in the water. Other cells are empty, so the panorama shows through.
+// = planks, v way back, r back rail, R front rail, i piles in the water. Other cells are empty, so the panorama shows
+// through.
 static constexpr std::string_view Pier[] = {
     "........................",  //
     "........................",  //
@@ -66,7 +67,7 @@ static constexpr std::string_view Pier[] = {
     "........................",  //
     "rrrrrrrrrrrrrrrrrrrrrrrr",  //
     "========================",  //
-    "========================",  //
+    "=v======================",  //
     "========================",  //
     "RRRRRRRRRRRRRRRRRRRRRRRR",  //
     "i...i...i...i...i...i...",  //
@@ -158,6 +159,7 @@ void PutHouseCell(Sketch& sketch, int x, int y, char letter) {
 void PutPierCell(Sketch& sketch, int x, int y, char letter) {
     switch (letter) {
         case '=': sketch.Put(0, x, y, Planks); break;
+        case 'v': sketch.Put(0, x, y, Mat); break;
         case 'r': sketch.Put(0, x, y, BackRail); break;
         case 'R': sketch.Put(0, x, y, FrontRail); break;
         case 'i': sketch.Put(0, x, y, Pile); break;

@@ -33,15 +33,19 @@ public:
         return *this;
     }
 
+    // Adds a command that opens a block, such as Loop or Switch. Close the block with End.
+    ScriptWriter& Open(Code code, std::vector<int> numbers = {}, std::vector<std::string> texts = {}) {
+        return Do(code, std::move(numbers), std::move(texts)).In();
+    }
     ScriptWriter& When(const std::vector<Condition>& all) {
         std::vector<int> numbers = {1};  // a single case, taken if all conditions hold
         for (const Condition& condition : all)
             numbers.insert(numbers.end(), {condition.variable, int(condition.compare), condition.value});
-        return Do(Code::If, std::move(numbers)).In();
+        return Open(Code::If, std::move(numbers));
     }
     ScriptWriter& When(int left, Compare compare, int right) { return When({{left, compare, right}}); }
     ScriptWriter& Ask(std::vector<std::string> lines, int cancel = -1) {
-        return Do(Code::Choices, {cancel}, std::move(lines)).In();
+        return Open(Code::Choices, {cancel}, std::move(lines));
     }
     ScriptWriter& Case(int number) { return Out().Do(Code::Case, {number}).In(); }
     ScriptWriter& Else() { return Out().Do(Code::Else).In(); }
