@@ -103,8 +103,10 @@ void DrawMask(int mask, Point at, MaskMode mode) {
     for (int row = area.top; row < area.bottom; ++row) {
         const uint8_t* from = data->image.Row(row - at.y) + (area.left - at.x);
         uint8_t* to = screenMask.Row(row) + area.left;
-        for (int i = 0; i < area.Width(); ++i)
-            to[i] = mode == MaskMode::Both ? to[i] & from[i] : mode == MaskMode::Either ? to[i] | from[i] : from[i];
+        for (int i = 0; i < area.Width(); ++i)  // every grey covers, so Both can't be a bitwise AND
+            to[i] = mode == MaskMode::Both     ? (from[i] ? to[i] : 0)
+                    : mode == MaskMode::Either ? to[i] | from[i]
+                                               : from[i];
     }
     SendMask(area);
 }

@@ -131,6 +131,23 @@ TEST_P(Textures, RenderingToAPartStaysInsideIt) {
     EXPECT_EQ(colorAt(Draw(capture), 3, 3), 0u);
 }
 
+// Masks often have smooth edges, but each pixel is either covered or not.
+TEST_P(Textures, MasksCombineEveryGreyAsCovered) {
+    support::TemporaryFolder folder;
+    const auto load = [&folder](uint32_t left) {  // the right half is black
+        EXPECT_TRUE(WriteBMP(folder / "mask.bmp", MakePicture(4, 4, [left](int x, int) { return x < 2 ? left : 0; })));
+        return LoadMask(folder / "mask.bmp").Or(-1);
+    };
+    EXPECT_TRUE(MakeScreenMask());
+    FillScreenMask(true);
+    DrawMask(load(0xFF555555), {0, 0}, MaskMode::Both);
+    DrawMask(load(0xFFAAAAAA), {0, 0}, MaskMode::Both);
+    DrawBox({0, 0, 9, 9}, {200, 0, 0});
+    DeleteScreenMask();
+    EXPECT_EQ(PixelAt(1, 1), 0u);
+    EXPECT_EQ(PixelAt(3, 1), 0xC80000u);
+}
+
 TEST_P(Textures, MaskOriginIsTheCornerOfTheTargetPart) {
     support::TemporaryFolder folder;
     EXPECT_TRUE(WriteBMP(folder / "mask.bmp", MakePicture(4, 4, [](int, int) { return 0xFFFFFFFF; })));
