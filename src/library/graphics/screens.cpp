@@ -250,7 +250,7 @@ void ClearArea(Rect area) {
     if (graphics.backEnd->clearDepth) graphics.backEnd->clearDepth(area);
 }
 
-DrawOn::DrawOn(int screen) : before(graphics.settings), screenBefore(graphics.screen) {
+DrawOn::DrawOn(int screen) : screen(screen), before(graphics.settings), screenBefore(graphics.screen) {
     // Leaving the front screen would present a half-drawn frame.
     if (before.screen == FrontScreen) graphics.settings.screen = BackScreen;
     SetDrawScreen(screen);
@@ -261,6 +261,9 @@ DrawOn::DrawOn(int screen) : before(graphics.settings), screenBefore(graphics.sc
     SetDepth();
 }
 DrawOn::~DrawOn() {
+    // If the texture was deleted, the front screen is selected, and leaving it would present a half-drawn frame.
+    const bool isDeleted = screen > 0 && graphics.settings.screen == FrontScreen && !LookupHandle<Texture>(screen);
+    if (isDeleted) graphics.settings.screen = BackScreen;
     ReturnTo(before);
     if (graphics.screen != screenBefore) FitToScreen();
 }

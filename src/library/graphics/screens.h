@@ -129,6 +129,7 @@ public:
     DrawOn(const DrawOn&) = delete;
 
 private:
+    const int screen;
     const DrawSettings before;
     const Size screenBefore;
 };

@@ -168,6 +168,24 @@ TEST_F(DeviceCallsTest, AnUnchangedFrameIsNotPresentedAgain) {
     }
 }
 
+TEST_F(DeviceCallsTest, DrawingOnATextureDoesNotPresentAHalfDrawnFrame) {
+    platform::gpu::GetRecordingDevice()->calls.clear();
+    for (const bool isDeleted : {false, true}) {
+        DrawBox({0, 0, 9, 9}, {200, 0, 0});
+        {
+            const int texture = *MakeTexture(Size{9, 9}, {.target = true});
+            const DrawOn canvas(texture);
+            if (isDeleted) DeleteHandle(texture);
+        }
+        EXPECT_EQ(CountPresents(), 0);
+        EXPECT_EQ(GetDrawSettings().screen, BackScreen);
+    }
+    const int texture = *MakeTexture(Size{9, 9}, {.target = true});
+    SetDrawScreen(texture);
+    DrawOn{FrontScreen}, DrawBox({0, 0, 9, 9}, {0, 200, 0});
+    EXPECT_EQ(CountPresents(), 1) << "the front screen is presented automatically";
+}
+
 TEST_F(DeviceCallsTest, ShaderWarmUpDoesNotCountAsAFrameChange) {
     const int texture = MakeTexture(8, 8, Orange);
     const auto show = [&] {
