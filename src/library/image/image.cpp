@@ -65,6 +65,9 @@ void MirrorRows(const ImageView& image) {
     for (int y = 0; y < image.height; ++y) std::reverse(image.Row<Pixel>(y), image.Row<Pixel>(y) + image.width);
 }
 
+// Called by functions that change only the first level of the first face.
+void DropOtherLevels(Image& image) { image.mipMapCount = 0, image.cubeMap = false; }
+
 }  // namespace
 
 ImageView ImageView::Part(Rect area) const {
@@ -191,6 +194,7 @@ bool MirrorImage(Image& image) {
         case 16: MirrorRows<16>(image); break;
         default: return false;
     }
+    DropOtherLevels(image);
     return true;
 }
 
@@ -198,6 +202,7 @@ Result<void> FlipVertically(Image& image) {
     if (!DecompressBlocks(image)) return Fault{"The block-compressed image can't be decompressed"};
     for (int y = 0; y < image.height / 2; ++y)
         std::swap_ranges(image.Row(y), image.Row(y) + image.pitch, image.Row(image.height - 1 - y));
+    DropOtherLevels(image);
     return {};
 }
 
@@ -211,6 +216,7 @@ Result<void> PremultiplyAlpha(Image& image) {
     for (int y = 0; y < image.height; ++y)
         for (uint32_t& pixel : std::span(image.Row<uint32_t>(y), size_t(image.width)))
             pixel = FromFilterPixel(Premultiplied(ToFilterPixel(pixel)));
+    DropOtherLevels(image);
     return {};
 }
 

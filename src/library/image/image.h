@@ -87,8 +87,9 @@ bool FillArea(ImageView& image, Rect area, Color color);  // returns false if th
 bool ClearArea(ImageView& image, Rect area);              // sets all bytes to zero; returns false like FillArea
 void DrawCircle(ImageView& image, Point centre, int radius, Color color, bool fill);
 
-bool MirrorImage(Image& image);       // mirrors horizontally
 bool DecompressBlocks(Image& image);  // decodes a block-compressed image to ARGB32, discarding its mipmaps
+// The next three functions discard the mipmaps and all cube map faces except the first.
+bool MirrorImage(Image& image);  // mirrors horizontally
 Result<void> FlipVertically(Image& image);
 // Converts the image to ARGB32 and multiplies its colours by alpha / 255. Does nothing if the image has no alpha.
 Result<void> PremultiplyAlpha(Image& image);

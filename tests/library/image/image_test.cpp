@@ -133,6 +133,19 @@ TEST(Image, FlipsVerticallyAndPremultiplies) {
     EXPECT_EQ(ReadPixels(image), Pixels{0xC86432});
 }
 
+// The mipmaps and other faces would still show the old pixels.
+TEST(Image, ChangesToTheFirstLevelDiscardTheOthers) {
+    using Change = bool (*)(Image&);
+    for (const Change change : {Change(MirrorImage), Change([](Image& image) { return bool(FlipVertically(image)); }),
+                                Change([](Image& image) { return bool(PremultiplyAlpha(image)); })}) {
+        Image image = MakePicture(1, ARGB32, {0x80C86432});
+        image.mipMapCount = 1, image.cubeMap = true;
+        EXPECT_TRUE(change(image));
+        EXPECT_EQ(image.mipMapCount, 0);
+        EXPECT_FALSE(image.cubeMap);
+    }
+}
+
 TEST(Image, SinglePixelsAreReadAndWrittenAsColours) {
     Image image = MakePicture(2, R5G6B5, {0xF800, 0});
     EXPECT_EQ(GetPixel(image, {0, 0}), (Color{255, 0, 0}));
