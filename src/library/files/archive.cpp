@@ -287,7 +287,8 @@ Result<int> PackArchive::Write(std::string_view folder, std::string_view path, s
     for (const std::string& name : files) {
         const std::string full = std::string(folder) + "/" + name;
         const auto file = platform::File::Open(full);
-        if (!file) return Fault{full + ": The file can't be opened"};
+        const auto entry = platform::FindEntry(full);
+        if (!file || !entry) return Fault{full + ": The file can't be opened"};
         if (old && file->IsSameAs(*old)) continue;
         auto content = file->ReadWhole();
         if (!content) return Fault{full + ": " + content.Why().text};
@@ -302,7 +303,7 @@ Result<int> PackArchive::Write(std::string_view folder, std::string_view path, s
         Append(index, uint64_t(archive.size()));
         Append(index, uint64_t(content->size()));
         Append(index, uint64_t(size));
-        Append(index, platform::FindEntry(full)->modified);
+        Append(index, entry->modified);
         store(*content, {});
     }
     std::vector<std::byte> packed = Pack(index);
