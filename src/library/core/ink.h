@@ -42,7 +42,7 @@ enum class Blend : uint8_t {
     Over = 28,      // like Mix, but also composites the screen's alpha correctly
     AddOver,
     MultiplyOver,
-    Lighten,
+    Screen,  // multiplies the inverted colours and inverts the result, so it never darkens
     // Like Inverted and InvertedPremultiplied, but the draw's colour is applied before inverting. The GPU draws text
     // and shapes as tinted white images, so it uses these two modes to invert them (ColoredFirst).
     InvertedColor,

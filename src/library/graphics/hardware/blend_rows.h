@@ -76,7 +76,7 @@ inline constexpr std::array<BlendRow, 32> BlendRows = [] {
         {On(SourceAlpha, InverseSourceAlpha, One, InverseSourceAlpha), Row::Plain, false},              // Over
         {On(SourceAlpha, One, One, One), Row::Plain, false, Row::Black},                                // AddOver
         {On(TargetColor, InverseSourceAlpha, One, InverseSourceAlpha), Row::Plain, false, Row::White},  // MultiplyOver
-        {On(One, InverseSourceColor, One, InverseSourceAlpha), Row::Plain, false, Row::Black},          // Lighten
+        {On(One, InverseSourceColor, One, InverseSourceAlpha), Row::Plain, false, Row::Black},          // Screen
     }};
 }();
 // Resolves aliases: unnamed numbers, and the modes whose only difference is that they tint before inverting. Unknown
