@@ -25,7 +25,8 @@ void EndGraphics();
 Renderer GetRenderer();
 bool DrawsOnDevice();  // returns true if an OpenGL renderer is in use
 
-// Sets the screen size, before or after start-up. On failure the size is unchanged.
+// Sets the screen size, before or after start-up. The window is resized to match, unless the player has chosen its size
+// (SetWindowResizable). On failure the size is unchanged.
 Result<void> ChangeScreenMode(Size size);
 Size GetScreenSize();  // 640 x 480 by default
 // Selects smooth (the default) or nearest-neighbour scaling of the screen to the window. Regardless of this setting,

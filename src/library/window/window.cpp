@@ -297,7 +297,12 @@ double GetWindowScaleRate() {
 
 void SetWindowScreenSize(Size size) {
     if (size.width < 1 || size.height < 1) size = {640, 480};
-    if (std::exchange(own.wish.screen, size) != size) ApplyLayout();
+    if (std::exchange(own.wish.screen, size) == size) return;
+    // Without `fitToScreen`, a program may adapt its screen to a window that the player or full screen has resized. The
+    // window must not change in turn.
+    const bool adapts = own.resizing && own.inside != own.size && (HasOwnSize() || size == own.inside);
+    if (adapts && !own.fitToScreen && !own.dragged) own.dragged = own.size;
+    if (!own.dragged) ApplyLayout();
 }
 
 void MoveMainWindow(int x, int y) {

@@ -29,7 +29,8 @@ Result<void> StartWindow();
 constexpr int AlreadyRunning = 0x01010002;
 void SetSingleCopy(bool single);  // makes StartWindow fail while a program with the same window title is running
 void EndWindow();
-platform::Window* GetMainWindow();  // for renderers; returns null before StartWindow
+// Returns the window, or null before StartWindow. GetMainWindow()->State().inside is its client area.
+platform::Window* GetMainWindow();
 
 bool PumpMessages();               // handles window events, then runs each pump step; returns false once quitting
 void AddPumpStep(void (*step)());  // for higher-level modules; adding the same step again has no effect
@@ -56,7 +57,8 @@ void ChangeWindowMode(bool windowed);  // switches between windowed mode and ful
 bool IsWindowedMode();
 enum class WindowFrame : uint8_t { Framed, Frameless, Maximized };  // Maximized: opens maximised, with a frame
 void SetWindowFrame(WindowFrame frame);
-// With `fitToScreen`, the window keeps the screen's aspect ratio. Otherwise it keeps any size the player gives it.
+// With `fitToScreen`, the window keeps the screen's aspect ratio. Otherwise it keeps any size the player gives it, and
+// the program can adapt its screen to that size (ChangeScreenMode).
 void SetWindowResizable(bool resizable, bool fitToScreen);
 // Sets the number of window pixels per screen pixel. If `y` is 0 or less, `x` is used for both. The default is the
 // desktop's scale factor. The window, including its frame, never exceeds the display's work area.

@@ -273,6 +273,25 @@ TEST_F(MainWindow, KeepsAnySizeIfTheAspectRatioIsUnlocked) {
     EXPECT_TRUE(Until([] { return Inside() == Size{320, 240}; }));
 }
 
+TEST_F(MainWindow, KeepsItsSizeAndPositionIfTheScreenAdaptsToIt) {
+    SetWindowResizable(true, false);
+    const auto adaptTo = [](Size size) {
+        if (!Until([&] { return Inside() == size; })) return false;
+        SetWindowScreenSize(size);
+        WaitMilliseconds(400);
+        return Inside() == size;
+    };
+    ChangeWindowMode(false);
+    EXPECT_TRUE(adaptTo({VirtualScreen::Width, VirtualScreen::Height}));
+    ChangeWindowMode(true);
+    EXPECT_TRUE(adaptTo({320, 240}));
+    MoveMainWindow(40, 50);
+    ASSERT_TRUE(Until([] { return GetMainWindowPosition() == Point{40, 50}; }));
+    screen.Do("search --sync --name ^window.test$ windowsize 480 240");
+    EXPECT_TRUE(adaptTo({480, 240}));
+    EXPECT_EQ(GetMainWindowPosition(), (Point{40, 50}));
+}
+
 TEST_F(MainWindow, StaysMaximizedUntilItIsRestored) {
     const auto maximize = [] {  // as if the player had maximised it
         GetMainWindow()->Maximize();
