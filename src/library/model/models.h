@@ -40,8 +40,8 @@ struct ModelMeshBase {
     int frame = 0, material = 0;
     std::vector<Vertex3D> vertices = {};
     std::vector<uint32_t> indices = {};  // triangle list
-    // If there are weights, the mesh follows its bones' frames instead of `frame`. Every vertex must have the same
-    // number of weights.
+    // If there are weights, the mesh follows its bones' frames instead of `frame`. They are listed vertex by vertex,
+    // and every vertex must have the same number.
     std::vector<ModelBone> bones = {};
     std::vector<ModelWeight> weights = {};
     bool translucentVertices = false;

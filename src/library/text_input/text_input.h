@@ -31,7 +31,8 @@ void EndTextInput();
 
 int MakeTextInput(const TextInputOptions& options);  // returns -1 if `maxLength` is unset or 256 fields exist
 void DeleteTextInput(int handle);
-void ActivateTextInput(int handle);  // sends typed input to this field; a negative handle means none
+// Sends typed input to this field and resumes editing if it had finished. A negative handle means none.
+void ActivateTextInput(int handle);
 TextInputState GetTextInputState(int handle);
 std::string GetTextInputText(int handle);
 void SetTextInputText(std::string_view text, int handle);
