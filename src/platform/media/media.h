@@ -20,6 +20,6 @@ struct MediaLibrary {
                                                     std::stop_token stop);
 };
 
-extern "C" const MediaLibrary varnMedia;
+extern "C" [[gnu::visibility("default")]] const MediaLibrary varnMedia;
 
 }  // namespace platform
