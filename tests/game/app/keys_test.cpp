@@ -531,6 +531,33 @@ TEST(LockedMouse, StaysInsideTheGameAreaInBothFullScreenModes) {
     library::EndLibrary();
 }
 
+TEST(Mouse, ScriptsMoveItOnlyWhileTheGameIsActive) {
+    support::VirtualScreen screen;
+    ASSERT_TRUE(screen.Works());
+    library::SelectRenderer(library::Renderer::Software);
+    library::SetMainWindowTitle("moved mouse");
+    ASSERT_TRUE(library::StartLibrary());
+    const support::TemporaryFolder folder;
+    const auto isActive = [](bool active) {
+        return support::Eventually([&] { return library::PumpMessages() && library::IsMainWindowActive() == active; });
+    };
+    {
+        Game game;
+        const auto isMoved = [&] {
+            screen.Do("mousemove 5 5");
+            Variables(game).Put(system_id::MouseX, 100);
+            screen.Do("getmouselocation >" + (folder / "place"));
+            return !support::ReadText(folder / "place").starts_with("x:5 y:5 ");
+        };
+        ASSERT_TRUE(isActive(true));
+        EXPECT_TRUE(isMoved());
+        const auto other = platform::Window::Open({.title = "other"});
+        ASSERT_TRUE(isActive(false));
+        EXPECT_FALSE(isMoved()) << "the player is using another program";
+    }
+    library::EndLibrary();
+}
+
 TEST(DebugWindow, TheMouseWheelScrollsBack) {
     support::VirtualScreen screen;
     ASSERT_TRUE(screen.Works());

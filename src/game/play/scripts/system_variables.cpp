@@ -140,7 +140,8 @@ void MoveMouse(Game& game, int x, int y) {
     x = std::clamp(x, 0, game.run.start.ViewWidth());
     y = std::clamp(y, 0, game.run.start.ViewHeight());
     const int scale = game.run.start.screenScale;
-    library::SetMousePosition(x * scale, y * scale);
+    if (library::IsMainWindowActive())  // don't take the mouse from other programs
+        library::SetMousePosition(x * scale, y * scale);
     game.input.mouseX = x;
     game.input.mouseY = y;
 }
