@@ -90,6 +90,7 @@ constexpr auto RestDelay = 1s;  // lets sounds that are still playing fade out
 std::mutex restMutex;
 std::condition_variable_any restChanged;
 std::optional<std::chrono::steady_clock::time_point> restsFrom;
+bool keepsDevice = false;  // `KeepDevice` is running; guarded by `restMutex`
 
 bool Rests() { return restsFrom && std::chrono::steady_clock::now() >= *restsFrom; }
 
@@ -100,7 +101,7 @@ void KeepDevice(std::stop_token stop) {
     std::unique_lock lock(restMutex);
     for (auto search = 1s;;) {
         restChanged.wait(lock, stop, [] { return !Rests(); });
-        if (stop.stop_requested()) return;
+        if (stop.stop_requested()) break;
         lock.unlock();
         SDL_AudioDeviceID device = OpenDevice(nullptr);
         const bool silent = !device;
@@ -118,9 +119,12 @@ void KeepDevice(std::stop_token stop) {
         SDL_AudioQuit();
         lock.lock();
     }
+    keepsDevice = false;
+    restChanged.notify_all();
 }
 
 std::jthread keeper;  // runs while any output exists
+constexpr auto CloseTimeout = 5s;
 
 }  // namespace
 
@@ -129,7 +133,10 @@ AudioOutput::AudioOutput(Fill fillWith) : fill(std::move(fillWith)) {
         std::lock_guard lock(fillsMutex);
         fills.push_back(&fill);
     }
-    if (keeper.joinable()) return;
+    {
+        std::lock_guard lock(restMutex);
+        if (std::exchange(keepsDevice, true)) return;
+    }
     RestAudio(false);
     SDL_SetHint(SDL_HINT_AUDIO_DEVICE_STREAM_ROLE, "game");
     keeper = std::jthread(KeepDevice);
@@ -140,6 +147,12 @@ AudioOutput::~AudioOutput() {
         std::lock_guard lock(fillsMutex);
         std::erase(fills, &fill);
         if (!fills.empty()) return;
+    }
+    keeper.request_stop();
+    {
+        std::unique_lock lock(restMutex);
+        const bool ended = restChanged.wait_for(lock, CloseTimeout, [] { return !keepsDevice; });
+        if (!ended && keeper.joinable()) keeper.detach();  // the sound server has stopped responding
     }
     keeper = {};
 }

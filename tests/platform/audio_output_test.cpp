@@ -1,5 +1,10 @@
 #include "platform/audio_output.h"
 
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cmath>
@@ -67,6 +72,36 @@ TEST(AudioOutput, ReleasesTheDeviceWhileSuspended) {
     }));
     RestAudio(false);
     EXPECT_TRUE(Eventually([&] { return frames > 0; }));
+    unsetenv("SDL_AUDIODRIVER");
+}
+
+TEST(AudioOutput, EndsEvenIfTheSoundServerDoesNotRespond) {
+    const support::TemporaryFolder folder;
+    sockaddr_un address = {.sun_family = AF_UNIX, .sun_path = {}};
+    std::ranges::copy(folder / "server", address.sun_path);
+    const int server = socket(AF_UNIX, SOCK_STREAM, 0);
+    ASSERT_EQ(bind(server, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    ASSERT_EQ(listen(server, 1), 0);
+    setenv("SDL_AUDIODRIVER", "pulseaudio", 1);
+    setenv("PULSE_SERVER", ("unix:" + folder / "server").c_str(), 1);
+    int connection = -1;
+    Clock::time_point begin;
+    {
+        const AudioOutput output([](std::span<float>) {});
+        connection = accept(server, nullptr, nullptr);
+        begin = Clock::now();
+    }
+    EXPECT_LT(Clock::now() - begin, std::chrono::seconds(20)) << "the client gives up after 30 seconds";
+    close(connection);
+    close(server);
+    unsetenv("PULSE_SERVER");
+    setenv("SDL_AUDIODRIVER", "dummy", 1);
+    EXPECT_TRUE(Eventually([] {
+        std::atomic<bool> plays = false;
+        const AudioOutput output([&](std::span<float>) { plays = true; });
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        return plays.load();
+    })) << "sound works again";
     unsetenv("SDL_AUDIODRIVER");
 }
 
