@@ -84,8 +84,10 @@ public:
             timespec now;
             clock_gettime(CLOCK_REALTIME, &now);
             listing.date = date;
-            // Timestamps are coarse, so a second change within the same tick would go unnoticed.
-            listing.settled = now.tv_sec * 1'000'000'000 + now.tv_nsec - date > 50'000'000;
+            // Timestamps are coarse, so a second change within the same tick would go unnoticed. Some file systems
+            // store only whole or even seconds.
+            const int64_t tick = status.st_mtim.tv_nsec ? 50'000'000 : 2'050'000'000;
+            listing.settled = now.tv_sec * 1'000'000'000 + now.tv_nsec - date > tick;
             listing.names.clear();
             Walk(folder, [&](const dirent& entry) { listing.names.emplace(FoldName(entry.d_name), entry.d_name); });
         }
@@ -188,6 +190,7 @@ std::string FindStoredName(int folder, const std::string& asked) {
 Result<Place> Reach(int start, std::string_view path, bool makesFolders) {
     if (path.starts_with('/') || path.starts_with('\\') || path.find('\0') != path.npos)
         return Fault{std::string(path) + " is not a valid path inside the folder"};
+    if (start < 0) return Fault{std::string(path) + ": Cannot open the folder"};
     Place place{Handle(openat(start, ".", FolderFlags)), "."};
     if (!place.folder) return SystemFault(path);
     while (!path.empty()) {

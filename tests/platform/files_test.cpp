@@ -52,6 +52,25 @@ TEST(Files, AnExactMatchTakesPrecedenceAndNewFilesAreFound) {
     EXPECT_EQ(ResolvePath(folder / "b.TXT"), folder / "B.txt");
 }
 
+TEST(Files, NewFilesAreFoundOnFileSystemsThatStoreWholeSeconds) {
+    using namespace std::chrono;
+    file_clock::time_point second;
+    bool found = false;
+    do {
+        TemporaryFolder folder;
+        second = floor<seconds>(file_clock::now()) - 1s;
+        const auto add = [&](const char* name) {
+            support::WriteText(folder / name, "");
+            std::filesystem::last_write_time(folder.path, second);
+        };
+        add("a.txt");
+        EXPECT_TRUE(FileExists(folder / "A.txt"));
+        add("b.txt");
+        found = FileExists(folder / "B.txt");
+    } while (!found && file_clock::now() - second > 2s);  // too slow for a conclusion
+    EXPECT_TRUE(found);
+}
+
 TEST(Files, AreSortedByNameIgnoringCase) {
     TemporaryFolder folder;
     for (const char* name : {"b.txt", "A.txt", "c/inside.txt"}) support::WriteText(folder / name, "12");
@@ -181,6 +200,12 @@ TEST(Folders, KeepTheOldFileWhenTheDiskIsFull) {
         EXPECT_EQ(support::ReadText(folder / "a.sav"), "old");
         EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path), {}), 1);
     }
+}
+
+TEST(Folders, ReportThatTheyAreMissing) {
+    const auto written = Folder("/missing").Write("a.sav", support::Bytes("new"));
+    ASSERT_FALSE(written);
+    EXPECT_EQ(written.Why().text, "a.sav: Cannot open the folder");
 }
 
 TEST(Folders, KeepTheOldFileUntilTheNewOneIsFinished) {
