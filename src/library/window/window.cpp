@@ -25,7 +25,7 @@ constexpr int ResizeEnds = 250;  // a resize ends after this many ms without a c
 
 struct MainWindow {
     // Requested settings, which outlive the window.
-    std::string title = "DoRir";
+    std::string title = "varn";
     std::vector<uint32_t> icon;
     Size iconSize;
     WindowWish wish = {.screen = {640, 480}};

@@ -242,7 +242,7 @@ TEST(MinimizedWindow, FramesAreDrawnButNotPresented) {
     platform::gpu::UseRecordingDevice();
     ASSERT_TRUE(OpenGraphics(Renderer::OpenGL3, false));
     const auto show = [&](const char* action, int x) {
-        desktop.Do(std::string("search --sync --name ^DoRir$ ") + action);
+        desktop.Do(std::string("search --sync --name ^varn$ ") + action);
         const bool minimized = std::string_view(action) == "windowminimize";
         EXPECT_TRUE(
             support::Eventually([&] { return PumpMessages() && GetMainWindow()->State().minimized == minimized; }));
