@@ -135,6 +135,16 @@ TEST_F(FunctionKeys, F5CyclesTheFrameSkipUnlessTheGameDisablesIt) {
     EXPECT_EQ(game.state.system.frameSkipLevel, 0);
 }
 
+TEST_F(FunctionKeys, ThePlayerCanDisableF12AndScreenshots) {
+    for (const bool enabled : {false, true}) {
+        game.run.settings.f12Resets = game.run.settings.screenshots = enabled;
+        Press(Key::PrintScreen);
+        EXPECT_EQ(TakeScreenshots().size(), size_t(enabled));
+        Press(Key::F12);
+        EXPECT_EQ(game.now.outcome, enabled ? Outcome::ToTitle : Outcome::GoesOn);
+    }
+}
+
 TEST_F(FunctionKeys, MusicKeepsPlayingWhenDataIsReloaded) {
     game.run.start.testPlay = true;
     game.run.start.soundMask = 3;
@@ -214,6 +224,27 @@ TEST_F(FunctionKeys, TheKeyThatClosesANoticeDoesNotStopAReplay) {
     ShowNotice(game, "");
     game.input.Poll(game);
     EXPECT_EQ(game.input.liveBits, 0);
+}
+
+TEST_F(FunctionKeys, AReplayReturnsToTheTitleScreenWhenItEndsOrIsCancelled) {
+    for (const bool cancelled : {false, true}) {
+        SCOPED_TRACE(cancelled);
+        game.state.replay = Replay(1);
+        game.state.replay.entries.push_back({uint8_t(cancelled ? 200 : 2), 0});
+        game.state.replay.playing = true;
+        game.now.outcome = Outcome::GoesOn;
+        game.run.devices = [cancelled, polls = 0](Game& game) mutable {
+            if (++polls == 100) game.now.outcome = Outcome::Ends;
+            InputDevices devices;
+            devices.active = true;
+            devices.keys[Key::Escape] = cancelled;
+            return devices;
+        };
+        StatusDisplay status;
+        EXPECT_EQ(RunFrames(game, status), Outcome::ToTitle);
+        EXPECT_FALSE(game.state.replay.playing);
+    }
+    EXPECT_NE(reports.Take(), "") << "the player is told that the replay has ended";
 }
 
 TEST_F(FunctionKeys, DebugPagesShowPictureShapesAndTheFirstLineOfStrings) {

@@ -17,6 +17,7 @@
 #include "game/play/scripts/scripts.h"
 #include "game/play/scripts/system_variables.h"
 #include "game/play/scripts/variables.h"
+#include "game/presentation/fonts.h"
 #include "game/presentation/pictures.h"
 #include "game/presentation/sound.h"
 #include "game/state/settings.h"
@@ -130,6 +131,20 @@ TEST_F(SavesWithMedia, LoadingRestoresTheImagesOfPictures) {
     ASSERT_TRUE(picture);
     EXPECT_TRUE(picture->image);
     EXPECT_FALSE(picture->notShown);
+}
+
+TEST_F(SavesWithMedia, LoadingRestoresTheTypefaces) {
+    SetupFontFaces(game);
+    const std::string initial = game.fonts->faces[1];
+    Variables(game).Put(system_id::FontFace1, "Noto Serif CJK JP");
+    const std::string chosen = game.fonts->faces[1];
+    ASSERT_NE(chosen, initial);
+    ASSERT_TRUE(Save(1));
+    Variables(game).Put(system_id::FontFace1, "");
+    ASSERT_EQ(game.fonts->faces[1], initial);
+
+    ASSERT_TRUE(Load(1));
+    EXPECT_EQ(game.fonts->faces[1], chosen);
 }
 
 // Players keep their saves across program updates. "kept.sav" was written from these values with format version 138 and

@@ -249,6 +249,14 @@ TEST_F(Pictures, DelayedCommandsWait) {
     EXPECT_EQ(Draw(), Seen());
     Frames(8);
     EXPECT_FALSE(game.state.pictures->Find(1));
+
+    game.run.start.frameStep = 2;  // 30 frames per second; delays are in 60ths of a second
+    show.look.delay = 8;
+    Show(1, show);
+    Frames(4);
+    EXPECT_EQ(Draw(), Seen());
+    Frames(1);
+    EXPECT_NE(Draw(), Seen());
 }
 
 TEST_F(Pictures, ThatWereIdleShowEachChange) {

@@ -277,10 +277,14 @@ TEST(ImageFiles, DDSKeepsMipmapsAndCubeMapFaces) {
     EXPECT_EQ(Load(DDS(header, blocks))->mipMapCount, 2);
 
     header = {.number = 21, .faces = 0xFE00};
-    image = Load(DDS(header, blocks));
+    const Bytes cube = DDS(header, blocks);
+    image = Load(cube);
     ASSERT_TRUE(image);
     EXPECT_TRUE(image->cubeMap);
     EXPECT_EQ(image->pixels[23], 23);
+    image = LoadImage(std::as_bytes(std::span(cube)), {.mirrored = true});
+    ASSERT_TRUE(image);
+    EXPECT_FALSE(image->cubeMap) << "only the first face is mirrored";
 }
 
 // One block for each BC7 mode, with pixels 0, 6, 9 and 15 as a GPU decodes them.

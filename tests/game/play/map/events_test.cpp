@@ -188,6 +188,11 @@ TEST_F(Events, ParallelScriptsRepeat) {
     Frames(9);
     EXPECT_GE(Get(V + 1), 3);
     EXPECT_LE(Get(V + 1), 5);
+
+    FindEvent(0).Erase(20);  // stops the script at once, not when the event has faded out
+    Put(V + 1, 0);
+    Frames(9);
+    EXPECT_EQ(Get(V + 1), 0);
 }
 
 TEST_F(Events, MoveAutonomously) {
