@@ -41,19 +41,18 @@ static void Choices(CommandRun& run) {
     std::vector<std::string> lines;
     for (size_t i = 0; i < std::min<size_t>(run.TextCount(), 10); ++i)
         lines.push_back(ReplaceAll(run.Text(i), "\n", " "));  // each choice is one line of the window
+    // Nothing to choose from. The request is left alone, as it may hold an answer that another script has yet to read.
+    if (std::ranges::all_of(lines, &std::string::empty)) {
+        run.game.state.system.choiceStart = 0;
+        dialogue.message.held = false;
+        return run.Wait(WaitFor::NoChoice, cancel, result);
+    }
     if (start != Keep) run.game.state.system.choiceStart = start;
     dialogue.choices.cancel = cancel;
     dialogue.choices.options = options;
     dialogue.choices.closes = false;
-    const int request = dialogue.choices.request.Ask();
-    if (std::ranges::all_of(lines, &std::string::empty)) {
-        run.game.state.system.choiceStart = 0;
-        dialogue.message.held = false;
-        dialogue.choices.request.Answer(cancel);
-    } else {
-        dialogue.choices.lines = std::move(lines);
-    }
-    run.Wait(WaitFor::Choice, request, result);
+    dialogue.choices.lines = std::move(lines);
+    run.Wait(WaitFor::Choice, dialogue.choices.request.Ask(), result);
 }
 
 static void CloseWindow(CommandRun& run) {

@@ -41,6 +41,7 @@ enum class WaitFor : int {
     Frames,
     Message,     // request a
     Choice,      // request a; the chosen case is stored in variable b
+    NoChoice,    // there was nothing to choose from, so case a is taken and stored in variable b
     Input,       // buttons a; the pressed button is stored in variable b
     TextInput,   // the text is stored in variable a
     Transfer,    // until more than b transfers are done and, if a is 1, the transition has finished

@@ -14,9 +14,8 @@ namespace {
 
 bool IsAnswered(const WindowRequest& request, int number) { return !request.open || request.number != number; }
 
-// Continues the script at the case that the player chose.
-void TakeChoice(Game& game, Interpreter& interpreter) {
-    const int chosen = game.now.dialogue.choices.request.ResultOf(interpreter.wait.a);
+// Continues the script at the chosen case.
+void TakeChoice(Game& game, Interpreter& interpreter, int chosen) {
     auto& call = interpreter.calls.back();
     const Step& choices = call.next[-1];
     call.next = call.script->At(call.script->cases[choices.target].Find(chosen));
@@ -76,8 +75,9 @@ bool WaitIsOver(Game& game, Interpreter& interpreter) {
         case WaitFor::Message: return IsAnswered(game.now.dialogue.message.request, a);
         case WaitFor::Choice:
             if (!IsAnswered(game.now.dialogue.choices.request, a)) return false;
-            TakeChoice(game, interpreter);
+            TakeChoice(game, interpreter, game.now.dialogue.choices.request.ResultOf(a));
             return true;
+        case WaitFor::NoChoice: TakeChoice(game, interpreter, a); return true;
         case WaitFor::Input: return TakeInput(game, a, b);
         case WaitFor::TextInput: return TakeTypedText(game, interpreter, a);
         case WaitFor::Transfer: return game.now.transfersDone != b && (!a || TransitionsAreOver(game));

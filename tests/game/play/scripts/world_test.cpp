@@ -662,6 +662,20 @@ TEST_F(WholeFrames, TheKeyThatEndsAScriptDoesNotStartItAgain) {
     }
 }
 
+// Parallel events may ask for choices in every frame, with texts that are empty most of the time.
+TEST_F(WholeFrames, AChoiceSurvivesRequestsWithoutLines) {
+    const auto page = Page(StartCondition::Parallel, {Line(0, Code::Choices, {0}, {""}), Line(0, Code::End)});
+    PutEvents({{page}, {page}, {page}});
+    game.now.scripts->main.Start(
+        game, List({Line(0, Code::Choices, {-1, 0, 1, V + 1}, {"a", "b"}), Line(0, Code::End)}), 1, -1);
+    Play(20);
+    game.input.decide.pressed = true;
+    Play(1);
+    game.input.decide = {};
+    Play(3);
+    EXPECT_EQ(Get(V + 1), 1);
+}
+
 TEST_F(WholeFrames, EveryLoadRequestedInAFrameIsTried) {
     Run({Line(0, Code::Set, {V + 1, 77}), Line(0, Code::Save, {1}), Line(0, Code::Set, {V + 1, 0})});
     data.commonEvents[0].start = {StartCondition::ParallelWhile, {{V + 1, Compare::Equal, 0}}};
