@@ -31,7 +31,8 @@ platform::Result<> AppendToGameFile(Game& game, std::string_view name, std::span
 }
 
 platform::Result<> DeleteGameFile(Game& game, std::string_view name) {
-    FinishSaves(game);  // a new save must be on disk before the one it replaces is deleted
+    // A new save must be on disk before the one it replaces is deleted.
+    if (!FinishSaves(game)) return platform::Fault{"A new save could not be written"};
     return Change(game, name, [&] { return GameFolder().Delete(name); });
 }
 

@@ -191,18 +191,20 @@ bool MaySave(Game& game, const std::string& file) {
     return false;
 }
 
-void TellUnwritten(const platform::Fault& why, size_t size) {
-    if (const std::string full = DescribeFullDisk(size); !full.empty()) return ShowErrorBox(full);
-    ShowErrorBox(Say(CannotWrite), why.text);
+// A script may change a save in every frame, so repeated reports of a failed change are suppressed.
+void TellUnwritten(Game& game, const platform::Fault& why, size_t size, bool isChange = false) {
+    const std::string full = DescribeFullDisk(size);
+    const std::string line1 = full.empty() ? Say(CannotWrite) : full, line2 = full.empty() ? why.text : "";
+    isChange ? ReportLines(game, line1, line2) : ShowErrorBox(line1, line2);
 }
 
-bool WriteSnapshot(Game& game, const std::string& file, const SavedGame& saved) {
+bool WriteSnapshot(Game& game, const std::string& file, const SavedGame& saved, bool isChange = false) {
     const std::vector<uint8_t> bytes = Pack(game, saved);
     const auto written = library::WriteBehind(GameFolder(), file, std::as_bytes(std::span(bytes)));
     if (written)
         FilesHaveChanged(game, {file});
     else
-        TellUnwritten(written.Why(), bytes.size());
+        TellUnwritten(game, written.Why(), bytes.size(), isChange);
     return bool(written);
 }
 
@@ -291,22 +293,24 @@ void ChangeSave(Game& game, int slot, std::string_view name, const std::function
     game.state.system.saveSlot = slot;
 }
 
-void UpdateSaves(Game& game) {
+bool UpdateSaves(Game& game) {
     // A save that can't be written is evicted from the cache, so that the file on disk applies.
     for (const auto& [key, file] : std::exchange(game.now.changedSaves, {})) {
         auto changed = game.now.saves.extract(key);
-        if (changed && WriteSnapshot(game, file, *changed.mapped())) game.now.saves.insert(std::move(changed));
+        if (changed && WriteSnapshot(game, file, *changed.mapped(), true)) game.now.saves.insert(std::move(changed));
     }
-    for (const auto& failed : library::TakeFailedWrites()) {
+    const auto failures = library::TakeFailedWrites();
+    for (const auto& failed : failures) {
         game.now.saves.erase(library::FileKey(failed.path));
-        TellUnwritten(failed.why, failed.size);
+        TellUnwritten(game, failed.why, failed.size);
     }
+    return failures.empty();
 }
 
-void FinishSaves(Game& game) {
-    UpdateSaves(game);
+bool FinishSaves(Game& game) {
+    const bool noneFailed = UpdateSaves(game);
     library::AwaitWrites();
-    UpdateSaves(game);
+    return UpdateSaves(game) && noneFailed;
 }
 
 }  // namespace varn

@@ -297,6 +297,20 @@ TEST_F(Saves, AreAwaitedBeforeADeleteAndWhenAHundredArePending) {
     EXPECT_EQ(reports.Take(), "");
 }
 
+// A disk may accept a save and reject it only when it is flushed. The save that it would replace is then the last one.
+TEST_F(Saves, AreNotDeletedIfTheirReplacementFails) {
+    ASSERT_TRUE(Save(1));
+    HoldDisk(true);
+    EXPECT_TRUE(WriteSaveFile(game, 2, "Save/Data"));
+    FailFileStep(1);
+    HoldDisk(false);
+    EXPECT_FALSE(DeleteGameFile(game, "Save/Data01.sav"));
+    EXPECT_TRUE(FailFileStep(0));
+    EXPECT_TRUE(platform::FileExists(Path(1)));
+    EXPECT_NE(reports.Take(), "");
+    EXPECT_TRUE(DeleteGameFile(game, "Save/Data01.sav"));
+}
+
 // The link might lead to another game's saves, or to a folder that is synchronised with the cloud.
 TEST_F(Saves, InALinkedFolderAreIgnoredAndSavingReportsAnError) {
     const support::TemporaryFolder outside;
@@ -562,7 +576,12 @@ TEST_F(Saves, AndOtherFilesSurviveWriteErrors) {
 TEST_F(Saves, AndSettingsReportAFullDisk) {
     const auto saysFull = [&] { return reports.Take().find("容量が足りません") != std::string::npos; };
     FillDisk(true);
-    EXPECT_FALSE(Save(1));
+    for (int i = 0; i < 5; ++i) {
+        EXPECT_FALSE(Save(1));
+        EXPECT_TRUE(saysFull());
+    }
+    for (int i = 0; i < 100; ++i) WriteSaved(1, First, i);
+    EXPECT_LE(reports.all.size(), 3u) << "a script may change a variable of a save in every frame";
     EXPECT_TRUE(saysFull());
     EXPECT_FALSE(game.run.settingsFile.Write(game.run.settings));
     EXPECT_TRUE(saysFull());
