@@ -49,10 +49,12 @@ void SDLCALL FillDevice(void*, Uint8* bytes, int size) {
 // Returns 0 on failure. Restarts the driver each time, because one that has lost its server can't find a new one.
 SDL_AudioDeviceID OpenDevice(const char* driver) {
     if (SDL_AudioInit(driver) != 0) return 0;
+    // With smaller requests, there are gaps in the output of PulseAudio and PipeWire.
+    const bool isServer = SDL_GetCurrentAudioDriver() == std::string("pulseaudio");
     const SDL_AudioSpec wanted = {.freq = AudioOutput::Rate,
                                   .format = AUDIO_F32SYS,
                                   .channels = 2,
-                                  .samples = BlockFrames,
+                                  .samples = Uint16(isServer ? 4 * BlockFrames : BlockFrames),
                                   .callback = FillDevice};
     const SDL_AudioDeviceID device = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
     if (device) SDL_PauseAudioDevice(device, 0);
