@@ -11,8 +11,9 @@
 namespace platform {
 
 struct ZipEntry {
-    std::string name;   // ends with "/" for a folder
-    bool utf8 = false;  // if false, the name is in the code page of the system that created the file
+    std::string name;       // ends with "/" for a folder
+    bool utf8 = false;      // if false, the name is in the code page of the system that created the file
+    bool fromUnix = false;  // created on Linux or macOS, where many tools use UTF-8 without setting `utf8`
     std::vector<std::byte> bytes;
 };
 // Returns all entries. Returns nothing if the file is corrupt, encrypted or larger than `maximumSize` when unpacked, or

@@ -8,7 +8,7 @@
 
 namespace support {
 
-// Returns a zip file with uncompressed entries.
+// Returns a zip file with uncompressed entries. Like `zip` on Linux, it doesn't state the encoding of the names.
 inline std::string MakeZip(const std::vector<std::pair<std::string, std::string>>& entries) {
     std::string file, list;
     const auto put = [](std::string& to, std::initializer_list<std::pair<size_t, int>> numbers) {
@@ -36,7 +36,7 @@ inline std::string MakeZip(const std::vector<std::pair<std::string, std::string>
         put(file, {{0x04034B50, 4}});
         common(file);
         file += name + text;
-        put(list, {{0x02014B50, 4}, {20, 2}});
+        put(list, {{0x02014B50, 4}, {3 << 8 | 20, 2}});
         common(list);
         put(list, {{0, 2}, {0, 2}, {0, 2}, {0, 4}, {at, 4}});
         list += name;

@@ -16,6 +16,7 @@
 #include "library/files/streams.h"
 #include "library/files/write_behind.h"
 #include "platform/http.h"
+#include "platform/utf8.h"
 #include "platform/zip.h"
 
 namespace varn {
@@ -119,8 +120,9 @@ bool Download::Unzip(std::stop_token stop, std::span<const std::byte> file) {
     }
     const auto isFolder = [](const platform::ZipEntry& entry) { return entry.name.ends_with('/'); };
     for (platform::ZipEntry& entry : *entries) {
-        entry.name = request.target +
-                     ReplaceAll(entry.utf8 ? entry.name : LocaleTextToUtf8(entry.name, characterSet), "\\", "/");
+        const bool isUtf8 = entry.utf8 || (entry.fromUnix && platform::Utf8ToCodes(entry.name));
+        entry.name =
+            request.target + ReplaceAll(isUtf8 ? entry.name : LocaleTextToUtf8(entry.name, characterSet), "\\", "/");
         if (isFolder(entry) ? IsSafeRelativePath(entry.name) : MayScriptsWrite(entry.name)) continue;
         report = {OutsideText(), entry.name};
         return false;

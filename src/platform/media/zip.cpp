@@ -41,7 +41,7 @@ struct CloseZip {
 
 std::optional<std::vector<ZipEntry>> ReadZipFile(std::span<const std::byte> file, int64_t maximumSize,
                                                  std::stop_token stop) {
-    constexpr unsigned long Utf8Flag = 0x800, EncryptedFlag = 1;
+    constexpr unsigned long Utf8Flag = 0x800, EncryptedFlag = 1, Unix = 3;
     Memory memory{file};
     zlib_filefunc64_def functions{};
     functions.opaque = &memory;
@@ -65,7 +65,8 @@ std::optional<std::vector<ZipEntry>> ReadZipFile(std::span<const std::byte> file
             unzOpenCurrentFile(zip.get()) != UNZ_OK)
             return {};
         maximumSize -= int64_t(info.uncompressed_size);
-        ZipEntry entry{name, (info.flag & Utf8Flag) != 0, std::vector<std::byte>(info.uncompressed_size)};
+        ZipEntry entry{name, (info.flag & Utf8Flag) != 0, info.version >> 8 == Unix,
+                       std::vector<std::byte>(info.uncompressed_size)};
         size_t done = 0;
         while (done < entry.bytes.size()) {
             if (stop.stop_requested()) return {};

@@ -63,6 +63,10 @@ TEST_F(Downloading, FilesStringsAndArchivesAreDownloaded) {
     EXPECT_FALSE(platform::FileExists(reports.home / "notes.txt"));
     EXPECT_EQ(Fetch({.url = "/good.zip", .target = "Pack", .unzips = true}), DownloadProgress::Done);
     EXPECT_EQ(Read("Pack/a.txt") + Read("Pack/sub/b.txt"), "firstsecond");
+    game.data.basic.settings[BasicInfo::CharacterSet] = 1;  // Japanese
+    pages["/names.zip"] = support::MakeZip({{"データ.txt", "UTF-8"}, {"\x89\xE6\x91\x9C.txt", "code page 932"}});
+    EXPECT_EQ(Fetch({.url = "/names.zip", .target = "Pack", .unzips = true}), DownloadProgress::Done);
+    EXPECT_EQ(Read("Pack/データ.txt") + Read("Pack/画像.txt"), "UTF-8code page 932");
     EXPECT_EQ(reports.Take(), "");
 }
 
