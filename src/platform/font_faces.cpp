@@ -252,8 +252,10 @@ FaceMetrics ReadMetrics(FT_Face face) {
                         face->height - (face->ascender - face->descender)};
     // Games expect line heights based on the "win" metrics in the OS/2 table.
     const auto* os2 = static_cast<const TT_OS2*>(FT_Get_Sfnt_Table(face, FT_SFNT_OS2));
-    if (os2 && os2->usWinAscent + os2->usWinDescent > 0) {
-        const int height = metrics.ascent + metrics.descent + metrics.lineGap;
+    const auto* hhea = static_cast<const TT_HoriHeader*>(FT_Get_Sfnt_Table(face, FT_SFNT_HHEA));
+    if (os2 && hhea && os2->usWinAscent + os2->usWinDescent > 0) {
+        // If FreeType's height is based on the "typo" metrics, it is far too large in some fonts.
+        const int height = std::min<int>(face->height, hhea->Ascender - hhea->Descender + hhea->Line_Gap);
         metrics.ascent = os2->usWinAscent;
         metrics.descent = os2->usWinDescent;
         metrics.lineGap = height - metrics.ascent - metrics.descent;

@@ -162,6 +162,18 @@ TEST(FontFaces, RejectOversizedGlyphs) {
     for (const GlyphSize& size : {Smooth, Hard}) EXPECT_FALSE(face->Render(U'漢', 0, size, picture));
 }
 
+TEST(FontFaces, LineGapIsLimitedByHorizontalHeader) {
+    std::string font = GothicNamed("BigGothic");
+    const size_t entry = font.find("OS/2");  // in the table directory: name, checksum and offset
+    ASSERT_NE(entry, font.npos);
+    size_t table = 0;
+    for (size_t i = 8; i < 12; ++i) table = table << 8 | uint8_t(font[entry + i]);
+    font.at(table + 63) |= '\x80';                // USE_TYPO_METRICS
+    font.replace(table + 68, 2, {'\x10', '\0'});  // sTypoAscender
+    AddFont(support::Bytes(font), "big.ttf");
+    EXPECT_EQ(OpenFontFace("BigGothic")->metrics.lineGap, OpenFontFace("IPAGothic")->metrics.lineGap);
+}
+
 TEST(FontFaces, CanBeAddedFromFontFiles) {
     const std::string font = GothicNamed("OwnGothic");
     ASSERT_FALSE(font.empty());
