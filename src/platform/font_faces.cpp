@@ -1,99 +1,20 @@
 #include "platform/font_faces.h"
 
-#include <fontconfig/fontconfig.h>
-#include <ft2build.h>
 #include <hb-ft.h>
-
-#include <sys/mman.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <cmath>
-#include <cstdlib>
 #include <map>
-#include <ranges>
-#include <set>
 #include <utility>
 
-#include "platform/files.h"
-#include "platform/report.h"
+#include "platform/font_list.h"
+#include "platform/font_substitutes.h"
 #include "platform/vertical_text.h"
-#include FT_FREETYPE_H
 #include FT_OUTLINE_H
 #include FT_TRUETYPE_TABLES_H
 
 namespace platform {
 namespace {
-
-// Faces that games request, and their substitutes. The first installed substitute is used. Names in both lists are
-// separated by "|". The language determines the fallback faces for missing characters.
-struct StandIn {
-    std::string_view names, faces;
-    const char* language;
-};
-constexpr StandIn StandIns[] = {
-    {"MS Gothic|ＭＳ ゴシック|MS ゴシック", "IPAGothic|Noto Sans Mono CJK JP", "ja"},
-    {"MS PGothic|ＭＳ Ｐゴシック|MS Pゴシック|MS UI Gothic", "IPAPGothic|Noto Sans CJK JP|IPAGothic", "ja"},
-    {"Meiryo|メイリオ|Meiryo UI|Yu Gothic|游ゴシック|Yu Gothic UI", "Noto Sans CJK JP|IPAPGothic|IPAGothic", "ja"},
-    {"MS Mincho|ＭＳ 明朝|MS 明朝", "IPAMincho|Noto Serif CJK JP|IPAGothic|Noto Sans CJK JP", "ja"},
-    {"MS PMincho|ＭＳ Ｐ明朝|MS P明朝|Yu Mincho|游明朝", "IPAPMincho|Noto Serif CJK JP|IPAPGothic|Noto Sans CJK JP",
-     "ja"},
-    {"Malgun Gothic|맑은 고딕|Gulim|굴림|Dotum|돋움", "Noto Sans CJK KR", "ko"},
-    {"Batang|바탕|Gungsuh|궁서", "Noto Serif CJK KR|Noto Sans CJK KR", "ko"},
-    {"Microsoft JhengHei|微軟正黑體", "Noto Sans CJK TC", "zh-tw"},
-    {"PMingLiU|新細明體|MingLiU|細明體", "Noto Serif CJK TC|Noto Sans CJK TC", "zh-tw"},
-    {"Microsoft YaHei|微软雅黑|SimHei|黑体", "Noto Sans CJK SC", "zh-cn"},
-    {"SimSun|宋体|NSimSun|新宋体|SimSun-ExtB|中易宋体|KaiTi|楷体", "Noto Serif CJK SC|Noto Sans CJK SC", "zh-cn"},
-    {"Arial|Segoe UI|Tahoma|Verdana|Microsoft Sans Serif|MS Sans Serif|System",
-     "Liberation Sans|Nimbus Sans|DejaVu Sans", "ja"},
-    {"Times New Roman|MS Serif|Georgia", "Liberation Serif|Nimbus Roman|DejaVu Serif", "ja"},
-    {"Courier New|Consolas", "Liberation Mono|DejaVu Sans Mono", "ja"},
-};
-
-bool SameName(const char* a, const char* b) {
-    return FcStrCmpIgnoreCase(reinterpret_cast<const FcChar8*>(a), reinterpret_cast<const FcChar8*>(b)) == 0;
-}
-
-auto Names(std::string_view list) {
-    return list | std::views::split('|') |
-           std::views::transform([](auto name) { return std::string(name.begin(), name.end()); });
-}
-
-const StandIn* FindStandIn(const std::string& name) {
-    auto row = std::ranges::find_if(StandIns, [&](const StandIn& standIn) {
-        return std::ranges::any_of(Names(standIn.names),
-                                   [&](const std::string& one) { return SameName(one.c_str(), name.c_str()); });
-    });
-    return row == std::end(StandIns) ? nullptr : row;
-}
-
-struct AddedFont {
-    std::string path;  // the path that fontconfig and FreeType open
-    std::string name;  // for error reports
-};
-
-struct Release {
-    void operator()(FcConfig* config) const { FcConfigDestroy(config); }
-    void operator()(FcPattern* pattern) const { FcPatternDestroy(pattern); }
-    void operator()(FcFontSet* fonts) const { FcFontSetDestroy(fonts); }
-    void operator()(hb_font_t* font) const { hb_font_destroy(font); }
-    void operator()(hb_buffer_t* buffer) const { hb_buffer_destroy(buffer); }
-};
-using Fonts = std::unique_ptr<FcFontSet, Release>;
-
-std::string Text(const FcPattern* font, const char* property, int index = 0) {
-    FcChar8* text = nullptr;
-    return FcPatternGetString(font, property, index, &text) == FcResultMatch ? reinterpret_cast<char*>(text) : "";
-}
-
-// One face in a font file, shared by fonts of all sizes.
-struct Outlines {
-    std::shared_ptr<FT_LibraryRec_> library;
-    FT_Face face = nullptr;
-    int size = 0;                                // em size, in 1/64 pixel
-    std::unique_ptr<hb_font_t, Release> shapes;  // created on demand for vertical text
-    ~Outlines() { FT_Done_Face(face); }
-};
 
 // Returns the glyph that the face uses for a character in vertical text, or 0 if it lacks the character.
 FT_UInt FindVerticalGlyph(Outlines& outlines, char32_t code, char32_t selector) {
@@ -111,140 +32,6 @@ FT_UInt FindVerticalGlyph(Outlines& outlines, char32_t code, char32_t selector) 
     unsigned count = 0;
     const hb_glyph_info_t* glyphs = hb_buffer_get_glyph_infos(text.get(), &count);
     return count ? glyphs[0].codepoint : 0;
-}
-
-// The installed fonts: fontconfig's lists and the faces that are currently open.
-class Installed {
-public:
-    Installed() : config(FcInitLoadConfigAndFonts()) {
-        FT_Library made = nullptr;
-        FT_Init_FreeType(&made);
-        library.reset(made, FT_Done_FreeType);
-    }
-
-    void Add(const AddedFont& font) {
-        if (!FcConfigAppFontAddFile(config.get(), reinterpret_cast<const FcChar8*>(font.path.c_str())))
-            ReportLine(font.name + ": The file is not a font, or is corrupt");
-    }
-
-    // Returns the font with this name that is closest in weight, slant and width, or null if there is none.
-    FcPattern* Find(const std::string& name, bool bold, bool italic) const {
-        for (FcSetName set : {FcSetApplication, FcSetSystem}) {
-            FcPattern* best = nullptr;
-            int bestDistance = 0;
-            const FcFontSet* fonts = FcConfigGetFonts(config.get(), set);
-            for (int i = 0; fonts && i < fonts->nfont; ++i) {
-                FcPattern* font = fonts->fonts[i];
-                if (!HasName(font, name.c_str())) continue;
-                const int distance = Distance(font, bold, italic);
-                if (!best || distance < bestDistance) best = font, bestDistance = distance;
-            }
-            if (best) return best;
-        }
-        return nullptr;
-    }
-
-    bool Has(const std::string& name, std::string_view language) const {
-        const FcPattern* font = Find(name, false, false);
-        return font && HasLanguage(font, language);
-    }
-
-    std::vector<std::string> List(const std::string& face, std::span<const std::string_view> languages) const {
-        std::set<std::string> names;
-        for (FcSetName set : {FcSetApplication, FcSetSystem}) {
-            const FcFontSet* fonts = FcConfigGetFonts(config.get(), set);
-            for (int i = 0; fonts && i < fonts->nfont; ++i) {
-                const FcPattern* font = fonts->fonts[i];
-                FcBool isScalable = FcFalse;
-                FcPatternGetBool(font, FC_SCALABLE, 0, &isScalable);
-                if (!isScalable || IsVariable(font) || (!face.empty() && !HasName(font, face.c_str())) ||
-                    !std::ranges::all_of(languages, [font](auto language) { return HasLanguage(font, language); }))
-                    continue;
-                const std::string name = Text(font, FC_FULLNAME);
-                names.insert(name.empty() ? Text(font, FC_FAMILY) : name);
-            }
-        }
-        return {names.begin(), names.end()};
-    }
-
-    // Returns the installed fonts, best match for the language first, omitting those that add no new characters.
-    Fonts Sorted(const std::string& language) const {
-        std::unique_ptr<FcPattern, Release> wanted(FcPatternCreate());
-        FcPatternAddString(wanted.get(), FC_FAMILY, reinterpret_cast<const FcChar8*>("sans-serif"));
-        FcPatternAddString(wanted.get(), FC_LANG, reinterpret_cast<const FcChar8*>(language.c_str()));
-        FcPatternAddBool(wanted.get(), FC_OUTLINE, FcTrue);
-        FcConfigSubstitute(config.get(), wanted.get(), FcMatchPattern);
-        FcDefaultSubstitute(wanted.get());
-        FcResult result;
-        return Fonts(FcFontSort(config.get(), wanted.get(), FcTrue, nullptr, &result));
-    }
-
-    std::shared_ptr<Outlines> Open(const FcPattern* font) {
-        const std::string path = Text(font, FC_FILE);
-        int index = 0;
-        FcPatternGetInteger(font, FC_INDEX, 0, &index);
-        std::weak_ptr<Outlines>& known = open[{path, index}];
-        if (auto outlines = known.lock()) return outlines;
-        FT_Face face = nullptr;
-        if (FT_New_Face(library.get(), path.c_str(), index, &face)) return nullptr;
-        if (!FT_IS_SCALABLE(face)) {
-            FT_Done_Face(face);
-            return nullptr;
-        }
-        auto outlines = std::make_shared<Outlines>(library, face);
-        known = outlines;
-        return outlines;
-    }
-
-private:
-    static bool IsVariable(const FcPattern* font) {  // a variable font's named instances are listed separately
-        FcBool variable = FcFalse;
-        return FcPatternGetBool(font, FC_VARIABLE, 0, &variable) == FcResultMatch && variable;
-    }
-
-    static bool HasLanguage(const FcPattern* font, std::string_view language) {
-        FcLangSet* languages = nullptr;
-        return language.empty() ||
-               (FcPatternGetLangSet(font, FC_LANG, 0, &languages) == FcResultMatch &&
-                FcLangSetHasLang(languages, reinterpret_cast<const FcChar8*>(std::string(language).c_str())) ==
-                    FcLangEqual);
-    }
-
-    static bool HasName(const FcPattern* font, const char* name) {
-        if (IsVariable(font)) return false;
-        for (const char* property : {FC_FAMILY, FC_FULLNAME}) {
-            FcChar8* one = nullptr;
-            for (int i = 0; FcPatternGetString(font, property, i, &one) == FcResultMatch; ++i)
-                if (SameName(reinterpret_cast<char*>(one), name)) return true;
-        }
-        return false;
-    }
-
-    static int Distance(const FcPattern* font, bool bold, bool italic) {
-        double weight = FC_WEIGHT_REGULAR;
-        int slant = FC_SLANT_ROMAN;
-        double width = FC_WIDTH_NORMAL;
-        FcPatternGetDouble(font, FC_WEIGHT, 0, &weight);
-        FcPatternGetInteger(font, FC_SLANT, 0, &slant);
-        FcPatternGetDouble(font, FC_WIDTH, 0, &width);
-        return std::abs(int(weight) - (bold ? FC_WEIGHT_BOLD : FC_WEIGHT_REGULAR)) +
-               ((slant != FC_SLANT_ROMAN) != italic ? 1000 : 0) + 10 * std::abs(int(width) - FC_WIDTH_NORMAL);
-    }
-
-    std::unique_ptr<FcConfig, Release> config;
-    std::shared_ptr<FT_LibraryRec_> library;
-    std::map<std::pair<std::string, int>, std::weak_ptr<Outlines>> open;
-};
-
-std::vector<AddedFont> addedFonts;  // queued until the font lists are read
-std::unique_ptr<Installed> installed;
-
-Installed& System() {
-    if (!installed) {
-        installed = std::make_unique<Installed>();
-        for (const AddedFont& font : std::exchange(addedFonts, {})) installed->Add(font);
-    }
-    return *installed;
 }
 
 FaceMetrics ReadMetrics(FT_Face face) {
@@ -407,25 +194,6 @@ constexpr const char* DefaultFace = "ＭＳ ゴシック";
 std::string PlainName(std::string_view name) { return std::string(name.substr(name.starts_with('@'))); }
 
 }  // namespace
-
-void AddFont(std::span<const std::byte> file, std::string_view name) {
-    // Create an anonymous file for fontconfig and FreeType to open. It stays open until the program exits.
-    const int memory = memfd_create("font", MFD_CLOEXEC);
-    if (memory < 0) return;
-    while (!file.empty()) {
-        const ssize_t written = write(memory, file.data(), file.size());
-        if (written <= 0) {
-            close(memory);
-            return;
-        }
-        file = file.subspan(size_t(written));
-    }
-    AddedFont font = {"/proc/self/fd/" + std::to_string(memory), std::string(name)};
-    if (installed)
-        installed->Add(font);
-    else
-        addedFonts.push_back(std::move(font));
-}
 
 bool IsFaceInstalled(std::string_view asked, std::string_view language) {
     const std::string name = PlainName(asked);
