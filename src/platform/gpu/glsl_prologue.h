@@ -1,0 +1,13 @@
+// Implements the additions to GLSL that device.h describes, as definitions to insert before a shader's source.
+#pragma once
+#include <string>
+#include <string_view>
+
+namespace platform::gpu {
+
+constexpr int MostTargets = 8, ConstantSlots = 8;
+
+// `old` selects OpenGL 2.1 instead of 3.3, and `byMesa` Mesa's software driver. The shader is a vertex or pixel shader.
+std::string Prologue(bool old, bool byMesa, bool vertex, std::string_view source);
+
+}  // namespace platform::gpu
