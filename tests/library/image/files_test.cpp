@@ -229,6 +229,51 @@ TEST(ImageFiles, EachFormatIsDetectedAndRead) {
     }
 }
 
+// The files contain the same image of 13 x 9 pixels in 16 colours. Each is named after the program that saved it and
+// the features that it covers.
+TEST(ImageFiles, FilesFromOtherProgramsAreRead) {
+    const struct {
+        const char* name;
+        int tolerance = 0;         // per channel
+        bool transparent = false;  // the first colour is transparent
+    } cases[] = {
+        {"ffmpeg-v3-565.bmp", 6},
+        {"imagemagick-v3-rle8.bmp"},
+        {"sdl-v4-masks.bmp"},
+        {"gimp-v5-palette.bmp"},
+        {"gimp-bottom-rle.tga"},
+        {"ffmpeg-top-rle-alpha.tga", 0, true},
+        {"netpbm-interlaced-16bit-trns.png", 0, true},
+        {"optipng-interlaced-palette.png"},
+        {"ffmpeg-16bit.png"},
+        {"imagemagick-cmyk.jpg", 4},
+        {"cjpeg-progressive.jpg", 4},
+        {"cjpeg-422-restart.jpg", 24},
+        {"libtiff-planar-lzw.tif"},
+        {"libtiff-bigendian-packbits.tif"},
+        {"imagemagick-cmyk-lzw.tif", 1},
+        {"pillow-alpha-deflate.tif", 0, true},
+    };
+    for (const auto& [name, tolerance, transparent] : cases) {
+        SCOPED_TRACE(name);
+        const auto image = LoadImage(std::string(PICTURES "/encoders/") + name);
+        ASSERT_TRUE(image);
+        ASSERT_EQ(image->Bounds(), (Rect{0, 0, 13, 9}));
+        int difference = 0;  // the largest of any channel
+        for (int y = 0; y < image->height; ++y)
+            for (int x = 0; x < image->width; ++x) {
+                const int number = (x / 3 + 3 * y) % 16;
+                const auto channel = [number](int shift) { return std::abs((number + shift) % 16 - 8) * 30; };
+                const auto [red, green, blue, alpha] = *GetPixel(*image, {x, y});
+                EXPECT_EQ(alpha, transparent && number == 0 ? 0 : 255) << x << ", " << y;
+                if (alpha)
+                    difference = std::max({difference, std::abs(red - channel(0)), std::abs(green - channel(5)),
+                                           std::abs(blue - channel(11))});
+            }
+        EXPECT_LE(difference, tolerance);
+    }
+}
+
 // In fax compression, a blank row below another blank row takes a single bit.
 TEST(ImageFiles, HighlyCompressedFaxPagesAreAccepted) {
     const auto page = Load(TIFF(20000, 64, 64, Bytes(8, 0xFF), {.packing = 4, .bits = 1, .colors = 0, .channels = 1}));
