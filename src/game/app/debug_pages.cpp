@@ -307,7 +307,7 @@ std::vector<PageLine> DescribeVariables(Game& game) {
     const auto consent = std::exchange(game.run.clipboardConsent, false);
     for (int set = 0; set < VariableStore::Sets; ++set)
         section(set ? varn::Text() : "* Normal Value-----", sys::Variables + set, [&](int i) {
-            return Say("* V%d-%.2i:%5d(%s)", set, i, number(VariableIds + 100000 * set + i),
+            return Say("* V%d-%.2i:%5d(%s)", set, i, number(VariableIds + IdsPerSet * set + i),
                        name(sys::Variables + set, i));
         });
     section("* String---", sys::StringNames,

@@ -64,30 +64,34 @@ void LoadingScreen::Close() {
     gauge = {};
 }
 
-void LoadingScreen::Show(int progress) {
+void LoadingScreen::Show(int progress, int darkness) {
     const BasicInfo& basic = data.basic;
-    const int fades = basic.settings[BasicInfo::LoadingFades];
     library::ClearScreen();
     if (const auto size = library::GetTextureSize(background))
         library::DrawStretched(background, {0, 0, size->width * scale, size->height * scale});
-    if (const auto size = library::GetTextureSize(gauge); size && progress >= 0) {
+    if (const auto size = library::GetTextureSize(gauge)) {
         const bool light = basic.strings[BasicInfo::LoadingGauge].find(Light) != std::string::npos;
-        const int filled = size->width * std::min(progress, 100) / 100;
+        const int filled = size->width * progress / 100;
         const int x = basic.gaugeX * scale, y = basic.gaugeY * scale;
         library::DrawPartStretched(gauge, {0, 0, filled, size->height},
                                    {x, y, x + filled * scale, y + size->height * scale},
                                    {.blend = light ? library::Blend::Add : library::Blend::Mix});
     }
-    if (progress < 0 && (fades & 1)) CoverScreen(-progress * 255 / 100);
-    if (progress > 100 && (fades & 2)) CoverScreen((progress - 100) * 255 / 100);
+    if (darkness > 0) CoverScreen(darkness * 255 / 100);
     library::PresentFrame();
 }
 
-void LoadingScreen::Fade(std::initializer_list<int> steps) {
-    // Skip the fade if it would not be visible.
-    const bool fadesIn = *steps.begin() < 0, hasPictures = background >= 0 || gauge >= 0;
-    if (!hasPictures || !(data.basic.settings[BasicInfo::LoadingFades] & (fadesIn ? 1 : 2)))
-        return Show(fadesIn ? 0 : 100);
+void LoadingScreen::FadeIn(std::initializer_list<int> darkness) {
+    Fade(data.basic.settings[BasicInfo::LoadingFades] & 1, 0, darkness);
+}
+
+void LoadingScreen::FadeOut(std::initializer_list<int> darkness) {
+    Fade(data.basic.settings[BasicInfo::LoadingFades] & 2, 100, darkness);
+}
+
+void LoadingScreen::Fade(bool enabled, int progress, std::initializer_list<int> darkness) {
+    const bool hasPictures = background >= 0 || gauge >= 0;
+    if (!enabled || !hasPictures) return Show(progress);
     // Count the time spent loading since the last fade towards this one, but leave enough for the fade to be visible.
     constexpr int most = 2 * FrameMs;
     const int64_t now = library::GetMillisecondTime();
@@ -95,9 +99,9 @@ void LoadingScreen::Fade(std::initializer_list<int> steps) {
     const auto timeUntil = [](int64_t moment) {
         return int(std::max<int64_t>(moment - library::GetMillisecondTime(), 0));
     };
-    const int64_t end = next + FrameMs * int64_t(steps.size());
-    for (const int step : steps) {
-        Show(step);
+    const int64_t end = next + FrameMs * int64_t(darkness.size());
+    for (const int step : darkness) {
+        Show(progress, step);
         next += FrameMs;
         // Shader warm-up may delay a step, but not the end of the fade.
         while (timeUntil(next) && library::WarmUpDraw(timeUntil(end))) {

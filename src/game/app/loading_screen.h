@@ -30,11 +30,15 @@ public:
 
     void Open(const LoadingPictures& pictures);  // briefly shows the names of any missing images
     void Close();
-    // Draws one frame. A `progress` of -100 to -1 fades in, 0 to 100 fills the gauge, and 101 to 199 fades out.
-    void Show(int progress);
-    void Fade(std::initializer_list<int> steps);  // shows each step for 16 ms; skips a fade that isn't visible
+    // Draws one frame. `progress` fills the gauge, and `darkness` is the opacity of the black over it; both in percent.
+    void Show(int progress, int darkness = 0);
+    // These show each `darkness` for 16 ms, with an empty or a full gauge. They skip a fade that isn't visible.
+    void FadeIn(std::initializer_list<int> darkness);
+    void FadeOut(std::initializer_list<int> darkness);
 
 private:
+    void Fade(bool enabled, int progress, std::initializer_list<int> darkness);
+
     const GameData& data;
     const int scale;
     library::OwnedHandle background, gauge;

@@ -205,8 +205,8 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
     LoadingScreen loading(data, game.run.start.screenScale);
     ShowStartTitle(data.basic, 0);
     loading.Open(pictures.get());
-    library::UseKeyColor(false);                                     // the game's images define their own transparency
-    loading.Fade({-90, -80, -70, -60, -50, -40, -30, -20, -10, 0});  // the screen is already black
+    library::UseKeyColor(false);                              // the game's images define their own transparency
+    loading.FadeIn({90, 80, 70, 60, 50, 40, 30, 20, 10, 0});  // the screen is already black
     LoadArchivesAhead(data.folder);
     loading.Show(7);
     ShowStartTitle(data.basic, 1);

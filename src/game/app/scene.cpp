@@ -40,6 +40,13 @@ static bool EndReplay(Game& game) {
     return ends;
 }
 
+// Returns whether to draw this frame, and clears the requests that apply to it alone. `isDue` is false if the game is
+// running late or its window isn't visible.
+static bool ShouldDraw(Moment& now, bool isDue) {
+    const bool mustDraw = std::exchange(now.mustDraw, false), justLoaded = std::exchange(now.justLoaded, false);
+    return now.outcome == Outcome::GoesOn && (mustDraw || (isDue && !justLoaded));
+}
+
 static void Draw(Game& game, StatusDisplay& status) {
     const int64_t start = library::GetMicrosecondTime();
     if (DrawFrame(game)) status.DrawFrame(game);
@@ -80,9 +87,8 @@ Outcome RunFrames(Game& game, StatusDisplay& status) {
         std::ranges::rotate(now.frameTimesUs, now.frameTimesUs.end() - 1);
         now.frameTimesUs[0] = (platform::NowNanoseconds() - start) / 1000;
 
-        const bool isSeen = library::IsScreenSeen(), justLoaded = std::exchange(now.justLoaded, false);
-        const bool draws = std::exchange(now.mustDraw, false) || (frame.draws && isSeen && !justLoaded);
-        if (draws && now.outcome == Outcome::GoesOn) {
+        const bool isSeen = library::IsScreenSeen();
+        if (ShouldDraw(now, frame.draws && isSeen)) {
             Draw(game, status);
             const bool isNew = library::SendFrame(), inTime = platform::NowNanoseconds() < frame.shown;
             library::PresentFrame(pacer, frame, start);

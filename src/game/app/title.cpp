@@ -24,7 +24,7 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
         game.now.screen = {};  // so that no mask covers the loading screen
         ReleaseImages(game);
         loading.Open(LoadingPictures(data));
-        loading.Fade({-100, -67, -34, -1});
+        loading.FadeIn({100, 67, 34, 1});
         loading.Show(20);
         if (!ReadBasicInfo(data) || !ReadDataFiles(data)) return false;  // the author may have changed the files
     }
@@ -44,7 +44,7 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
     CompileCommonEvents(game);
     RestartScripts(game);
     if (first) ShowStartTitle(data.basic, 4);
-    loading.Fade({100, 130, 160, 190});
+    loading.FadeOut({0, 30, 60, 90});
     loading.Close();
     return true;
 }

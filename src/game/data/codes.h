@@ -226,6 +226,17 @@ enum class EffectCode : int {
     NotMasked,
 };
 
+// The filters of the Filter command.
+enum class FilterCode : int {
+    None = -1,  // removes all filters
+    TurnMapHue = 1,
+    SetMapHue,
+    BlurMap,
+    TurnScreenHue = 6,
+    SetScreenHue,
+    BlurScreen,
+};
+
 // The picture properties that the Query command can read.
 enum class PropertyCode : int {
     X,

@@ -51,6 +51,8 @@ constexpr int EventSelfIds = 1000000, OwnEventSelfIds = 1100000, OwnCommonSelfId
               TextIds = 3000000, RandomIds = 4000000, SystemVariableIds = 9000000, FieldIds = 9100000,
               OwnFieldIds = 9190000, SystemTextIds = 9900000, CommonSelfIds = 15000000;
 
+constexpr int IdsPerSet = 100000;  // of the normal variables and of each spare set
+
 // The system variables and system strings listed in docs/variables.md.
 namespace system_id {
 enum Number : VariableId {
@@ -226,7 +228,7 @@ constexpr Place FindPlace(VariableId id) {
     const Place::Kind field = id % 10 == CharacterImageField ? Place::Image : Place::Field;
     const auto in = [id](int first, int end) { return id >= first && id < end; };
     if (id < FirstId) return {Place::Literal, 0, id};
-    if (in(VariableIds, 3000000)) return {Place::Variable, (id - VariableIds) / 100000, id % 100000};
+    if (in(VariableIds, 3000000)) return {Place::Variable, (id - VariableIds) / IdsPerSet, id % IdsPerSet};
     if (in(TextIds, 4000000)) return {Place::Text, 0, id - TextIds};
     if (in(OwnCommonSelfIds, 1700000))
         return {IsCommonText(id % 100) ? Place::OwnCommonText : Place::OwnCommonSelf, 0, id % 100};

@@ -61,23 +61,25 @@ void DrawFlash(Game& game) {
 
 // Filters.
 
-void SetScreenFilter(Game& game, int kind, std::array<int, 3> values, int frames) {
+void SetScreenFilter(Game& game, FilterCode kind, std::array<int, 3> values, int frames) {
+    using enum FilterCode;
     SystemState& system = game.state.system;
-    system.filtersActive = kind != -1;
-    if (kind == -1) system.filters = {};
+    system.filtersActive = kind != None;
+    if (kind == None) system.filters = {};
     const Progress time = {std::max(frames, 0), std::max(frames, 0)};
-    ScreenFilter& filter = system.filters[kind >= 6];
+    ScreenFilter& filter = system.filters[kind >= TurnScreenHue];
     switch (kind) {
-        case 1:
-        case 2:
-        case 6:
-        case 7:
+        case None: break;
+        case TurnMapHue:
+        case SetMapHue:
+        case TurnScreenHue:
+        case SetScreenHue:
             for (size_t i = 0; i < 3; ++i) filter.color[i] = {values[i], filter.color[i].At(filter.colorTime)};
             filter.colorTime = time;
-            filter.setsHue = kind == 2 || kind == 7;
+            filter.setsHue = kind == SetMapHue || kind == SetScreenHue;
             break;
-        case 3:
-        case 8:
+        case BlurMap:
+        case BlurScreen:
             filter.blur = {std::clamp(values[0], 0, ScreenFilter::StrongestBlur), filter.blur.At(filter.blurTime)};
             filter.blurTime = time;
             break;

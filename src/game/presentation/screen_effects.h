@@ -6,6 +6,7 @@
 #pragma once
 #include <array>
 
+#include "game/data/codes.h"
 #include "library/core/ink.h"
 
 namespace library {
@@ -27,9 +28,8 @@ void FinishMap(Game& game);                // applies the tone's brightening and
 void DrawFlash(Game& game);
 void FinishScreen(Game& game);  // applies the whole-screen filters and draws a transition's old screen
 
-// Sets a filter. For the map, `kind` 1 rotates the hue and 2 sets it, both also adjusting saturation and brightness,
-// and 3 blurs. Kinds 6, 7 and 8 do the same for the whole screen, and -1 removes all filters.
-void SetScreenFilter(Game& game, int kind, std::array<int, 3> values, int frames);
+// Sets a filter of the map or of the whole screen. The hue filters also adjust saturation and brightness.
+void SetScreenFilter(Game& game, FilterCode kind, std::array<int, 3> values, int frames);
 
 // Transitions. The screen is held while a script changes its contents, and then the new contents are revealed.
 void HoldScreen(Game& game);  // takes effect at the end of this frame

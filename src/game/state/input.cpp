@@ -89,7 +89,17 @@ void Input::ResumeAfterPage(const Game& game, const InputDevices& devices) {
 }
 
 uint8_t Input::ReadLive(const Game& game, const InputDevices& devices, bool replaying) {
-    const SystemState& system = game.state.system;
+    ReadPad(devices);
+    ReadKeys(devices);
+    if (!replaying) ReadMouse(game, devices);
+    const uint8_t bits = FindLiveBits(game.state.system, devices.active, replaying);
+    simulated = {};
+    wasActive = {devices.active, wasActive[0]};
+    heldBits &= bits;
+    return bits & ~heldBits;
+}
+
+void Input::ReadPad(const InputDevices& devices) {
     const bool pad = devices.active && allowed.pad;
     previousPadButtons = padButtons;
     padButtons = pad ? devices.padButtons : 0;
@@ -105,12 +115,16 @@ uint8_t Input::ReadLive(const Game& game, const InputDevices& devices, bool repl
     stickRy = pad ? devices.stickRy : 0;
     leftTrigger = pad ? devices.leftTrigger : -1;
     rightTrigger = pad ? devices.rightTrigger : -1;
+}
 
+void Input::ReadKeys(const InputDevices& devices) {
     previousKeys = keys;
     for (size_t key = 0; key < keys.size(); ++key)
         keys[key] = (devices.active && allowed.keys[key] && devices.keys[key]) || simulated.keys[key];
     simulatedEnter = simulated.keys[Key::Enter];
+}
 
+uint8_t Input::FindLiveBits(const SystemState& system, bool active, bool replaying) const {
     const auto anyKey = [&](std::initializer_list<Key> list) {
         return std::ranges::any_of(list, [&](Key key) { return KeyDown(key); });
     };
@@ -127,12 +141,11 @@ uint8_t Input::ReadLive(const Game& game, const InputDevices& devices, bool repl
         const int sticks[4] = {-stickY, stickY, -stickX, stickX};
         for (int side = Up; side <= Right; ++side) {
             const SideRule& rule = SideRules[side];
-            const bool pushed = devices.active && ((system.stickDirections && sticks[side] >= StickThreshold) ||
-                                                   anyKey({rule.keys[0], rule.keys[1]}));
+            const bool pushed = active && ((system.stickDirections && sticks[side] >= StickThreshold) ||
+                                           anyKey({rule.keys[0], rule.keys[1]}));
             const bool pointed = hatTrusted && system.hatDirections && HatPoints(rule, hat);
             if (live(rule.forced, pushed) || pointed) bits |= uint8_t(1 << side);
         }
-        ReadMouse(game, devices);
     }
     // The same keys control replay playback, except for those that the player might rest a hand on.
     if (live(Decide, configured(Decide) || anyKey({Key::Enter, Key::Space}) || (!replaying && KeyDown(Key::NumEnter))))
@@ -141,10 +154,7 @@ uint8_t Input::ReadLive(const Game& game, const InputDevices& devices, bool repl
         bits |= CancelBit;
     if (live(Sub, configured(Sub) || anyKey({Key::LeftShift, Key::RightShift}))) bits |= SubBit;
     if (!replaying && (padButtons & Button11)) bits |= Pad11Bit;
-    simulated = {};
-    wasActive = {devices.active, wasActive[0]};
-    heldBits &= bits;
-    return bits & ~heldBits;
+    return bits;
 }
 
 // A diagonal resolves to the direction that wasn't pressed before. A released hat keeps its last direction.
@@ -197,8 +207,13 @@ void Input::Play(const Game& game, uint8_t bits) {
     cancel.Update(bits & CancelBit);
     sub.Update(bits & SubBit);
     pad11.Update(bits & Pad11Bit);
+    UpdateDir8();
+    UpdateDir4();
+    UpdateRepeats(game);
+}
 
-    // Of two opposite sides, the one pressed last wins. When it is released, the other takes over if it is still held.
+// Of two opposite sides, the one pressed last wins. When it is released, the other takes over if it is still held.
+void Input::UpdateDir8() {
     for (int side = Up; side <= Right; ++side) {
         const int opposite = side ^ 1;
         if (sides[size_t(side)].pressed) {
@@ -213,9 +228,11 @@ void Input::Play(const Game& game, uint8_t bits) {
     dirHorizontal = lastOfAxis[Left] ? 4 : lastOfAxis[Right] ? 6 : 0;
     previousDir8 = dir8;
     dir8 = !dirVertical ? dirHorizontal : !dirHorizontal ? dirVertical : dirVertical + (dirHorizontal == 4 ? -1 : 1);
+}
 
-    // Of all four sides, the one pressed last wins. When it is released, the first held side in `Heirs` takes over,
-    // starting with the opposite one.
+// Of all four sides, the one pressed last wins. When it is released, the first held side in `Heirs` takes over,
+// starting with the opposite one.
+void Input::UpdateDir4() {
     constexpr Side Heirs[4][3] = {{Down, Left, Right}, {Up, Left, Right}, {Right, Up, Down}, {Left, Up, Down}};
     dir4Pressed = 0;
     for (int side = Up; side <= Right; ++side) {
@@ -236,7 +253,9 @@ void Input::Play(const Game& game, uint8_t bits) {
     dir4 = 0;
     for (int side = Up; side <= Right; ++side)
         if (lastOfAll[size_t(side)]) dir4 = SideRules[side].digit;
+}
 
+void Input::UpdateRepeats(const Game& game) {
     const int delay = std::max(game.state.system.keyRepeatDelay / game.run.start.frameStep, 1);
     const int interval = std::max(game.state.system.keyRepeatInterval / game.run.start.frameStep, 1);
     for (InputButton* button : {&decide, &cancel, &sub, &sides[Up], &sides[Down], &sides[Left], &sides[Right]})

@@ -124,10 +124,19 @@ private:
     std::array<bool, 4> lastOfAxis{};  // indexed by Side: which of two opposite sides was pressed last
     std::array<bool, 4> lastOfAll{};
 
-    void ResolveHat(bool pad);
+    // Reads the devices and returns the virtual buttons that they press.
     uint8_t ReadLive(const Game& game, const InputDevices& devices, bool replaying);
+    void ReadPad(const InputDevices& devices);
+    void ResolveHat(bool pad);
+    void ReadKeys(const InputDevices& devices);
     void ReadMouse(const Game& game, const InputDevices& devices);
+    uint8_t FindLiveBits(const SystemState& system, bool active, bool replaying) const;
+
+    // Updates the virtual buttons, and the directions that follow from them.
     void Play(const Game& game, uint8_t bits);
+    void UpdateDir8();
+    void UpdateDir4();
+    void UpdateRepeats(const Game& game);
 };
 
 // Key configuration. Slot 0 is confirm, 1 is cancel and 2 is sub. Keyboard codes are key codes + 100, and gamepad codes

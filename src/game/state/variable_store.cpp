@@ -20,7 +20,7 @@ void VariableStore::Fit(const GameData& data, const Database& system) {
     std::array<int, Sets> sizes;
     int start = 0;
     for (int set = 0; set < Sets; ++set) {
-        sizes[size_t(set)] = std::min(system[sys::Variables + set].Count(), 100000);
+        sizes[size_t(set)] = std::min(system[sys::Variables + set].Count(), IdsPerSet);
         fitted.setStart[size_t(set)] = start;
         start += sizes[size_t(set)];
     }

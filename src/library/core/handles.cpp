@@ -18,7 +18,7 @@ HandleTable handleTables[32];
 
 namespace {
 
-using detail::HandleSlot;
+using detail::HandleSlot, detail::TypeShift;
 
 struct TypeState {
     std::vector<HandleSlot> slots;
@@ -32,7 +32,8 @@ struct TypeState {
 };
 TypeState types [[gnu::init_priority(101)]][32];
 
-constexpr uint32_t SlotMask = 0x3FFFF;
+constexpr int SerialShift = 18;
+constexpr uint32_t SlotMask = (1u << SerialShift) - 1;
 constexpr int SerialCount = 255;
 
 void Publish(int type) {
@@ -44,7 +45,7 @@ void Publish(int type) {
 // Returns null for a stale handle.
 HandleSlot* FindSlot(int handle) {
     if (handle < 0) return nullptr;
-    TypeState& state = types[handle >> 26];
+    TypeState& state = types[handle >> TypeShift];
     const uint32_t slot = uint32_t(handle) & SlotMask;
     return slot < state.slots.size() && (state.slots[slot].handle & ~detail::Loading) == handle ? &state.slots[slot]
                                                                                                 : nullptr;
@@ -98,7 +99,7 @@ int AllocateHandle(HandleType type, int wanted) {
     }
     void* record = state.make();  // before choosing a slot, since the constructor may allocate handles of this type
     uint32_t slot = uint32_t(wanted) & SlotMask;
-    const bool wantedIsFree = wanted >= 0 && wanted >> 26 == int(type) && slot < state.maximum &&
+    const bool wantedIsFree = wanted >= 0 && wanted >> TypeShift == int(type) && slot < state.maximum &&
                               (slot >= state.slots.size() || state.slots[slot].handle == -1);
     int handle = wanted;
     if (!wantedIsFree) {
@@ -110,7 +111,7 @@ int AllocateHandle(HandleType type, int wanted) {
             state.destroy(record);
             return -1;
         }
-        handle = int(type) << 26 | state.serial << 18 | int(slot);
+        handle = int(type) << TypeShift | state.serial << SerialShift | int(slot);
         state.serial = (state.serial + 1) % SerialCount;
     }
     if (slot >= state.slots.size()) {
@@ -126,7 +127,7 @@ bool DeleteHandle(int handle) {
     const HandleSlot* found = FindSlot(handle);
     if (!found) return false;
     if (found->handle != handle) detail::DropLoad(handle);
-    TypeState& state = types[handle >> 26];
+    TypeState& state = types[handle >> TypeShift];
     const uint32_t slot = uint32_t(handle) & SlotMask;
     // Clear the slot first, so that a destructor that looks up its own handle finds nothing.
     void* record = std::exchange(state.slots[slot], {}).record;
@@ -147,7 +148,7 @@ void DeleteHandlesOfType(HandleType type, bool (*keep)(int handle)) {
 }
 
 void SetHandleDeleteNotify(int handle, int* notified) {
-    if (FindSlot(handle)) types[handle >> 26].notified[uint32_t(handle) & SlotMask] = notified;
+    if (FindSlot(handle)) types[handle >> TypeShift].notified[uint32_t(handle) & SlotMask] = notified;
 }
 
 }  // namespace library

@@ -38,6 +38,7 @@ enum class HandleType : int {
 
 namespace detail {
 
+constexpr int TypeShift = 26;
 constexpr int Loading = std::numeric_limits<int>::min();  // bit 31
 
 struct HandleSlot {
@@ -81,14 +82,16 @@ inline Record* LookupHandle(int handle) {
     const detail::HandleTable& table = detail::handleTables[int(Record::Type)];
     const detail::HandleSlot& slot = table.slots[uint32_t(handle) & table.mask];
     if (slot.handle != handle) [[unlikely]]
-        return handle >> 26 == int(Record::Type) ? static_cast<Record*>(detail::AwaitRecord(handle)) : nullptr;
+        return handle >> detail::TypeShift == int(Record::Type) ? static_cast<Record*>(detail::AwaitRecord(handle))
+                                                                : nullptr;
     return static_cast<Record*>(slot.record);
 }
 
 // Like LookupHandle, but doesn't wait. While a handle is loading, its record is as it was before the load began.
 template <class Record>
 Record* PeekHandle(int handle) {
-    return handle >> 26 == int(Record::Type) ? static_cast<Record*>(detail::FindRecord(handle)) : nullptr;
+    return handle >> detail::TypeShift == int(Record::Type) ? static_cast<Record*>(detail::FindRecord(handle))
+                                                            : nullptr;
 }
 
 bool DeleteHandle(int handle);  // deletes a handle of any type; returns false if it is invalid

@@ -34,6 +34,7 @@ std::u16string Utf8ToWide(std::string_view text);
 std::string WideToUtf8(std::u16string_view text);
 
 using platform::AppendCharCode;
+using platform::BrokenCharacter;
 using platform::ReadCharCode;
 
 namespace detail {

@@ -274,10 +274,8 @@ Result<BitmapFont> ReadBitmapFont(std::span<const std::byte> file) {
                         .topOffset = measures.topOffset}}};
 }
 
-Result<std::vector<std::byte>> WriteBitmapFont(const GlyphSet& glyphs, std::string_view characters) {
+static Measures MeasuresOf(const GlyphSet& glyphs) {
     const auto& [face, line] = glyphs.sized;
-    std::set<char32_t> codes;
-    for (size_t at = 0; const char32_t code = ReadCharCode(characters, at);) codes.insert(code);
     Measures measures = {.thickness = uint16_t(glyphs.look.thickness),
                          .size = uint16_t(glyphs.look.size),
                          .height = uint16_t(line.height),
@@ -289,6 +287,25 @@ Result<std::vector<std::byte>> WriteBitmapFont(const GlyphSet& glyphs, std::stri
                          .depth = uint8_t(glyphs.IsSmooth() ? 2 : 0)};
     const std::u16string name = Utf8ToWide(face->name);
     std::copy_n(name.begin(), std::min(name.size(), measures.face.size() - 1), measures.face.begin());
+    return measures;
+}
+
+// Returns the glyph's coverage with 1 or 8 bits per pixel, in rows of `pitch` bytes.
+static Bytes PackCoverage(const platform::GlyphPicture& picture, int bits, size_t pitch) {
+    Bytes bitmap(pitch * size_t(picture.height));
+    for (size_t i = 0; i < picture.coverage.size(); ++i) {
+        const size_t x = i % size_t(picture.width), y = i / size_t(picture.width);
+        bitmap[y * pitch + x * size_t(bits) / 8] |= uint8_t(bits == 8             ? picture.coverage[i]
+                                                            : picture.coverage[i] ? 0x80 >> x % 8
+                                                                                  : 0);
+    }
+    return bitmap;
+}
+
+Result<std::vector<std::byte>> WriteBitmapFont(const GlyphSet& glyphs, std::string_view characters) {
+    std::set<char32_t> codes;
+    for (size_t at = 0; const char32_t code = ReadCharCode(characters, at);) codes.insert(code);
+    Measures measures = MeasuresOf(glyphs);
 
     Head head;
     Bytes bitmaps;
@@ -298,13 +315,7 @@ Result<std::vector<std::byte>> WriteBitmapFont(const GlyphSet& glyphs, std::stri
         if (!glyphs.Render(code, 0, picture)) continue;
         const int bits = BitsOfDepth[measures.depth];
         const size_t pitch = (size_t(picture.width) * size_t(bits) + 7) / 8;
-        Bytes bitmap(pitch * size_t(picture.height));
-        for (size_t i = 0; i < picture.coverage.size(); ++i) {
-            const size_t x = i % size_t(picture.width), y = i / size_t(picture.width);
-            bitmap[y * pitch + x * size_t(bits) / 8] |= uint8_t(bits == 8             ? picture.coverage[i]
-                                                                : picture.coverage[i] ? 0x80 >> x % 8
-                                                                                      : 0);
-        }
+        const Bytes bitmap = PackCoverage(picture, bits, pitch);
         const Bytes packed = Pack(bitmap);
         const bool isPacked = packed.size() < bitmap.size();
         letters.push_back({.code = code,

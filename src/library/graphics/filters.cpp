@@ -73,6 +73,19 @@ static bool CutScale(Size& size, Rect& area, Point& position, Size source, Size 
     return !seen.IsEmpty();
 }
 
+// Clips the job to both images. `filter` is the job's own copy, because clipping changes the size of a scaling filter.
+// `divisor` is as in Side. Returns false if nothing remains.
+static bool ClipJob(FilterJob& job, ImageFilter& filter, Size source, Size target, int divisor) {
+    if (auto* cubic = std::get_if<Bicubic>(&filter))
+        return CutScale(cubic->size, job.area, job.position, source, target);
+    if (auto* lanczos = std::get_if<Lanczos3>(&filter))
+        return CutScale(lanczos->size, job.area, job.position, source, target);
+    const Rect asked = job.area;
+    if (!CutArea(job.area, job.position, source, target, divisor)) return false;
+    if (TraitsOf(filter).covers) job.secondArea = PartOfCover(job.secondArea, asked, job.area);
+    return true;
+}
+
 // ---- CPU fallback for filters that the renderer can't run ----
 
 static Result<Image> Read(Texture* texture, const Rect& area) {
@@ -130,6 +143,13 @@ static Result<void> ClearBeside(Texture* texture, const Rect& area, const Rect& 
     return {};
 }
 
+// Returns whether the filter can read and write images of these formats.
+static bool FormatsFit(const Picture& source, const Picture& target, const Texture* second, bool planes) {
+    if (!target.hasColors || (planes && !source.texture) || (!(planes && second) && !source.hasColors)) return false;
+    // A chroma plane needs two channels, U and V.
+    return !second || (planes ? second->image->format != TextureFormat::R8 : HasColors(second->image->format));
+}
+
 Result<void> FilterTexture(int source, int target, const ImageFilter& filter, const FilterPlace& place) {
     const auto from = FindPicture(source), to = FindPicture(target);
     Texture* second = TakeCurrent(place.second);
@@ -137,10 +157,7 @@ Result<void> FilterTexture(int source, int target, const ImageFilter& filter, co
     if (place.second == BackScreen || place.second == FrontScreen)
         return Fault{"The screen can't be the second texture: copy it to a texture first"};
     const FilterTraits traits = TraitsOf(filter);
-    if (!to->hasColors || (traits.planes && !from->texture) || (!(traits.planes && second) && !from->hasColors))
-        return NoColors;
-    if (second && (traits.planes ? second->image->format == TextureFormat::R8 : !HasColors(second->image->format)))
-        return NoColors;  // a chroma plane needs two channels, U and V
+    if (!FormatsFit(*from, *to, second, traits.planes)) return NoColors;
 
     const Size all = traits.planes ? GetFilteredSize(filter, from->size) : from->size;
     const Rect asked = place.area.value_or(AreaAt({}, all));
@@ -163,14 +180,7 @@ Result<void> FilterTexture(int source, int target, const ImageFilter& filter, co
                      .premultiplied = place.premultiplied};
     const auto* smaller = std::get_if<DownScale>(&filter);
     const int divisor = smaller ? GetDivisor(*smaller) : 1;
-    auto* cubic = std::get_if<Bicubic>(&own);
-    auto* lanczos = std::get_if<Lanczos3>(&own);
-    if (cubic || lanczos) {
-        if (!CutScale(cubic ? cubic->size : lanczos->size, job.area, job.position, from->size, to->size)) return {};
-    } else {
-        if (!CutArea(job.area, job.position, all, to->size, divisor)) return {};
-        if (traits.covers) job.secondArea = PartOfCover(cover, asked, job.area);
-    }
+    if (!ClipJob(job, own, all, to->size, divisor)) return {};
     const Size size = {job.area.Width() / divisor, job.area.Height() / divisor};
     if (!size.width || !size.height) return {};
 

@@ -10,6 +10,7 @@ namespace library {
 namespace {
 
 enum Compression { Plain, PackedBytes, PackedHalfBytes, Masks };
+constexpr uint32_t FileHeaderSize = 14, InfoHeaderSize = 40;  // in bytes; newer info headers are larger
 
 struct Header {
     uint32_t pixelsAt = 0, size = 0;
@@ -36,7 +37,7 @@ Header ReadHeader(ByteReader& file) {
 // Reads as many entries as the header specifies, limited to those that fit before the pixel data.
 Palette ReadPalette(ByteReader file, const Header& header) {
     Palette palette = {};
-    const size_t start = 14 + size_t(header.size), all = size_t(1) << header.bits;
+    const size_t start = FileHeaderSize + size_t(header.size), all = size_t(1) << header.bits;
     size_t count = header.colorCount ? std::min<size_t>(header.colorCount, all) : all;
     if (header.pixelsAt > start) count = std::min(count, (header.pixelsAt - start) / 4);
     file.Seek(start);
@@ -87,7 +88,8 @@ void ReadPacked(ByteReader& file, const ImageView& image, bool halfBytes) {
 std::optional<Image> ReadBMP(ByteReader file) {
     if (!file.StartsWith("BM")) return {};
     const Header header = ReadHeader(file);
-    if (!file.Ok() || header.size < 40 || header.width <= 0 || !header.height || header.height == INT_MIN) return {};
+    if (!file.Ok() || header.size < InfoHeaderSize || header.width <= 0 || !header.height || header.height == INT_MIN)
+        return {};
 
     const int width = header.width, height = std::abs(header.height), bits = header.bits;
     const bool packed =
@@ -99,7 +101,7 @@ std::optional<Image> ReadBMP(ByteReader file) {
         palette = ReadPalette(file, header);
         format = SetupPaletteFormat(palette);
     } else if (header.compression == Masks && (bits == 16 || bits == 32)) {
-        file.Seek(54);
+        file.Seek(FileHeaderSize + InfoHeaderSize);
         const uint32_t red = file.Read<uint32_t>(), green = file.Read<uint32_t>(), blue = file.Read<uint32_t>();
         format = FormatOfMasks(bits, red, green, blue, 0).value_or(ColorFormat());
     } else if (header.compression == Plain) {
@@ -141,11 +143,11 @@ std::vector<uint8_t> EncodeBMP(const ImageView& image) {
         const auto* first = static_cast<const uint8_t*>(bytes);
         file.insert(file.end(), first, first + count);
     };
-    const uint32_t colorBytes = palette ? 1024 : 0, pixelsAt = 54 + colorBytes;
+    const uint32_t colorBytes = palette ? 1024 : 0, pixelsAt = FileHeaderSize + InfoHeaderSize + colorBytes;
     const uint32_t numbers[] = {pixelsAt + uint32_t(copy.pitch) * copy.height,
                                 0,
                                 pixelsAt,
-                                40,
+                                InfoHeaderSize,
                                 uint32_t(copy.width),
                                 uint32_t(copy.height),
                                 1 | uint32_t(palette ? 8 : 24) << 16,

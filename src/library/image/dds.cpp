@@ -14,41 +14,43 @@ struct NumberedFormat {
     ColorFormat format;
 };
 constexpr NumberedFormat NumberedFormats[] = {
-    {20, RGB24},
-    {21, ARGB32},
-    {22, XRGB32},
-    {23, R5G6B5},
-    {24, X1R5G5B5},
-    {25, SetupColorFormat(16, 0x7C00, 0x03E0, 0x001F, 0x8000)},
-    {26, SetupColorFormat(16, 0x0F00, 0x00F0, 0x000F, 0xF000)},
-    {27, SetupColorFormat(8, 0xE0, 0x1C, 0x03, 0)},
-    {29, SetupColorFormat(16, 0xE0, 0x1C, 0x03, 0xFF00)},
-    {30, SetupColorFormat(16, 0x0F00, 0x00F0, 0x000F, 0)},
-    {31, SetupColorFormat(32, 0x3FF, 0xFFC00, 0x3FF00000, 0xC0000000)},
-    {32, ABGR32},
-    {33, SetupColorFormat(32, 0xFF, 0xFF00, 0xFF0000, 0)},
-    {34, SetupChannelFormat(2, 16)},
-    {35, SetupColorFormat(32, 0x3FF00000, 0xFFC00, 0x3FF, 0xC0000000)},
-    {36, SetupChannelFormat(4, 16)},
-    {81, SetupChannelFormat(1, 16)},
-    {111, SetupChannelFormat(1, 16, true)},
-    {112, SetupChannelFormat(2, 16, true)},
-    {113, SetupChannelFormat(4, 16, true)},
-    {114, SetupChannelFormat(1, 32, true)},
-    {115, SetupChannelFormat(2, 32, true)},
-    {116, SetupChannelFormat(4, 32, true)},
+    {20, RGB24},                                                         // D3DFMT_R8G8B8
+    {21, ARGB32},                                                        // D3DFMT_A8R8G8B8
+    {22, XRGB32},                                                        // D3DFMT_X8R8G8B8
+    {23, R5G6B5},                                                        // D3DFMT_R5G6B5
+    {24, X1R5G5B5},                                                      // D3DFMT_X1R5G5B5
+    {25, SetupColorFormat(16, 0x7C00, 0x03E0, 0x001F, 0x8000)},          // D3DFMT_A1R5G5B5
+    {26, SetupColorFormat(16, 0x0F00, 0x00F0, 0x000F, 0xF000)},          // D3DFMT_A4R4G4B4
+    {27, SetupColorFormat(8, 0xE0, 0x1C, 0x03, 0)},                      // D3DFMT_R3G3B2
+    {29, SetupColorFormat(16, 0xE0, 0x1C, 0x03, 0xFF00)},                // D3DFMT_A8R3G3B2
+    {30, SetupColorFormat(16, 0x0F00, 0x00F0, 0x000F, 0)},               // D3DFMT_X4R4G4B4
+    {31, SetupColorFormat(32, 0x3FF, 0xFFC00, 0x3FF00000, 0xC0000000)},  // D3DFMT_A2B10G10R10
+    {32, ABGR32},                                                        // D3DFMT_A8B8G8R8
+    {33, SetupColorFormat(32, 0xFF, 0xFF00, 0xFF0000, 0)},               // D3DFMT_X8B8G8R8
+    {34, SetupChannelFormat(2, 16)},                                     // D3DFMT_G16R16
+    {35, SetupColorFormat(32, 0x3FF00000, 0xFFC00, 0x3FF, 0xC0000000)},  // D3DFMT_A2R10G10B10
+    {36, SetupChannelFormat(4, 16)},                                     // D3DFMT_A16B16G16R16
+    {81, SetupChannelFormat(1, 16)},                                     // D3DFMT_L16
+    {111, SetupChannelFormat(1, 16, true)},                              // D3DFMT_R16F
+    {112, SetupChannelFormat(2, 16, true)},                              // D3DFMT_G16R16F
+    {113, SetupChannelFormat(4, 16, true)},                              // D3DFMT_A16B16G16R16F
+    {114, SetupChannelFormat(1, 32, true)},                              // D3DFMT_R32F
+    {115, SetupChannelFormat(2, 32, true)},                              // D3DFMT_G32R32F
+    {116, SetupChannelFormat(4, 32, true)},                              // D3DFMT_A32B32G32R32F
 };
 
-constexpr uint32_t HasPitch = 0x8, HasLevelCount = 0x20000;                                // flags
-constexpr uint32_t HasAlpha = 0x1, HasNumber = 0x4, HasMasks = 0x40;                       // pixel flags
-constexpr uint32_t Complex = 0x8, Texture = 0x1000, Levels = 0x400000, AllFaces = 0xFE00;  // capabilities
+constexpr uint32_t Required = 0x1007, HasPitch = 0x8, HasLevelCount = 0x20000;             // DDSD_ flags
+constexpr uint32_t HasAlpha = 0x1, HasNumber = 0x4, HasMasks = 0x40;                       // DDPF_ pixel flags
+constexpr uint32_t Complex = 0x8, Texture = 0x1000, Levels = 0x400000, AllFaces = 0xFE00;  // DDSCAPS_ and DDSCAPS2_
+constexpr uint32_t BC7 = 98, BC7sRGB = 99;  // DXGI_FORMAT_BC7_UNORM and DXGI_FORMAT_BC7_UNORM_SRGB
 
 struct PixelFormat {
     uint32_t size = 32, flags = 0, number = 0, bits = 0, red = 0, green = 0, blue = 0, alpha = 0;
 };
 struct Header {
     char name[4] = {'D', 'D', 'S', ' '};
-    uint32_t size = 124, flags = 0x100F, height = 0, width = 0, pitch = 0, depth = 0, levelCount = 0, reserved[11] = {};
+    uint32_t size = 124, flags = Required | HasPitch;
+    uint32_t height = 0, width = 0, pitch = 0, depth = 0, levelCount = 0, reserved[11] = {};
     PixelFormat pixels;
     uint32_t capabilities = Texture, faces = 0, reserved2[3] = {};
 };
@@ -76,7 +78,7 @@ std::optional<ColorFormat> FindFormat(const PixelFormat& pixels, ByteReader& fil
         if (pixels.number == NameOf("DX10")) {
             const uint32_t number = file.Read<uint32_t>();
             file.Skip(16);
-            if (number == 98 || number == 99) return BlockFormat(number == 98 ? 6 : 7);
+            if (number == BC7 || number == BC7sRGB) return BlockFormat(number == BC7 ? 6 : 7);
         }
     }
     if (!(pixels.flags & HasMasks)) return {};
@@ -88,7 +90,7 @@ std::optional<ColorFormat> FindFormat(const PixelFormat& pixels, ByteReader& fil
 // Reads every face with its mipmaps. If the mipmaps are truncated, keeps the complete levels, except in a cube map.
 std::optional<Image> ReadLevels(ByteReader& file, const ColorFormat& format, uint32_t width, uint32_t height,
                                 size_t rowBytes, int levelCount, bool cubeMap) {
-    if (width > 32768 || height > 32768 || levelCount > 16 || levelCount < 0) return {};
+    if (width > MaxSide || height > MaxSide || levelCount > 16 || levelCount < 0) return {};
     Image image;
     image.format = format;
     image.width = int(width);
@@ -128,7 +130,7 @@ std::optional<Image> ReadDDS(ByteReader file) {
     if (!file.StartsWith("DDS")) return {};
     const Header header = file.Read<Header>();
     const auto format = FindFormat(header.pixels, file);
-    if (!file.Ok() || header.size != 124 || !format) return {};
+    if (!file.Ok() || header.size != Header().size || !format) return {};
     const bool hasLevels =
         header.flags & HasLevelCount && header.capabilities & Complex && header.capabilities & Levels;
     const size_t rowBytes = header.flags & HasPitch ? header.pitch : size_t(header.width) * format->bytesPerPixel;
@@ -185,7 +187,7 @@ std::optional<Image> ReadBGRA(ByteReader file) {
     file.Skip(4);
     const uint32_t depth = file.Read<uint32_t>(), width = file.Read<uint32_t>(), height = file.Read<uint32_t>();
     const int bytes = depth == 0x08080808 ? 1 : depth == 0x10101010 ? 2 : 0;
-    if (!bytes || width > 32768 || height > 32768 || size_t(width) * height * 4 * bytes > file.Left()) return {};
+    if (!bytes || width > MaxSide || height > MaxSide || size_t(width) * height * 4 * bytes > file.Left()) return {};
     Image image = MakeImage(int(width), int(height), ARGB32);
     if (!image) return {};
     for (int y = 0; y < image.height; ++y) {

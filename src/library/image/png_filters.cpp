@@ -73,6 +73,8 @@ Pixel Nearest(Pixel left, Pixel up, Pixel aboveLeft) {
     return border > low ? lowOrAboveLeft : high;
 }
 
+enum FilterType { None, Sub, Up, Average, Paeth };
+
 template <int Bytes>
 void Unfilter(uint8_t* rows, int height, int rowBytes) {
     const std::vector<uint8_t> nothing(rowBytes);
@@ -80,15 +82,15 @@ void Unfilter(uint8_t* rows, int height, int rowBytes) {
     for (int y = 0; y < height; ++y, rows += rowBytes + 1) {
         uint8_t* row = rows + 1;
         switch (*rows) {
-            case 0: break;
-            case 1: AddLeft<Bytes>(row, rowBytes); break;
-            case 2:
+            case None: break;
+            case Sub: AddLeft<Bytes>(row, rowBytes); break;
+            case Up:
                 for (int x = 0; x < rowBytes; ++x) row[x] += above[x];
                 break;
-            case 3:
+            case Average:
                 Restore<Bytes>(row, above, rowBytes, [](Pixel left, Pixel up, Pixel) { return (left + up) >> 1; });
                 break;
-            case 4: Restore<Bytes>(row, above, rowBytes, Nearest); break;
+            case Paeth: Restore<Bytes>(row, above, rowBytes, Nearest); break;
         }
         above = row;
     }
@@ -98,7 +100,7 @@ void Unfilter(uint8_t* rows, int height, int rowBytes) {
 
 bool UnfilterPNG(uint8_t* rows, int height, int rowBytes, int pixelBytes) {
     for (int y = 0; y < height; ++y)
-        if (rows[size_t(y) * (size_t(rowBytes) + 1)] > 4) return false;
+        if (rows[size_t(y) * (size_t(rowBytes) + 1)] > Paeth) return false;
     // Avoid AVX-512: its comparisons have a higher latency, and each pixel depends on the previous one.
     const auto unfilter = (pixelBytes == 4   ? VersionsOf<Unfilter<4>>
                            : pixelBytes == 3 ? VersionsOf<Unfilter<3>>

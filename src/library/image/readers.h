@@ -30,6 +30,9 @@ std::vector<uint8_t> EncodeDDS(const Image& image);
 // more is rejected, since decoding it would waste a lot of memory and time.
 inline constexpr size_t MostPacking = 4096;
 
+// The largest width and height that the readers of TGA, DDS and raw files accept.
+inline constexpr uint32_t MaxSide = 32768;
+
 // Returns the 8-, 16-, 24- or 32-bit format with a file's channel masks, or nothing if the masks don't fit in a pixel.
 inline std::optional<ColorFormat> FormatOfMasks(int bits, uint32_t red, uint32_t green, uint32_t blue, uint32_t alpha) {
     if (bits != 8 && bits != 16 && bits != 24 && bits != 32) return {};

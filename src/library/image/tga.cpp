@@ -7,16 +7,19 @@ namespace library {
 
 namespace {
 
+constexpr int FromRight = 0x10, FromTop = 0x20;  // flags: where the first pixel is
+
 // Strips the optional footer from a run-length encoded file. A footer that refers to an extension area is left in.
 void CutFooter(ByteReader& file) {
+    constexpr size_t footerBytes = 26;
     ByteReader footer = file;
-    if (file.Left() < 26) return;
-    footer.Seek(file.Position() + file.Left() - 26);
+    if (file.Left() < footerBytes) return;
+    footer.Seek(file.Position() + file.Left() - footerBytes);
     const uint32_t extensionAt = footer.Read<uint32_t>();
     footer.Skip(4);
     const auto name = footer.TakeRest();
     if (!extensionAt && std::equal(name.begin(), name.end(), "TRUEVISION-XFILE."))
-        file = ByteReader(file.Take(file.Left() - 26));
+        file = ByteReader(file.Take(file.Left() - footerBytes));
 }
 
 }  // namespace
@@ -31,7 +34,7 @@ std::optional<Image> ReadTGA(ByteReader file) {
     const int pixelBits = file.Read<uint8_t>(), directions = file.Read<uint8_t>();
     const bool indexed = type == 1 || type == 9, packed = type == 9 || type == 10;
     if (!file.Ok() || (!indexed && type != 2 && type != 10) || origin || !width || !height) return {};
-    if (width > 32768 || height > 32768) return {};
+    if (width > int(MaxSide) || height > int(MaxSide)) return {};
 
     const int bits = indexed ? colorBits : pixelBits, bytes = bits / 8;
     if (bits != 16 && bits != 24 && bits != 32) return {};
@@ -49,7 +52,7 @@ std::optional<Image> ReadTGA(ByteReader file) {
     if (size_t(width) * height / (packed ? 128 : 1) > file.Left()) return {};
     Image image = MakeImage(width, height, bits == 32 ? ARGB32 : bits == 24 ? RGB24 : X1R5G5B5);
     if (!image) return {};
-    const ImageView rows = directions & 0x20 ? image : image.UpsideDown();
+    const ImageView rows = directions & FromTop ? image : image.UpsideDown();
     const auto next = [&] {
         return indexed ? std::span<const uint8_t>(colors).subspan(file.Read<uint8_t>() * bytes, bytes)
                        : file.Take(bytes);
@@ -73,7 +76,7 @@ std::optional<Image> ReadTGA(ByteReader file) {
             if (!file.Ok()) return {};
             std::copy_n(pixel.begin(), bytes, rows.At(x, y));
         }
-    if (directions & 0x10) MirrorImage(image);
+    if (directions & FromRight) MirrorImage(image);
     return image;
 }
 

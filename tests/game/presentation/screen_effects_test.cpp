@@ -65,15 +65,15 @@ TEST_F(Screen, FlashFadesOverEverything) {
 
 TEST_F(Screen, FiltersApplyToTheMapOrTheWholeScreen) {
     map = above = 0x804040;
-    SetScreenFilter(game, 1, {180, 0, 0}, 0);
+    SetScreenFilter(game, FilterCode::TurnMapHue, {180, 0, 0}, 0);
     EXPECT_EQ(Draw(), (Colors{0x408080, 0x804040}));
-    SetScreenFilter(game, 6, {180, 0, 0}, 0);
+    SetScreenFilter(game, FilterCode::TurnScreenHue, {180, 0, 0}, 0);
     EXPECT_EQ(Draw(), (Colors{0x804040, 0x408080}));
-    SetScreenFilter(game, 6, {0, 0, 0}, 10);
+    SetScreenFilter(game, FilterCode::TurnScreenHue, {0, 0, 0}, 10);
     After(10);
-    SetScreenFilter(game, 8, {8, 0, 0}, 0);
+    SetScreenFilter(game, FilterCode::BlurScreen, {8, 0, 0}, 0);
     EXPECT_EQ(Draw(), (Colors{0x408080, 0x804040})) << "blurring doesn't change a solid colour";
-    SetScreenFilter(game, -1, {}, 0);
+    SetScreenFilter(game, FilterCode::None, {}, 0);
     EXPECT_EQ(Draw(), (Colors{0x804040, 0x804040}));
 }
 
@@ -147,7 +147,7 @@ TEST_F(Screen, SystemStateLoadsFromCurrentAndOldVersions) {
     system.choiceCursorBlend = 1;
     system.tileImages = {{"Sky.png", 4, 10, -3, 5}};
     system.lastMessage = "Hello";
-    SetScreenFilter(game, 8, {5}, 9);
+    SetScreenFilter(game, FilterCode::BlurScreen, {5}, 9);
     SaveWriter writer;
     writer(system);
 

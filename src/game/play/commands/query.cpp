@@ -50,7 +50,7 @@ int AskMap(const Question& ask) {
         EventThere,
         TileValue,
         TileFlags,
-        TileParts,  // this value and the next five select a `kind` of DecodeTileParts
+        TileParts,  // this value and the next five are the values of TilePart
         Width = 12,
         Height,
         MapId,
@@ -93,7 +93,8 @@ int AskMap(const Question& ask) {
         }
         default: {
             const bool quarter = ask.what >= QuarterParts;
-            return DecodeTileParts(ask.game, ask.what - (quarter ? QuarterParts : TileParts), x, y, layer, quarter);
+            const auto part = TilePart(ask.what - (quarter ? QuarterParts : TileParts));
+            return DecodeTileParts(ask.game, part, x, y, layer, quarter);
         }
     }
 }

@@ -38,7 +38,8 @@ static void Flash(CommandRun& run) {
 static void Filter(CommandRun& run) {
     const auto [kind, a, b, c, frames] = run.Ints<5>();
     using limits::Cut, limits::Number;
-    SetScreenFilter(run.game, kind, {Cut(a, Number), Cut(b, Number), Cut(c, Number)}, Cut(frames, limits::Frames));
+    SetScreenFilter(run.game, FilterCode(kind), {Cut(a, Number), Cut(b, Number), Cut(c, Number)},
+                    Cut(frames, limits::Frames));
 }
 
 static void Transition(CommandRun& run) {

@@ -36,7 +36,8 @@ private:
     size_t Size(size_t at) {
         if (text[at] == TokenMark) return TokenSize(text, at);
         size_t next = at;
-        if (library::ReadCharCode(text, next) == 0xFFFD && text.substr(at, 3) != "\xEF\xBF\xBD") valid = false;
+        if (library::ReadCharCode(text, next) == library::BrokenCharacter && text.substr(at, 3) != "\xEF\xBF\xBD")
+            valid = false;
         return std::max<size_t>(next - at, 1);
     }
 };

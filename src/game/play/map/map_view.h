@@ -41,13 +41,17 @@ void DescribeBackdrop(BackdropSettings& backdrop, std::string_view text);
 // view is zoomed out, or zoomed in on an off-screen point.
 library::Rect VisibleArea(const Game& game);
 
-// Returns a property of the tile at (x, y), in half tiles, or -1 if `layer` is invalid. `kind` selects the property:
-//   0  the autotile pattern (from 1) of the quarter or, without `quarter`, of all four quarters as one digit each
-//   1  the autotile's current animation frame (from 1)
-//   2  its number of animation frames
-//   3  the quarter's cell in the autotile image (from 1), or -1 without `quarter`
-//   4  the length of the animation cycle, in game frames
-//   5  the tile value
-int DecodeTileParts(Game& game, int kind, int x, int y, int layer, bool quarter);
+// The properties of a tile that the Query command can read, in its order.
+enum class TilePart : int {
+    Pattern,      // the autotile pattern (from 1) of the quarter or, without `quarter`, of all four as one digit each
+    Frame,        // the autotile's current animation frame (from 1)
+    FrameCount,   // its number of animation frames
+    ImageCell,    // the quarter's cell in the autotile image (from 1), or -1 without `quarter`
+    CycleLength,  // the length of the animation cycle, in game frames
+    Value,        // the tile value
+};
+
+// Returns a property of the tile at (x, y), in half tiles, or -1 if `layer` is invalid.
+int DecodeTileParts(Game& game, TilePart kind, int x, int y, int layer, bool quarter);
 
 }  // namespace varn

@@ -15,6 +15,7 @@ using library::Rect;
 using library::Size;
 
 constexpr int BaseColumns = 8, AutoTilePatterns = 5, AnimationPeriod = 20;
+constexpr int EachQuarter = 1111;  // the patterns of an autotile's quarters are one digit each
 
 static int Frames(const TexturePtr& image, int tileSize) {  // an autotile's frames are side by side
     return image ? std::max(1, image->size.width / tileSize) : 1;
@@ -127,7 +128,7 @@ void TileRenderer::DrawAutoTile(const Game& game, const ViewScale& scale, const 
     const TexturePtr& image = images[size_t(TileIndex(tile))];
     const int left = game.state.map.frames / AnimationPeriod % Frames(image, size) * size;
     const int patterns = tile % MapData::EmptyCell;
-    if (const int first = patterns / 1000; patterns == first * 1111)
+    if (const int first = patterns / 1000; patterns == first * EachQuarter)
         return scale.Draw(*image, {left, first * size}, {size, size}, library::AreaAt(place, {size, size}), ink);
     for (int quarter = 0, unit = 1000; quarter < 4; ++quarter, unit /= 10) {
         const int x = quarter % 2 * half, y = quarter / 2 * half;
@@ -139,7 +140,7 @@ void TileRenderer::DrawAutoTile(const Game& game, const ViewScale& scale, const 
 static size_t WholeIndex(int tile) { return size_t(TileIndex(tile)) + 1; }
 
 const TileRenderer::Whole* TileRenderer::FindWhole(int tile) const {
-    constexpr int alsoEmpty = 104444;
+    constexpr int alsoEmpty = MapData::EmptyCell + 4 * EachQuarter;  // as if joined to empty cells on all sides
     const size_t index = WholeIndex(tile);
     const bool drawn = tile != MapData::EmptyCell && tile != alsoEmpty && index < wholes.size();
     return drawn && wholes[index].image ? &wholes[index] : nullptr;
@@ -212,7 +213,7 @@ void TileRenderer::DrawWholes(Game& game, const ViewScale& scale, int pass, int 
             }
 }
 
-int DecodeTileParts(Game& game, int kind, int x, int y, int layer, bool quarter) {
+int DecodeTileParts(Game& game, TilePart kind, int x, int y, int layer, bool quarter) {
     const Map& map = game.state.map;
     if (layer < 0 || layer > 2) return -1;
     const int tile = map.GetTile(layer, x >> 1, y >> 1), right = x & 1, lower = y & 1;
@@ -223,11 +224,11 @@ int DecodeTileParts(Game& game, int kind, int x, int y, int layer, bool quarter)
     const int frames = isAuto ? Frames(LoadTexture(game, map.tileImages[autoTile]), game.run.start.tileSize) : 1;
     const int frame = map.frames / AnimationPeriod % frames;
     switch (kind) {
-        case 0: return quarter ? pattern + 1 : tile % 10000 + 1111;
-        case 1: return frame + 1;
-        case 2: return frames;
-        case 3: return quarter ? 2 * frame + right + 2 * frames * (2 * pattern + lower) + 1 : -1;
-        case 4: return frames * AnimationPeriod;
+        case TilePart::Pattern: return quarter ? pattern + 1 : tile % 10000 + EachQuarter;
+        case TilePart::Frame: return frame + 1;
+        case TilePart::FrameCount: return frames;
+        case TilePart::ImageCell: return quarter ? 2 * frame + right + 2 * frames * (2 * pattern + lower) + 1 : -1;
+        case TilePart::CycleLength: return frames * AnimationPeriod;
         default: return tile;
     }
 }

@@ -37,7 +37,8 @@ ScriptText CutText(std::string_view source) {
 bool IsUtf8(std::string_view text) {
     for (size_t at = 0; at < text.size();) {
         const size_t start = at;
-        if (library::ReadCharCode(text, at) == 0xFFFD && text.substr(start, 3) != "\xEF\xBF\xBD") return false;
+        if (library::ReadCharCode(text, at) == library::BrokenCharacter && text.substr(start, 3) != "\xEF\xBF\xBD")
+            return false;
     }
     return true;
 }

@@ -128,7 +128,7 @@ const TextCode* FindCode(std::string_view text) {
 // Returns the id to pass to AppendValue. `set` is the code's third character, which selects the spare set in "\v1[".
 int VariableOf(const TextCode& code, int number, char set) {
     const int64_t id = int64_t{code.first} + number;
-    return Saturate(code.text == "\\v?[" ? id + (set - '0') * 100000 : id);
+    return Saturate(code.text == "\\v?[" ? id + (set - '0') * IdsPerSet : id);
 }
 
 struct FoundCode {

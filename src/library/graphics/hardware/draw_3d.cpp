@@ -127,6 +127,8 @@ static constexpr struct {
                 {&Surface::normals, 1, Bumped, true, false},    {&Surface::shine, 2, Shiny, true, false},
                 {&Surface::toon, 3, ToonMap, true, true},       {&Surface::toonShine, 4, ToonShineMap, true, true},
                 {&Surface::sphere, 5, Sphere, true, true}};
+// The first units of the remaining textures: three shadow maps, four for custom shaders, and the mask.
+constexpr int ShadowUnit = 8, CustomUnit = 11, MaskUnit = 15;
 
 // Returns null if nothing has been drawn to the shadow map.
 static gpu::Texture* FindShadowDepth(const ShadowMap* map) {
@@ -316,7 +318,8 @@ static void SetOwnInputs(const Surface& surface) {
     for (int i = 0; i < 4; ++i) {
         gpu::Texture* texture = FindTexture(surface.ownTextures[size_t(i)]);
         UpdateLevels(texture);
-        device.SetTexture(11 + i, texture, {.filter = filter, .mipLinear = texture && texture->desc.levels > 1});
+        device.SetTexture(CustomUnit + i, texture,
+                          {.filter = filter, .mipLinear = texture && texture->desc.levels > 1});
     }
     for (int i = 0; i < 5; ++i) {
         ShaderConstants* constants = LookupHandle<ShaderConstants>(surface.ownConstants[size_t(i)]);
@@ -354,7 +357,7 @@ static void SetLights(const Surface& surface, const SceneView& view, Task& task)
             task.Do(Shadows, i + 1);
             const int taps = int(std::ceil(GetBlur(*view.shadows[size_t(i)]))) + 1;
             task.Do(ShadowTaps, std::max({taps, 2, int(task.words[ShadowTaps])}));
-            GetDevice()->SetTexture(8 + i, depth);
+            GetDevice()->SetTexture(ShadowUnit + i, depth);
         }
 }
 
@@ -499,7 +502,7 @@ void RenderMesh(const MeshDraw& mesh, const Surface& surface, const SceneView& v
     if (!isOutline) SetPictures(surface, lit, task);
     if (lit) SetLights(surface, view, task);
     if (isOwn) SetOwnInputs(surface);
-    if (masked) device.SetTexture(15, GetMaskTexture());
+    if (masked) device.SetTexture(MaskUnit, GetMaskTexture());
     const Meeting meeting = FindMeeting(mesh, surface);
     PrepareColors(surface, meeting, foggy, task);
     gpu::Program* program = FindProgram(task);

@@ -114,9 +114,9 @@ TEST_F(MapDrawing, AutotilesAreDrawnInQuartersAndAnimate) {
     map.frames = 60;
     Show();
     EXPECT_EQ(At(34, 34), piece(0, 0));
-    EXPECT_EQ(DecodeTileParts(game, 0, 3, 2, 1, true), 2);
-    EXPECT_EQ(DecodeTileParts(game, 3, 3, 3, 1, true), 44);
-    EXPECT_EQ(DecodeTileParts(game, 4, 2, 2, 1, false), 60);
+    EXPECT_EQ(DecodeTileParts(game, TilePart::Pattern, 3, 2, 1, true), 2);
+    EXPECT_EQ(DecodeTileParts(game, TilePart::ImageCell, 3, 3, 1, true), 44);
+    EXPECT_EQ(DecodeTileParts(game, TilePart::CycleLength, 2, 2, 1, false), 60);
 }
 
 TEST_F(MapDrawing, UpperLayersCoverLowerOnes) {
