@@ -123,6 +123,10 @@ constexpr Call<World> Calls[] = {
          const DrawOn other(w.Texture());
          DrawTexture(w.Texture(), any.PlaceF(), any.Ink());
      }},
+    {"ChangeScreenMode",
+     [](World&, Numbers& any) {
+         EXPECT_TRUE(ChangeScreenMode({Width, Height}, any.Bool() ? 16 : 32));
+     }},
     {"clears", [](World&, Numbers& any) { any.Below(9) ? ClearArea(any.Area()) : ClearScreen(); }},
 
     {"MakePart",
@@ -136,8 +140,8 @@ constexpr Call<World> Calls[] = {
              const auto side = [&any] { return any.Below(20) ? any.Below(300) : any.Int() / 100000; };
              return {side(), side()};
          };
-         w.Keep(MakeTexture(size(), {.format = TextureFormat(any.Below(4)), .grows = any.Bool()}));
-         w.Keep(MakeTexture(size(), {.format = TextureFormat(any.Below(4)), .target = true}));
+         w.Keep(MakeTexture(size(), {.format = TextureFormat(any.Below(5)), .grows = any.Bool()}));
+         w.Keep(MakeTexture(size(), {.format = TextureFormat(any.Below(5)), .target = true}));
          w.Keep(MakeTexture(w.image));
      }},
     {"WriteTexture", [](World& w, Numbers& any) { (void)WriteTexture(w.Texture(), any.Place(), w.image, any.Area()); }},

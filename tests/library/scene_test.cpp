@@ -29,7 +29,7 @@ struct Part {
     std::function<void(const Pictures&)> draw;
 };
 
-constexpr Color Background = {90, 110, 70}, Red = {230, 40, 20}, Blue = {30, 60, 250};
+constexpr Color Background = {90, 109, 74}, Red = {230, 40, 20}, Blue = {30, 60, 250};
 
 // Returns the position of a grid cell. Blended draws must not overlap, or their rounding errors would accumulate.
 Point Cell(int number, int width, int height) {
@@ -319,10 +319,11 @@ std::vector<Image> DrawBlends(Renderer renderer) {
     return pictures;
 }
 
-std::vector<Image> DrawAll(Renderer renderer, int largestTexture = INT_MAX) {
+std::vector<Image> DrawAll(Renderer renderer, int largestTexture = INT_MAX, int colorDepth = 32) {
     std::vector<Image> pictures;
     hardware::LimitTextures(largestTexture);
     if (OpenGraphics(renderer)) {
+        EXPECT_TRUE(ChangeScreenMode({Width, Height}, colorDepth));
         StartFonts();
         support::TemporaryFolder folder;
         const std::string wipe = folder / "wipe.bmp", tallWipe = folder / "tall.bmp";
@@ -414,14 +415,14 @@ std::vector<double> MeanColors(const Image& image) {
     return means;
 }
 
-void ExpectTheSame(const std::vector<Image>& device, const std::vector<Image>& software) {
+void ExpectTheSame(const std::vector<Image>& device, const std::vector<Image>& software, int moreSteps = 0) {
     ASSERT_EQ(device.size(), Parts.size());
     ASSERT_EQ(software.size(), Parts.size());
     for (size_t i = 0; i < Parts.size(); ++i) {
         SCOPED_TRACE(Parts[i].name);
         const auto [difference, place] = FindDifference(device[i], software[i]);
         if (Parts[i].steps) {
-            EXPECT_LE(difference, Parts[i].steps) << "at " << place.x << ", " << place.y;
+            EXPECT_LE(difference, Parts[i].steps + moreSteps) << "at " << place.x << ", " << place.y;
             continue;
         }
         EXPECT_EQ(CountStrays(device[i], software[i]), 0);
@@ -445,6 +446,11 @@ TEST_P(WholeScreen, GpuMatchesSoftwareRenderer) {
     hardware::LimitPrograms(true);
     ExpectTheSame(DrawAll(GetParam()), software);
     hardware::LimitPrograms(false);
+}
+
+TEST_P(WholeScreen, GpuMatchesSoftwareRendererInSixteenBits) {
+    const auto software = DrawAll(Renderer::Software, INT_MAX, 16);
+    ExpectTheSame(DrawAll(GetParam(), OldTexture, 16), software, 8);
 }
 
 // Images that exceed the GPU's maximum texture size are split into pieces. A few pixels may differ where

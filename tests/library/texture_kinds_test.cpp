@@ -67,6 +67,7 @@ constexpr struct Sort {
     {"cube map", [] { return Load("cube.dds"); }, Target | Seen | SeenIn3D, Target},
     {"block-compressed", [] { return Load("blocks.dds"); }},
     {"mipmapped", [] { return Written({.format = TextureFormat::XRGB8, .target = true, .levels = 0}); }, 0},
+    {"16 bits", [] { return Written({.format = TextureFormat::R5G6B5, .target = true}); }, 0},
     {"floats", [] { return Written({.format = TextureFormat::RGBA32F}); }},
     {"R16", [] { return *MakeTexture(Noise(0, SetupChannelFormat(1, 16))); }, Target | Colors},
     {"RG16F", [] { return DrawnOn({.format = TextureFormat::RG16F, .target = true}); }, Colors | Source},
@@ -279,7 +280,8 @@ TEST_P(TextureKinds, TexturesBehaveLikePlainTextures) {
             const Image wanted = Outcome(*MakeTexture(pixels, {.target = needs == Target}, nullptr), call);
             const Image seen = Outcome(sort.make(), call);
             ASSERT_TRUE(wanted && seen) << name;
-            EXPECT_LE(FindDifference(seen, wanted, read->format.SameLayout(R8)), 2) << name;
+            const int most = read->format.SameLayout(R5G6B5) ? 10 : 2;  // 5 bits have steps of 8
+            EXPECT_LE(FindDifference(seen, wanted, read->format.SameLayout(R8)), most) << name;
         };
         for (const auto& [name, needs, draw] : Draws)
             compare(name, needs, [draw = draw](int t) { return SetDrawScreen(BackScreen), draw(t), true; });

@@ -27,9 +27,9 @@ struct DeviceImage;
 
 struct PixelSource;  // restore.cpp
 
-// Returns the number of channels, or 0 for the 8-bit colour formats (ARGB8 and XRGB8).
+// Returns the number of channels, or 0 for ARGB8, XRGB8 and R5G6B5.
 constexpr int CountChannels(TextureFormat format) {
-    constexpr int counts[] = {0, 0, 1, 2, 1, 2, 4, 1, 2, 4, 1, 2, 4};
+    constexpr int counts[] = {0, 0, 0, 1, 2, 1, 2, 4, 1, 2, 4, 1, 2, 4};
     return counts[size_t(format)];
 }
 constexpr bool HasColors(TextureFormat format) { return CountChannels(format) % 4 == 0; }
@@ -94,7 +94,7 @@ struct BackEnd {
     // For `cardOnly`, see SelectRenderer.
     bool (*open)(bool cardOnly);
     void (*close)();         // called after all textures have been released
-    bool (*resizeScreen)();  // called when GetScreenSize changes; textures, masks and fonts are kept
+    bool (*resizeScreen)();  // called when the screen's size or colour depth changes; textures and masks are kept
     // Submits the frame to the GPU. Returns false if it matches the previous one. Null in the software renderer.
     bool (*sendScreen)();
     void (*showScreen)();

@@ -111,6 +111,7 @@ bool DrawsOnDevice() {
 }
 
 Size GetScreenSize() { return graphics.screen; }
+int GetScreenColorDepth() { return graphics.colorDepth; }
 void SetSmoothWindow(bool smooth) { service.smoothWindow = smooth; }
 void SetFullScreenSize(FullScreen size) { SetFullScreenScaled(size == FullScreen::Fitted); }
 void SetWaitForVSync(bool waits) { service.waitsForVSync = waits; }
@@ -122,14 +123,18 @@ static void FitToScreen() {
     if (!graphics.target) SetDrawSurface(graphics.settings.screen, 0, 0);
 }
 
-Result<void> ChangeScreenMode(Size size) {
+Result<void> ChangeScreenMode(Size size, int colorDepth) {
     if (size.width <= 0 || size.height <= 0) return Report({"The screen's width and height must be positive"});
+    if (colorDepth != 16 && colorDepth != 32) return Report({"The screen's colour depth must be 16 or 32 bits"});
     const Size old = graphics.screen;
-    if (size == old) return {};
+    const int oldDepth = graphics.colorDepth;
+    if (size == old && colorDepth == oldDepth) return {};
     graphics.screen = size;
+    graphics.colorDepth = colorDepth;
     if (graphics.backEnd) {
         if (!graphics.backEnd->resizeScreen()) {
             graphics.screen = old;
+            graphics.colorDepth = oldDepth;
             return Report({"The renderer can't create a screen of this size"});
         }
         FitToScreen();

@@ -25,16 +25,18 @@ void EndGraphics();
 Renderer GetRenderer();
 bool DrawsOnDevice();  // returns true if an OpenGL renderer is in use
 
-// Sets the screen size, before or after start-up. The window is resized to match, unless the player has chosen its size
-// (SetWindowResizable). On failure the size is unchanged.
-Result<void> ChangeScreenMode(Size size);
+// Sets the screen's size and its colour depth, 16 or 32 bits, before or after start-up. The window is resized to match,
+// unless the player has chosen its size (SetWindowResizable). With 16 bits, textures made from opaque images are also
+// stored as TextureFormat::R5G6B5. Existing textures are kept. On failure both are unchanged.
+Result<void> ChangeScreenMode(Size size, int colorDepth = 32);
 Size GetScreenSize();  // 640 x 480 by default
+int GetScreenColorDepth();
 // Selects smooth (the default) or nearest-neighbour scaling of the screen to the window. Regardless of this setting,
 // downscaling is smooth and upscaling by an integer factor is nearest-neighbour.
 void SetSmoothWindow(bool smooth);
 enum class FullScreen : uint8_t { Fitted, OwnSize };  // scaled to fit the display, or centred without scaling
 void SetFullScreenSize(FullScreen size);
-// Sets a function that is called after the screen size changes or the GPU context is lost. Use it to recreate anything
+// Sets a function that is called after the screen mode changes or the GPU context is lost. Use it to recreate anything
 // that depends on the screen size and, after a loss, the contents of textures that you drew on, filled, filtered,
 // copied to or partly overwrote. SetLostFlag identifies those textures. Textures that were loaded, or written in full,
 // are restored automatically.

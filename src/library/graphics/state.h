@@ -12,6 +12,7 @@ struct GraphicsState {
     const BackEnd* backEnd = nullptr;  // null before start-up and after shutdown
     Renderer renderer = Renderer::Software;
     Size screen = {640, 480};
+    int colorDepth = 32;        // bits per pixel of the screen: 16 or 32
     DrawSettings settings;      // `area` is empty while nothing can be drawn
     Texture* target = nullptr;  // the texture that `settings.screen` refers to; null for the screen
     Size targetSize;            // size of the current render target

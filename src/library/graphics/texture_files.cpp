@@ -124,7 +124,7 @@ static Result<void> SetMovie(int texture, const MovieHooks::Show& show) {
     const auto movie = show(texture, image->size);
     if (!movie) return movie.Why();
     image->movie = *movie;
-    image->format = TextureFormat::XRGB8;
+    image->format = FindColorFormat(false);
     // Frames are converted on the GPU, which renders them into the texture.
     image->rewritten = image->target = true;
     Texture& data = *LookupHandle<Texture>(texture);
@@ -148,7 +148,7 @@ static auto WithImage(auto use) {
 static Result<void> SetPrepared(int texture, const MemoryImage& pixels) {
     auto image = std::make_shared<TextureImage>();
     image->size = {pixels.width, pixels.height};
-    image->format = pixels.data->hasAlpha ? TextureFormat::ARGB8 : TextureFormat::XRGB8;
+    image->format = FindColorFormat(pixels.data->hasAlpha);
     image->memory = pixels;
     return SetImage(texture, std::move(image));
 }

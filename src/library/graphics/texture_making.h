@@ -20,6 +20,12 @@ struct LoadSettings {
 };
 extern LoadSettings loading;
 
+// Returns the format for an image with up to 8 bits per channel. Opaque images have the screen's colour depth.
+inline TextureFormat FindColorFormat(bool alpha) {
+    if (alpha) return TextureFormat::ARGB8;
+    return graphics.colorDepth == 16 ? TextureFormat::R5G6B5 : TextureFormat::XRGB8;
+}
+
 // Allocates the image's pixels, zero-initialised, and attaches the image to the texture.
 Result<void> SetImage(int texture, std::shared_ptr<TextureImage> image);
 // Like SetImage, but takes the size and format from `pixels`. SetPicture also writes the pixels.

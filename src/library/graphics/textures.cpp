@@ -106,7 +106,7 @@ Image TakeChannel(const ImageView& image, int channel) {
 // Returns the texture format that preserves as much of the pixels' precision as a GPU can.
 static TextureFormat FindFormat(const ColorFormat& format) {
     using enum TextureFormat;
-    if (format.channelBits <= 8) return format.HasAlpha() ? ARGB8 : XRGB8;
+    if (format.channelBits <= 8) return FindColorFormat(format.HasAlpha());
     constexpr TextureFormat formats[][3] = {{R16, RG16, RGBA16}, {R16F, RG16F, RGBA16F}, {R32F, RG32F, RGBA32F}};
     return formats[!format.floatChannels ? 0 : format.channelBits / 16][std::min<int>(format.channelCount, 3) - 1];
 }
@@ -116,7 +116,7 @@ Result<void> SetImageFor(int texture, const ImageView& pixels, const std::shared
     const auto made = SetImage(texture, image);
     if (made || pixels.format.channelBits <= 8) return made;
     // Some GPUs have no high-precision formats.
-    image->format = pixels.format.HasAlpha() ? TextureFormat::ARGB8 : TextureFormat::XRGB8;
+    image->format = FindColorFormat(pixels.format.HasAlpha());
     return SetImage(texture, image);
 }
 Result<void> SetPicture(int texture, const ImageView& pixels, const std::shared_ptr<TextureImage>& image) {

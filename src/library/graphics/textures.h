@@ -23,8 +23,9 @@ namespace library {
 using FileBytes = std::span<const std::byte>;
 
 enum class TextureFormat : unsigned char {
-    ARGB8,  // colour and alpha
-    XRGB8,  // colour, opaque
+    ARGB8,   // colour and alpha
+    XRGB8,   // colour, opaque
+    R5G6B5,  // colour in 16 bits, opaque; uses XRGB8 if the GPU lacks it
     // One or two channels of non-colour data, for movie frame planes and wipe images. The software renderer can neither
     // draw these formats nor render to them, and OpenGL 2 can't render to RG8.
     R8,

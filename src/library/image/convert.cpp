@@ -139,7 +139,7 @@ struct PixelRule {
     }
 
     uint32_t Alpha(uint32_t pixel) const {
-        if (redToAlpha) return source.red.Of(pixel) << target.alpha.shift & target.alpha.mask;
+        if (redToAlpha) return Adapt(source.red.Of(pixel), source.red, target.alpha);
         if (keyToAlpha) {
             const uint32_t colors = source.red.mask | source.green.mask | source.blue.mask;
             return (pixel & colors) == key ? 0 : target.alpha.mask;

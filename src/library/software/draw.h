@@ -1,8 +1,9 @@
 // The software renderer. Draws images and flat shapes into images in CPU memory. Pixels are computed with integer
 // arithmetic, so the result is the same on every machine.
 //
-// All draws are clipped to the clip rectangle. An invalid draw (mismatched formats, or a target with a palette or
-// alpha) does nothing and reports no error. Colours are given in the target's pixel format.
+// All draws are clipped to the clip rectangle. Images with 16 and 32 bits per pixel can be drawn onto each other. An
+// invalid draw (to a target with a palette, alpha or a single channel) does nothing and reports no error. Colours are
+// given in the target's pixel format.
 #pragma once
 #include <array>
 #include <cstdint>

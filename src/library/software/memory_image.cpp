@@ -18,11 +18,10 @@ constexpr ColorFormat PaletteOf(ColorFormat entries) {
     return entries;
 }
 
-constexpr ColorFormat A8R5G6B5 = SetupColorFormat(32, 0xF800, 0x07E0, 0x001F, 0xFF0000);
 constexpr ColorFormat Channel8 = SetupColorFormat(8, 0xFF, 0xFF, 0xFF, 0xFF);
 constexpr ColorFormat Channel16 = SetupColorFormat(16, 0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF);
 // Indexed by PixelKind, then by variant: without alpha, with alpha, with a palette.
-constexpr ColorFormat Formats[][3] = {{R5G6B5, A8R5G6B5, PaletteOf(R5G6B5)},
+constexpr ColorFormat Formats[][3] = {{R5G6B5, R5G6B5, PaletteOf(R5G6B5)},
                                       {XRGB32, ARGB32, PaletteOf(XRGB32)},
                                       {Channel8, Channel8, Channel8},
                                       {Channel16, Channel16, Channel16}};
@@ -43,7 +42,7 @@ std::shared_ptr<MemoryPixels> Describe(PixelKind kind, bool alpha, bool palette,
     data->format = &FormatOfKind(kind, alpha, palette);
     data->pixelKind = kind;
     data->hasPalette = palette && HasColors(kind);
-    data->hasAlpha = alpha && !palette && HasColors(kind);
+    data->hasAlpha = alpha && !palette && kind == PixelKind::XRGB32;
     return data;
 }
 

@@ -14,7 +14,7 @@
 
 namespace library {
 
-// Byte and TwoBytes have a single channel of 8 or 16 bits, and no alpha or palette.
+// Byte and TwoBytes have a single channel of 8 or 16 bits, and no palette. Only XRGB32 can have alpha.
 enum class PixelKind : uint8_t { R5G6B5, XRGB32, Byte, TwoBytes };
 constexpr bool HasColors(PixelKind kind) { return kind < PixelKind::Byte; }
 
@@ -25,7 +25,7 @@ struct MemoryPixels {
     uint32_t keyColor = 0;    // in the stored format: a palette index, or a 16-bit or full 32-bit pixel
     PixelKind pixelKind = PixelKind::XRGB32;
     bool hasPalette = false;               // pixels are one-byte palette indices
-    bool hasAlpha = false;                 // ARGB32, or four bytes: R5G6B5, alpha and an unused byte
+    bool hasAlpha = false;                 // pixels are ARGB32
     Palette palette = {};                  // colours in the format of `pixelKind`
     std::unique_ptr<PixelBlock[]> buffer;  // null if the caller owns the pixels
 };

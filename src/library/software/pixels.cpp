@@ -33,7 +33,7 @@ struct Xrgb32 {
 };
 struct Rgb565 {
     using Pixel = uint16_t;
-    static constexpr Channel blue{0, 5, 0}, green{5, 6, 8}, red{11, 5, 16}, alpha{16, 8, 0};
+    static constexpr Channel blue{0, 5, 0}, green{5, 6, 8}, red{11, 5, 16};
     static constexpr uint32_t colors = 0xFFFF, guards = 0x010820;
     static constexpr int guardShift = 5;
 };
@@ -44,32 +44,44 @@ constexpr uint32_t EachChannel(Change change) {
            change(Format::red) << Format::red.shift;
 }
 
+// Converts a pixel like ToPixel and FromPixel (image/color_format.h).
+template <class From, class To>
+constexpr uint32_t Convert(uint32_t pixel) {
+    if constexpr (std::is_same_v<From, To>) return pixel;
+    const auto channel = [pixel](Channel from, Channel to) {
+        const uint32_t value = from.Of(pixel), full = (1u << from.width) - 1;
+        return (from.width > to.width ? value >> (from.width - to.width) : value * 255 / full) << to.shift;
+    };
+    return channel(From::blue, To::blue) | channel(From::green, To::green) | channel(From::red, To::red);
+}
+
 constexpr uint32_t Over255(uint32_t product) { return (product + 1 + (product >> 8)) >> 8; }  // exact up to 255 x 255
 
 // ---- First stage ----
 
-enum class Texel { Index, Color, ColorAlpha };
+enum class Texel { Index, Rgb565, Xrgb32, Argb32 };
 
 template <class Format, Texel texel>
 void PrepareRun(const PixelRule& rule, PixelRun& run, const uint8_t* texels, const uint8_t* wipeTexels, int count) {
-    using Stored = std::conditional_t<texel == Texel::Index, uint8_t,
-                                      std::conditional_t<texel == Texel::Color, typename Format::Pixel, uint32_t>>;
+    using Source = std::conditional_t<texel == Texel::Rgb565, Rgb565, Xrgb32>;
+    using Stored = std::conditional_t<texel == Texel::Index, uint8_t, typename Source::Pixel>;
     const auto* stored = reinterpret_cast<const Stored*>(texels);
     uint32_t *colors = run.colorMemory.data(), *weights = run.weightMemory.data();
     const uint32_t keyColor = rule.keyColor, invert = rule.invert, bright = rule.bright, *palette = rule.palette;
     const bool trans = rule.transparency.skips, alphaInColor = rule.alphaInColor;
 
-    if (texel == Texel::Color && sizeof(Stored) == 4 && !trans && !wipeTexels && !invert && bright == 0xFFFFFF) {
+    constexpr bool isReady = texel == Texel::Xrgb32 && std::is_same_v<Format, Xrgb32>;  // needs no conversion
+    if (isReady && !trans && !wipeTexels && !invert && bright == 0xFFFFFF) {
         run.colors = reinterpret_cast<const uint32_t*>(texels);
         return;
     }
-    if constexpr (texel == Texel::ColorAlpha) {
+    if constexpr (texel == Texel::Argb32) {
         const uint32_t full = !rule.transparency.alpha ? 0 : trans ? 255 : 256;  // alphas from this value up are opaque
         for (int i = 0; i < count; ++i) {
-            uint32_t alpha = Format::alpha.Of(stored[i]);
+            uint32_t alpha = Source::alpha.Of(stored[i]);
             const bool skip = trans && alpha == 0;
             alpha = alpha >= full ? 256 : alpha;
-            colors[i] = sizeof(typename Format::Pixel) == 4 ? stored[i] : stored[i] & Format::colors;
+            colors[i] = Convert<Source, Format>(stored[i]);
             if (alphaInColor) {
                 colors[i] = EachChannel<Format>([&](Channel c) { return c.Of(colors[i]) * alpha >> 8; });
                 alpha = 256;
@@ -79,7 +91,7 @@ void PrepareRun(const PixelRule& rule, PixelRun& run, const uint8_t* texels, con
     } else {
         for (int i = 0; i < count; ++i) {
             weights[i] = trans && stored[i] == keyColor ? Skip : Whole;
-            colors[i] = texel == Texel::Index ? palette[stored[i]] : stored[i];
+            colors[i] = texel == Texel::Index ? palette[stored[i]] : Convert<Source, Format>(stored[i]);
         }
     }
     if (invert || bright != 0xFFFFFF)
@@ -166,8 +178,9 @@ struct Functions {
 
     static constexpr PrepareVersions prepare[] = {
         VersionsOf<PrepareRun<Format, Texel::Index>>,
-        VersionsOf<PrepareRun<Format, Texel::Color>>,
-        VersionsOf<PrepareRun<Format, Texel::ColorAlpha>>,
+        VersionsOf<PrepareRun<Format, Texel::Rgb565>>,
+        VersionsOf<PrepareRun<Format, Texel::Xrgb32>>,
+        VersionsOf<PrepareRun<Format, Texel::Argb32>>,
     };
     static constexpr BlendVersions blend[] = {
         PlainAndWeighted<Blending::Store>,    PlainAndWeighted<Blending::Mix>, PlainAndWeighted<Blending::MixProduct>,
@@ -215,9 +228,10 @@ bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryIma
     if (!source.data || (wipe && (!wipe->data || wipe->data->format->bytesPerPixel != 1))) return false;
     const MemoryPixels& data = *source.data;
     std::optional<Blending> blending = ChooseBlending(rule, target, ink, data.hasPalette);
-    if (!blending || data.pixelKind != target.data->pixelKind) return false;
+    if (!blending || !HasColors(data.pixelKind)) return false;
+    if (data.hasPalette && data.pixelKind != target.data->pixelKind) return false;
 
-    const bool is32 = data.pixelKind == PixelKind::XRGB32, bright = IsDarkened(ink);
+    const bool is32 = target.data->pixelKind == PixelKind::XRGB32, bright = IsDarkened(ink);
     rule.transparency = FindTransparency(source, ink, wipe, walk);
     rule.keyColor = data.keyColor;
     rule.palette = data.palette.data();
@@ -228,7 +242,10 @@ bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryIma
     }
     if (is32 && bright && *blending == Blending::Store) blending = Blending::Mix;  // preserves the fourth byte
 
-    const Texel texel = data.hasPalette ? Texel::Index : data.hasAlpha ? Texel::ColorAlpha : Texel::Color;
+    const Texel texel = data.hasPalette                       ? Texel::Index
+                        : data.hasAlpha                       ? Texel::Argb32
+                        : data.pixelKind == PixelKind::XRGB32 ? Texel::Xrgb32
+                                                              : Texel::Rgb565;
     if (source.data.get() == target.data.get()) rule.longestRun = 1;
     const bool weighted = rule.transparency.skips || rule.transparency.alpha || wipe;
     is32 ? TakeFunctions<Xrgb32>(rule, texel, *blending, weighted)
@@ -240,7 +257,7 @@ FlatPen::FlatPen(MemoryImage& target, uint32_t color, Ink ink) : clip(GetPixelCl
     const std::optional<Blending> blending = ChooseBlending(rule, target, ink, false);
     if (!blending) return;
     const auto take = [&]<class Format>(Format) {
-        TakeFunctions<Format>(rule, Texel::Color, *blending, false);
+        TakeFunctions<Format>(rule, Texel::Xrgb32, *blending, false);
         if (!IsDarkened(ink)) return;
         color = (color & ~Format::colors) |
                 EachChannel<Format>([&](Channel c) { return c.Of(color) * (BrightOf(ink) >> c.bright & 255) >> 8; });

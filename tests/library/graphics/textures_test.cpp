@@ -328,6 +328,32 @@ TEST_P(Textures, SixteenBitWhiteIsTheSameAtEverySize) {
     EXPECT_EQ(white, 0xFFF8FCF8);
 }
 
+TEST_P(Textures, OpaqueTexturesHaveTheColorDepthOfTheScreen) {
+    const Size size = {Width, Height};
+    support::TemporaryFolder folder;
+    Image white = MakeImage(9, 7, XRGB32);
+    FillImage(white, {255, 255, 255});
+    EXPECT_TRUE(WriteBMP(folder / "white.bmp", white));
+    const auto load = [&] { return LoadTexture(folder / "white.bmp").Or(-1); };
+    const auto countBits = [](int texture) { return ViewPixels(texture)->format.bitsPerPixel; };
+    const int before = load();
+    EXPECT_FALSE(ChangeScreenMode(size, 24));
+    EXPECT_EQ(GetScreenColorDepth(), 32);
+    ASSERT_TRUE(ChangeScreenMode(size, 16));
+    const int opaque = load(), alpha = MakeTexture(9, 7, [](int, int) { return 0xFFFFFFFF; }),
+              explicitly = MakeTexture(Size{9, 7}, {.format = TextureFormat::XRGB8}).Or(-1);
+    for (const int texture : {BackScreen, opaque}) EXPECT_EQ(countBits(texture), 16);
+    for (const int texture : {before, alpha, explicitly}) EXPECT_EQ(countBits(texture), 32);
+    for (const int depth : {16, 32}) {
+        ASSERT_TRUE(ChangeScreenMode(size, depth));
+        for (const int texture : {before, opaque, alpha}) {
+            ClearScreen();
+            DrawTexture(texture, {0, 0});
+            EXPECT_EQ(PixelAt(8, 6), 0xFFFFFF) << depth;
+        }
+    }
+}
+
 TEST_P(Textures, SpriteSheetLoadsOnlyIfTheRequestedCellsFit) {
     support::TemporaryFolder folder;
     EXPECT_TRUE(WriteBMP(folder / "sheet.bmp", MakePicture(30, 20, Noise)));

@@ -60,6 +60,17 @@ TEST_P(ShownPicture, HasSquarePixelsAndSurvivesWindowResizing) {
     }
 }
 
+TEST_P(ShownPicture, IsShownInSixteenBits) {
+    ASSERT_TRUE(ChangeScreenMode({Width, Height}, 16));
+    DrawBox({0, 0, Width, Height}, {255, 0, 255});
+    PresentFrame();
+    EXPECT_TRUE(support::Eventually([&] {
+        PumpMessages();
+        const Rect& inside = GetMainWindow()->State().inside;
+        return desktop->PixelAt(inside.right - 1, inside.bottom - 1) == 0xFF00FF;
+    }));
+}
+
 TEST_P(ShownPicture, IsSmoothedWhenScaledDown) {
     SetSmoothWindow(false);  // only affects scaling up
     DrawTexture(MakeTexture(Width, Height, [](int x, int) { return x % 2 ? 0xFFFFFFFF : 0xFF000000; }), {0, 0});

@@ -96,6 +96,9 @@ TEST(Convert, AlphaCanComeFromTheColourKeyOrRed) {
     conversion.redToAlpha = conversion.alphaOnly = true;
     ConvertPixels(conversion);
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFF000000, 0x11000000}));
+    const Image narrow = MakePicture(2, R5G6B5, {0xF800, 0x8410});
+    ConvertPixels({.source = narrow, .target = target, .area = narrow.Bounds(), .redToAlpha = true, .alphaOnly = true});
+    EXPECT_EQ(ReadPixels(target), (Pixels{0xFF000000, 0x83000000})) << "5 bits are widened";
 }
 
 TEST(Convert, AlphaCanComeFromAnotherImage) {

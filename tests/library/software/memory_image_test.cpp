@@ -46,7 +46,6 @@ TEST(MemoryImage, ConvertsPixelsToItsOwnFormat) {
     } cases[] = {{PixelKind::XRGB32, false, 0xFF0A141E},
                  {PixelKind::XRGB32, true, 0xFF0A141E},
                  {PixelKind::R5G6B5, false, 0x08A3},
-                 {PixelKind::R5G6B5, true, 0xFFFF08A3},
                  {PixelKind::Byte, false, 10}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << int(c.kind) << c.alpha);
@@ -79,21 +78,17 @@ TEST(MemoryImage, TransferAppliesAColourKeyOrAnAlphaImage) {
     Image picture = MakeImage(3, 1, XRGB32), alpha = MakeImage(3, 1, XRGB32);
     for (int i = 0; i < 3; ++i)
         picture.Row<uint32_t>(0)[i] = i == 1 ? 0xFF00FF : 0x102030, alpha.Row<uint32_t>(0)[i] = uint32_t(i * 100) << 16;
+    MemoryImage image;
+    ASSERT_TRUE(SetupPixels(image, 3, 1, PixelKind::XRGB32, true));
+    image.data->keyColor = 0xFF00FF;
+    const auto alphas = [&] { return std::array{image.At(0, 0)[3], image.At(1, 0)[3], image.At(2, 0)[3]}; };
+    ASSERT_TRUE(Transfer(picture, picture.Bounds(), image, {}, {.keyed = true}));
+    EXPECT_EQ(alphas(), (std::array<uint8_t, 3>{255, 0, 255}));
+    ASSERT_TRUE(Transfer(picture, picture.Bounds(), image, {}, {.alpha = &alpha}));
+    EXPECT_EQ(alphas(), (std::array<uint8_t, 3>{0, 100, 200}));
+    // A target without alpha gets a colour key instead.
     for (const PixelKind kind : {PixelKind::R5G6B5, PixelKind::XRGB32}) {
-        const bool is32 = kind == PixelKind::XRGB32;
-        SCOPED_TRACE(is32);
-        MemoryImage image, plain;
-        ASSERT_TRUE(SetupPixels(image, 3, 1, kind, true));
-        image.data->keyColor = is32 ? 0xFF00FF : 0xF81F;
-        const auto alphas = [&] {
-            const int place = is32 ? 3 : 2;
-            return std::array{image.At(0, 0)[place], image.At(1, 0)[place], image.At(2, 0)[place]};
-        };
-        ASSERT_TRUE(Transfer(picture, picture.Bounds(), image, {}, {.keyed = true}));
-        EXPECT_EQ(alphas(), (std::array<uint8_t, 3>{255, 0, 255}));
-        ASSERT_TRUE(Transfer(picture, picture.Bounds(), image, {}, {.alpha = &alpha}));
-        EXPECT_EQ(alphas(), (std::array<uint8_t, 3>{0, 100, 200}));
-        // A target without alpha gets a colour key instead.
+        MemoryImage plain;
         ASSERT_TRUE(SetupPixels(plain, 3, 1, kind, false));
         ASSERT_TRUE(Transfer(picture, picture.Bounds(), plain, {}, {.keyed = true}));
         EXPECT_TRUE(plain.data->hasKeyColor);

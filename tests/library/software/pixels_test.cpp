@@ -19,6 +19,7 @@ const char* const DrawNames[] = {"blit", "scaled", "rotated", "triangle", "box"}
 
 MemoryImage MakeImage(int width, int height, int bits, Kind kind) {
     MemoryImage image;
+    if (kind == Alpha) bits = 32;
     EXPECT_TRUE(SetupPixels(image, width, height, bits == 32 ? PixelKind::XRGB32 : PixelKind::R5G6B5, kind == Alpha,
                             kind == Index));
     return image;
@@ -34,6 +35,12 @@ uint32_t PixelAt(const MemoryImage& image, int x, int y) {
     uint32_t pixel = 0;
     std::memcpy(&pixel, image.At(x, y), image.data->format->bytesPerPixel);
     return pixel;
+}
+
+// Converts a pixel between 16 and 32 bits.
+uint32_t Converted(uint32_t pixel, int from, int to) {
+    if (from == to) return pixel;
+    return to == 16 ? ToPixel(R5G6B5, FromARGB(pixel)) : ToARGB(FromPixel(R5G6B5, pixel)) & 0xFFFFFF;
 }
 
 std::string Hex(uint32_t pixel) { return FormatText("%08X", pixel); }
@@ -72,10 +79,10 @@ struct Case {
     int bits, mode;
     Kind kind;
     int strength;  // value of the wipe image; -1 means no wipe image
-    int alpha;     // for 16-bit texels; 32-bit texels have their alpha in `source`
+    int alpha;     // for a 16-bit `source`; a 32-bit one includes it
     bool trans;
     int parameter;
-    uint32_t bright, source, old, expected;
+    uint32_t bright, source, old, expected;  // in the target's format
     std::vector<Draw> draws = {Plain, Scaled, Rotated, Triangle};
 };
 
@@ -127,7 +134,9 @@ TEST_F(SoftwarePixels, MatchKnownValues) {
                     MemoryImage source = MakeImage(Width, Height, c.bits, c.kind);
                     source.data->keyColor = 0x01020304;
                     source.data->palette.fill(c.source);
-                    FillPixels(source, source.Bounds(), c.source | (c.bits == 16 ? uint32_t(c.alpha) << 16 : 0));
+                    const bool isWidened = c.bits == 16 && c.kind == Alpha;
+                    FillPixels(source, source.Bounds(),
+                               isWidened ? Converted(c.source, 16, 32) | uint32_t(c.alpha) << 24 : c.source);
                     MemoryImage wipe = MakeWipe(Width, Height);
                     FillPixels(wipe, wipe.Bounds(), uint32_t(c.strength));
                     DrawOver(draw, target, source, ink, c.strength < 0 ? nullptr : &wipe);
@@ -270,12 +279,14 @@ TEST_F(SoftwarePixels, MatchTheReferenceInRandomCombinations) {
                         .trans = pick(true, false),
                         .draw = pick(Plain, Scaled, Rotated, Triangle)};
         const bool hasWipe = pick(true, false, false);
-        SCOPED_TRACE(FormatText("%d bits, mode %d %d, bright %06X, kind %d, trans %d, %s, wipe %d, round %d", s.bits,
-                                s.mode, s.parameter, s.bright, int(s.kind), s.trans, DrawNames[s.draw], hasWipe,
-                                round));
+        const int texelBits = s.kind == Color ? pick(s.bits, 16, 32) : s.kind == Alpha ? 32 : s.bits;
+        SCOPED_TRACE(FormatText("%d on %d bits, mode %d %d, bright %06X, kind %d, trans %d, %s, wipe %d, round %d",
+                                texelBits, s.bits, s.mode, s.parameter, s.bright, int(s.kind), s.trans,
+                                DrawNames[s.draw], hasWipe, round));
         LimitPixelInstructions(round % 3);
 
-        MemoryImage target = MakeImage(Width, Height, s.bits, Color), source = MakeImage(Width, Height, s.bits, s.kind);
+        MemoryImage target = MakeImage(Width, Height, s.bits, Color),
+                    source = MakeImage(Width, Height, texelBits, s.kind);
         MemoryImage wipe = MakeWipe(Width, Height);
         for (uint32_t& color : source.data->palette) color = random() & (s.bits == 16 ? 0xFFFF : 0xFFFFFFFF);
         source.data->keyColor = s.kind == Index ? 3 : 0x5678;
@@ -286,9 +297,7 @@ TEST_F(SoftwarePixels, MatchTheReferenceInRandomCombinations) {
             if (random() % 8 == 0)
                 alpha = pick(0, 0, 255, 255, int(random() % 256));  // runs of equal alpha, as in sprites
             uint32_t stored = random();
-            if (s.kind == Alpha)
-                stored = s.bits == 32 ? (stored & White) | uint32_t(alpha) << 24
-                                      : (stored & 0xFF00FFFF) | uint32_t(alpha) << 16;
+            if (s.kind == Alpha) stored = (stored & White) | uint32_t(alpha) << 24;
             if (s.kind != Alpha && random() % 3 == 0) stored = source.data->keyColor;
             const uint32_t value = random() % 256;
             for (int y = 0; y < Height; ++y) {
@@ -296,7 +305,7 @@ TEST_F(SoftwarePixels, MatchTheReferenceInRandomCombinations) {
                 *wipe.At(x, y) = uint8_t(value);
             }
             stored = PixelAt(source, x, 0);
-            texels[x] = {.color = s.kind == Index ? source.data->palette[stored] : stored,
+            texels[x] = {.color = s.kind == Index ? source.data->palette[stored] : Converted(stored, texelBits, s.bits),
                          .alpha = s.kind == Alpha ? alpha : -1,
                          .strength = hasWipe ? int(value) : -1,
                          .key = s.kind != Alpha && stored == source.data->keyColor};

@@ -34,6 +34,7 @@ static gpu::Format GetTextureFormat(const TextureImage& image) {
     static constexpr std::array<gpu::Format, 4> formats[] = {
         {BGRA8},
         {BGRX8},
+        {B5G6R5, BGRX8},
         {gpu::Format::R8, BGRX8},
         {gpu::Format::RG8},
         {R16, RG16, RGBA16},
@@ -53,7 +54,8 @@ static gpu::Format GetTextureFormat(const TextureImage& image) {
     });
     return found == choice.end() ? choice[0] : *found;
 }
-const ColorFormat& GetPixelFormat(const TextureImage& image) {
+const ColorFormat& GetPixelFormat(const TextureImage& image) { return GetPixelFormat(GetTextureFormat(image)); }
+const ColorFormat& GetPixelFormat(gpu::Format format) {
     struct Row {
         gpu::Format texture;
         ColorFormat pixels;
@@ -62,6 +64,7 @@ const ColorFormat& GetPixelFormat(const TextureImage& image) {
     static constexpr Row rows[] = {
         {BGRA8, ARGB32},
         {BGRX8, XRGB32},
+        {B5G6R5, R5G6B5},
         {gpu::Format::R8, library::R8},
         {gpu::Format::RG8, library::RG8},
         {R16, SetupChannelFormat(1, 16)},
@@ -74,7 +77,7 @@ const ColorFormat& GetPixelFormat(const TextureImage& image) {
         {RG32F, SetupChannelFormat(2, 32, true)},
         {RGBA32F, SetupChannelFormat(4, 32, true)},
     };
-    return std::ranges::find(rows, GetTextureFormat(image), &Row::texture)->pixels;
+    return std::ranges::find(rows, format, &Row::texture)->pixels;
 }
 
 // Creates a texture with undefined contents.
@@ -296,7 +299,7 @@ static Result<void> WriteToSheet(const ImageView& image, Rect area, const Textur
 static bool MayShare(const TextureImage& image, const Rect& place) {
     const auto [width, height] = image.size;
     const bool whole = place == AreaAt({}, image.size), small = std::min(width, height) < NarrowestOwn;
-    const bool color = !CountChannels(image.format);
+    const bool color = image.format <= TextureFormat::XRGB8;
     return (image.grows || (whole && small)) && color && !image.rewritten && !image.target && !image.wipe &&
            image.levels == 1 && std::max(width, height) <= LongestShared;
 }

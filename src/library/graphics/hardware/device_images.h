@@ -52,6 +52,7 @@ void ReleasePixels(TextureImage& image);
 Result<void> WritePixels(Texture& texture, Point at, const ImageView& image, Rect area);
 void FillImage(TextureImage& image, Rect area, Color color);
 
+const ColorFormat& GetPixelFormat(gpu::Format format);
 const ColorFormat& GetPixelFormat(const TextureImage& image);  // returns the format of the image's texture
 
 // Returns the image's dedicated texture, moving the image out of its atlas or decompressing it if necessary. Returns

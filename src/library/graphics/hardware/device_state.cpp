@@ -123,7 +123,6 @@ static void DrawCorners(const gpu::Surface& target, const Paint& paint, gpu::Buf
                         int first, int count) {
     if (!paint.program) return;  // the error has already been logged
     gpu::Device& device = *state.device;
-    const gpu::TextureDesc& desc = target.texture->desc;
     const auto [width, height] = GetSurfaceSize(target);
     const auto [left, top] = paint.corner;
     const auto texel = [](const gpu::Texture* texture) {
@@ -136,7 +135,7 @@ static void DrawCorners(const gpu::Surface& target, const Paint& paint, gpu::Buf
         .pixel = {2. / width, -2. / height},
         .corner = paint.corner,
         .texel = {pictureTexel, texel(paint.second), texel(paint.mask)},
-        .unit = desc.format == gpu::Format::BGRX8 && !paint.exact ? 255 / 256.f : 1,
+        .unit = HasNoAlpha(*target.texture) && !paint.exact ? 255 / 256.f : 1,
         .z = paint.z,
         .nudge = paint.smooth ? PointF{} : PointF{pictureTexel.x * slight, pictureTexel.y * slight}};
     if (values != state.sentTarget)

@@ -59,6 +59,10 @@ inline Size GetSurfaceSize(const gpu::Surface& surface) {
     return {std::max(desc.width >> surface.level, 1), std::max(desc.height >> surface.level, 1)};
 }
 
+inline bool HasNoAlpha(const gpu::Texture& texture) {
+    return texture.desc.format == gpu::Format::BGRX8 || texture.desc.format == gpu::Format::B5G6R5;
+}
+
 // Returns false if `device` is null or can't create the resources that every draw needs.
 bool OpenDeviceState(std::unique_ptr<gpu::Device> device);
 void CloseDeviceState();

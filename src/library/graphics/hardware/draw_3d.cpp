@@ -374,8 +374,7 @@ static Meeting FindMeeting(const MeshDraw& mesh, const Surface& surface) {
     const int strength = ink.blend == Blend::Copy ? 255 : int(ink.strength);
     const gpu::Texture* texture = ink.opaque ? nullptr : FindTexture(surface.texture.handle);
     return {row, surface.premultiplied ? FindPremultipliedRow(ink.blend) : row, strength,
-            !mesh.opaque || strength != 255 || mesh.opacity != 1 ||
-                (texture && texture->desc.format != gpu::Format::BGRX8)};
+            !mesh.opaque || strength != 255 || mesh.opacity != 1 || (texture && !HasNoAlpha(*texture))};
 }
 static void PrepareColors(const Surface& surface, const Meeting& meeting, bool foggy, Task& task) {
     using enum BlendRow::Family;

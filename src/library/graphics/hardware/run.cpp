@@ -175,7 +175,7 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const DeviceImage* 
     const Blend blend = NamedBlend(ink.blend);
     const bool colorFirst = ink.blend == Blend::InvertedColor || ink.blend == Blend::InvertedColorPremultiplied;
     // On a target without alpha, additive quads can share a batch with alpha-blended ones; a flag marks each of them.
-    const bool joinsAdded = !running && GetDrawTarget().texture->desc.format == gpu::Format::BGRX8;
+    const bool joinsAdded = !running && HasNoAlpha(*GetDrawTarget().texture);
     const bool added = blend == Blend::Add && joinsAdded;
     const Method method = FindMethod(added ? Blend::Mix : blend);
     const bool masked = (ink.masked || settings.masked) && GetMaskTexture();

@@ -25,7 +25,9 @@ Point GetDrawCorner() { return {state.part.left, state.part.top}; }
 gpu::Texture* GetMaskTexture() { return state.mask.get(); }
 
 bool ResizeScreen() {
-    auto screen = MakeDeviceTexture(GetScreenSize(), gpu::Format::BGRX8);
+    using enum gpu::Format;
+    const bool isNarrow = GetScreenColorDepth() == 16 && GetDevice()->FormatSupport(B5G6R5) & gpu::Target;
+    auto screen = MakeDeviceTexture(GetScreenSize(), isNarrow ? B5G6R5 : BGRX8);
     if (!screen) return false;
     Flush();
     if (!state.target.texture || state.target.texture == state.screen.get()) {
@@ -117,7 +119,8 @@ static bool Read(TextureImage& image, const Rect& area, const ImageView& view) {
 
 Result<ImageView> ReadPixels(Texture* texture, Rect area) {
     Flush();
-    const ImageView view = ViewRead(SizeOf(area), texture ? GetPixelFormat(*texture->image) : XRGB32);
+    const ImageView view =
+        ViewRead(SizeOf(area), texture ? GetPixelFormat(*texture->image) : GetPixelFormat(state.screen->desc.format));
     const Rect pixels = texture ? texture->Pixels() : Rect{};
     const Rect part = AreaAt({area.left + pixels.left, area.top + pixels.top}, SizeOf(area));
     const bool read = texture ? Read(*texture->image, part, view)

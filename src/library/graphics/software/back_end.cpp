@@ -13,7 +13,8 @@ State state;
 
 static bool ResizeScreen() {
     state.shown.clear();
-    return MakeEmpty(state.screen, GetScreenSize(), PixelKind::XRGB32, false);
+    const PixelKind kind = GetScreenColorDepth() == 32 ? PixelKind::XRGB32 : PixelKind::R5G6B5;
+    return MakeEmpty(state.screen, GetScreenSize(), kind, false);
 }
 
 static bool Open(bool /*cardOnly*/) {
@@ -25,10 +26,14 @@ static void Close() { state = {}; }
 static void Show(std::optional<platform::Window::Rows> changed) {
     state.appearance = GetAppearance();
     if (state.appearance.hidden || state.shown.empty()) return;
-    const MemoryImage& screen = state.screen;
+    ImageView frame = ViewOf(state.screen);
+    frame.pixels = state.shown.data();
+    Image converted;
+    if (frame.format.bytesPerPixel != 4) frame = converted = ConvertedCopy(frame, ARGB32);
+    if (!frame.pixels) return;  // out of memory
     const auto& [left, top, right, bottom] = state.appearance.place;
-    GetMainWindow()->ShowPicture(reinterpret_cast<const uint32_t*>(state.shown.data()), screen.width, screen.height,
-                                 screen.data->rowBytes, {left, top, right, bottom}, state.appearance.smooth, changed);
+    GetMainWindow()->ShowPicture(reinterpret_cast<const uint32_t*>(frame.pixels), frame.width, frame.height,
+                                 frame.pitch, {left, top, right, bottom}, state.appearance.smooth, changed);
 }
 static void ShowAgain() { Show({}); }
 

@@ -52,11 +52,11 @@ static bool MayBeSeen(const TextAxes& axes, const RectF& ink) {
 
 // Writes glyphs directly to the target if that gives the same result, and otherwise draws them via a scratch image.
 void DrawLetters(const Letters& text, const Rotation& rotation, Ink ink) {
-    if (!HasColors(state.target->data->pixelKind)) return;  // WriteLetters writes four bytes per pixel
     const TextAxes axes(rotation);
     const Texture* second = FindSecondPicture();
     const Rect& seen = GetDrawSettings().area;
     const bool copies = ink.blend == Blend::Copy || (ink.blend == Blend::Mix && ink.strength == 255);
+    const bool is32 = state.target->data->pixelKind == PixelKind::XRGB32;  // the format that WriteLetters writes
     const bool hard = std::ranges::all_of(text.colors, [](uint32_t color) { return !color || color >> 24 == 255; }) &&
                       std::ranges::none_of(text.letters, &Letter::pixels);
 
@@ -88,7 +88,8 @@ void DrawLetters(const Letters& text, const Rotation& rotation, Ink ink) {
     };
 
     DrawMasked(ink, std::array<Point, 2>{{{seen.left, seen.top}, {seen.right, seen.bottom}}}, [&](MemoryImage& target) {
-        if (axes.AreWhole() && hard && copies && !second) return WriteLetters(target, seen, text, ToPixel(axes.origin));
+        if (axes.AreWhole() && hard && copies && !second && is32)
+            return WriteLetters(target, seen, text, ToPixel(axes.origin));
         const Size room = GetScreenSize();  // larger text is drawn in pieces
         if (state.text.width != room.width || state.text.height != room.height)
             if (!MakeEmpty(state.text, room, PixelKind::XRGB32, true)) return;

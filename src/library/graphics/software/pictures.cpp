@@ -14,17 +14,20 @@ void DrawBehindMask(Rect area, const std::function<void(MemoryImage& target)>& d
     ClipRectToRect(area, GetDrawSettings().area);
     const MemoryImage from = BorrowPart(*state.target, area);
     if (!from.data || !HasColors(from.data->pixelKind)) return;
-    MemoryImage covered = TakeWork(state.covered, {from.width, from.height});
+    MemoryImage covered = TakeWork(state.covered, {from.width, from.height}, false, from.data->pixelKind);
     if (!covered.data) return;
     CopyRect(covered, from, from.Bounds(), {});
     draw(*state.target);
     ClipRectToRect(area, state.mask->Bounds());
-    for (int y = area.top; y < area.bottom; ++y) {
-        const uint8_t* mask = state.mask->Row(y) + area.left;
-        const auto* old = reinterpret_cast<const uint32_t*>(covered.At(0, y - area.top));
-        auto* row = reinterpret_cast<uint32_t*>(state.target->At(area.left, y));
-        for (int x = 0; x < area.Width(); ++x) row[x] = mask[x] ? old[x] : row[x];
-    }
+    const auto restore = [&]<class Pixel>(Pixel) {
+        for (int y = area.top; y < area.bottom; ++y) {
+            const uint8_t* mask = state.mask->Row(y) + area.left;
+            const auto* old = reinterpret_cast<const Pixel*>(covered.At(0, y - area.top));
+            auto* row = reinterpret_cast<Pixel*>(state.target->At(area.left, y));
+            for (int x = 0; x < area.Width(); ++x) row[x] = mask[x] ? old[x] : row[x];
+        }
+    };
+    from.data->pixelKind == PixelKind::XRGB32 ? restore(uint32_t()) : restore(uint16_t());
 }
 
 Rect Around(std::span<const Point> reach) {
@@ -134,7 +137,7 @@ void FillSeenAreas(std::span<const Rect> areas, Color color, Ink ink) {
         all = {std::min(all.left, area.left), std::min(all.top, area.top), std::max(all.right, area.right),
                std::max(all.bottom, area.bottom)};
     DrawMasked(ink, std::array<Point, 2>{{{all.left, all.top}, {all.right, all.bottom}}},
-               [&](MemoryImage& target) { FillAreas(target, areas, ToARGB(color), ink); });
+               [&](MemoryImage& target) { FillAreas(target, areas, ToStored(target, color), ink); });
 }
 
 }  // namespace library::software

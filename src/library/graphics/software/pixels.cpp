@@ -1,5 +1,6 @@
 // Pixel storage, pixel access and filters for textures and the screen.
 #include <algorithm>
+#include <utility>
 
 #include "library/graphics/software/state.h"
 
@@ -15,7 +16,8 @@ bool MakeEmpty(MemoryImage& image, Size size, PixelKind kind, bool alpha) {
 }
 
 MemoryImage TakeWork(MemoryImage& work, Size size, bool alpha, PixelKind kind) {
-    if (work.width < size.width || work.height < size.height)
+    const bool isOther = work.data && work.data->pixelKind != kind;
+    if (work.width < size.width || work.height < size.height || isOther)
         if (!MakeEmpty(work, {std::max(work.width, size.width), std::max(work.height, size.height)}, kind, alpha))
             return {};
     return BorrowPart(work, AreaAt({}, size));
@@ -31,15 +33,19 @@ MemoryImage PreparePixels(const ImageView& picture) {
     return Transfer(picture, picture.Bounds(), made, {}) ? made : MemoryImage();
 }
 Result<void> MakePixels(TextureImage& image) {
-    if (image.memory.data) return {};
+    if (image.memory.data && image.format != TextureFormat::R5G6B5) return {};
     if (image.target && image.HasAlpha())
         return Fault{"In the software renderer a render target can't have alpha: use TextureFormat::XRGB8"};
     if (image.format >= TextureFormat::R16)
         image.format = image.HasAlpha() ? TextureFormat::ARGB8 : TextureFormat::XRGB8;
-    const PixelKind kind = image.format == TextureFormat::R8    ? PixelKind::Byte
-                           : image.format == TextureFormat::RG8 ? PixelKind::TwoBytes
-                                                                : PixelKind::XRGB32;
-    return MakeEmpty(image.memory, image.size, kind, image.HasAlpha()) ? Result<void>() : NoMemory;
+    const PixelKind kind = image.format == TextureFormat::R8       ? PixelKind::Byte
+                           : image.format == TextureFormat::RG8    ? PixelKind::TwoBytes
+                           : image.format == TextureFormat::R5G6B5 ? PixelKind::R5G6B5
+                                                                   : PixelKind::XRGB32;
+    const MemoryImage prepared = std::exchange(image.memory, {});  // PreparePixels always uses 32 bits per pixel
+    if (!MakeEmpty(image.memory, image.size, kind, image.HasAlpha())) return NoMemory;
+    if (prepared.data) CopyRect(image.memory, prepared, prepared.Bounds(), {});
+    return {};
 }
 void ReleasePixels(TextureImage& image) { image.memory = {}; }
 
@@ -82,8 +88,7 @@ Result<void> CopyPixels(Texture* source, Rect area, Texture& target, Point at) {
 void Clear(Rect area) { FillPixels(*state.target, area, 0); }
 void Fill(Texture& texture, Rect area, Color color) {
     MemoryImage image = PixelsOf(texture);
-    const bool hasColors = image.data->format->bytesPerPixel == 4;
-    FillPixels(image, area, hasColors ? ToARGB(color) : uint32_t(color.green << 8 | color.red));
+    FillPixels(image, area, ToStored(image, color));
 }
 
 bool FilterTexture(const FilterJob& job) {

@@ -21,9 +21,10 @@ MemoryImage StrengthsOf(const Texture& second, const Rect& part) {
     if (const MemoryImage own = BorrowPart(pixels, part); own.data && own.data->pixelKind == PixelKind::Byte)
         return own;
     const MemoryImage copy = TakeWork(state.strengths, SizeOf(part), false, PixelKind::Byte);
-    // Use the alpha channel, or red if there is no alpha.
-    const int channel = !HasColors(pixels.data->pixelKind) ? 0 : second.image->HasAlpha() ? 3 : 2;
-    const int step = pixels.data->format->bytesPerPixel, width = copy.width, left = part.left, last = pixels.width - 1;
+    const int step = pixels.data->format->bytesPerPixel;
+    // Use the alpha channel, or red if there is no alpha. A 16-bit pixel has red in its high byte, above some of green.
+    const int channel = !HasColors(pixels.data->pixelKind) ? 0 : second.image->HasAlpha() ? 3 : step / 2;
+    const int width = copy.width, left = part.left, last = pixels.width - 1;
     for (int y = 0; y < copy.height; ++y) {
         const uint8_t* from = pixels.At(0, std::clamp(part.top + y, 0, pixels.height - 1)) + channel;
         uint8_t* to = copy.At(0, y);
@@ -41,8 +42,10 @@ Rect PlaceOnSecond(const Rect& part) {
 static uint32_t PixelAt(const MemoryImage& image, int x, int y) {
     const uint8_t* pixel = image.At(x, y);
     const PixelKind kind = image.data->pixelKind;
-    if (!HasColors(kind)) return uint32_t(kind == PixelKind::Byte ? 255 : pixel[1]) << 24 | pixel[0] * 0x010101u;
-    return (image.data->hasAlpha ? 0 : 0xFF000000) | *reinterpret_cast<const uint32_t*>(pixel);
+    if (kind == PixelKind::XRGB32)
+        return (image.data->hasAlpha ? 0 : 0xFF000000) | *reinterpret_cast<const uint32_t*>(pixel);
+    if (kind == PixelKind::R5G6B5) return ToARGB(FromPixel(R5G6B5, *reinterpret_cast<const uint16_t*>(pixel)));
+    return uint32_t(kind == PixelKind::Byte ? 255 : pixel[1]) << 24 | pixel[0] * 0x010101u;
 }
 
 // Combines a pixel of the drawn image with the corresponding pixel of the second texture.

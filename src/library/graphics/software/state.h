@@ -37,6 +37,12 @@ MemoryImage TakeWork(MemoryImage& work, Size size, bool alpha = false, PixelKind
 inline Rect WholeOf(const Texture& texture) { return AreaAt({}, texture.size); }
 inline MemoryImage PixelsOf(const Texture& texture) { return BorrowPart(texture.image->memory, texture.Pixels()); }
 ImageView ViewPixels(const Texture& texture);
+// Returns a colour in the image's pixel format.
+inline uint32_t ToStored(const MemoryImage& image, Color color) {
+    const PixelKind kind = image.data->pixelKind;
+    if (!HasColors(kind)) return uint32_t(color.green << 8 | color.red);
+    return kind == PixelKind::XRGB32 ? ToARGB(color) : ToPixel(R5G6B5, color);
+}
 
 // pictures.cpp
 // Returns a rectangle that contains every pixel a draw with these corners can touch.
