@@ -107,6 +107,34 @@ void Voice::Skip(uint64_t frames) {
         stream->ring.Take(frames * size_t(channels));
 }
 
+Voice::Stereo Voice::NextFrame() {
+    const Piece piece = NextPiece();
+    if (!piece.count) return {};
+    return {float(piece.frames[0]) / 32768 * gain.left, float(piece.frames[channels - 1]) / 32768 * gain.right};
+}
+
+// Ends `old` and continues in its place. Returns the difference in level between their next frames, which is zero
+// unless the position jumps.
+Voice::Stereo Voice::Replace(Voice& old) {
+    if (pcm) {
+        position = range.loops && position >= range.end ? range.start : old.position.load();
+    } else if (stream->joint) {
+        stream->ring.Take(std::min(old.stream->ring.Taken() - *stream->joint, stream->ring.Written()));
+    }
+    startTime = old.startTime;
+    started = old.started;
+    fraction = old.fraction;
+    gain = old.gain;
+    aim = old.aim;
+    rampSteps = old.rampSteps;
+    const Stereo from = old.NextFrame(), to = NextFrame();
+    old.gain = old.aim = {};
+    old.rampSteps = 0;
+    old.stopped = true;
+    old.isNeeded = false;  // `old` may be destroyed once it has ended
+    return {from.left - to.left, from.right - to.right};
+}
+
 void Voice::AddPiece(const int16_t* frames, uint64_t step, std::span<float> stereo) {
     const auto addFrames = channels == 2 ? AddFrames<2> : AddFrames<1>;
     while (!stereo.empty()) {
@@ -124,7 +152,7 @@ void Voice::AddPiece(const int16_t* frames, uint64_t step, std::span<float> ster
 
 void Voice::Add(std::span<float> stereo) {
     const auto step = uint64_t(std::clamp(speed.load(), 1e-6, 1000.0) * double(One));
-    const Gain wanted = stopped || rests ? Gain{} : Gain{left, right};
+    const Stereo wanted = stopped || rests ? Stereo{} : Stereo{left, right};
     if (!started) gain = aim = wanted;
     if (aim != wanted) aim = wanted, rampSteps = RampSteps;
     started = true;
@@ -154,12 +182,13 @@ void Voice::Add(std::span<float> stereo) {
 }
 
 void Mixer::Start(const std::shared_ptr<Voice>& voice, int64_t now) {
-    std::erase_if(started, [](const auto& old) { return old->ended.load(); });
+    if (voice->replaced) voice->replaced->isNeeded = true;
     started.push_back(voice);
     voice->startTime = now;
     voice->next = incoming;
     while (!incoming.compare_exchange_weak(voice->next, voice.get())) {
     }
+    std::erase_if(started, [](const auto& old) { return old->ended && !old->isNeeded; });
 }
 
 // Tracks the device's clock. Devices request samples early or late, and some request several blocks at once, so the
@@ -181,11 +210,17 @@ void Mixer::Mix(std::span<float> stereo, int64_t now) {
     const auto toFrames = [](int64_t microseconds) { return double(microseconds) * Rate / 1e6; };
     FollowPace(toFrames(now) - double(mixed), frames);
 
+    const Voice* const known = playing;
     for (Voice* voice = incoming.exchange(nullptr); voice;) {
         Voice* next = voice->next;
         voice->next = playing;
         playing = voice;
         voice = next;
+    }
+    for (Voice* voice = playing; voice != known; voice = voice->next) {  // in the order in which they were started
+        if (!voice->replaced) continue;
+        const Voice::Stereo jump = voice->Replace(*voice->replaced);
+        offset = {offset.left + jump.left, offset.right + jump.right};
     }
     for (Voice** link = &playing; *link;) {
         Voice& voice = **link;
@@ -203,7 +238,19 @@ void Mixer::Mix(std::span<float> stereo, int64_t now) {
         }
     }
     mixed += frames;
+    AddOffset(stereo);
     Limit(stereo);
+}
+
+void Mixer::AddOffset(std::span<float> stereo) {
+    constexpr float Decay = 127.0f / 128;  // per frame
+    constexpr float Inaudible = 1e-6f;
+    for (size_t i = 0; i < stereo.size() && offset != Voice::Stereo{}; i += 2) {
+        stereo[i] += offset.left;
+        stereo[i + 1] += offset.right;
+        offset = {offset.left * Decay, offset.right * Decay};
+        if (std::abs(offset.left) + std::abs(offset.right) < Inaudible) offset = {};
+    }
 }
 
 // Reduces the gain just enough to keep each frame within full scale, then restores it over half a second.

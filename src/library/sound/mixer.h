@@ -1,11 +1,12 @@
 // Mixes all playing voices. The game thread starts and controls voices, and the audio thread advances them. Neither
 // thread waits for the other, and the audio thread never allocates. The audio thread may access a voice from the time
-// the voice is started until the mixer sets its `ended` flag.
+// the voice is started until the mixer sets its `ended` flag, and until any voice that replaces it has taken over.
 #pragma once
 #include <atomic>
 #include <cstdint>
 #include <limits>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -27,6 +28,8 @@ struct PcmStream {
     explicit PcmStream(size_t samples) : ring(samples) {}
     platform::SampleRing<int16_t> ring;
     std::atomic<uint64_t> end = std::numeric_limits<uint64_t>::max();  // total number of samples, once known
+    // If this stream continues another one, the number of samples to take from that one before this one.
+    std::optional<uint64_t> joint;
 };
 
 // The part of a sound to play, in frames. At `end`, playback jumps to `start` if `loops` is set and stops otherwise.
@@ -42,6 +45,9 @@ struct Voice {
     std::shared_ptr<PcmStream> stream;
     int channels = 2;
     PlayRange range;  // applies to `pcm` only
+    // A playing voice of the same sound. If set, the new voice replaces it and continues without a gap. It jumps to the
+    // loop start if its own `position` is past the end of the loop.
+    Voice* replaced = nullptr;
 
     // May be set at any time.
     std::atomic<float> left = 1, right = 1;  // gain of each channel
@@ -55,18 +61,21 @@ struct Voice {
 
 private:
     friend class Mixer;
-    int64_t startTime = 0;  // microseconds
+    std::atomic<bool> isNeeded = false;  // by the voice that will replace this one
+    int64_t startTime = 0;               // microseconds
     bool started = false, over = false;
     uint64_t fraction = 0;  // fractional part of `position`, in units of 2^-32 frames
-    struct Gain {
+    struct Stereo {
         float left = 0, right = 0;
-        bool operator==(const Gain&) const = default;
+        bool operator==(const Stereo&) const = default;
     } gain, aim;        // current and target gain
     int rampSteps = 0;  // steps left until `gain` reaches `aim`
     Voice* next = nullptr;
 
     struct Piece;
     Piece NextPiece();
+    Stereo NextFrame();
+    Stereo Replace(Voice& old);
     void Skip(uint64_t frames);
     void Add(std::span<float> stereo);
     void AddPiece(const int16_t* frames, uint64_t step, std::span<float> stereo);
@@ -83,12 +92,15 @@ public:
 
 private:
     void FollowPace(double late, int64_t frames);
+    void AddOffset(std::span<float> stereo);
     void Limit(std::span<float> stereo);
 
     std::vector<std::shared_ptr<Voice>> started;  // keeps alive the voices that the audio thread may still use
     std::atomic<Voice*> incoming = nullptr;
     Voice* playing = nullptr;
     int64_t mixed = 0;  // number of frames mixed so far
+    // Added to the output to avoid a click when a voice jumps. It starts as the difference in level and then decays.
+    Voice::Stereo offset;
     // Estimates of the time, in frames, at which the device requested frame 0. `pace` is the smoothed value that is
     // used to schedule starts; `earliest` holds the minimum for the previous and the current half second.
     double pace = 0;

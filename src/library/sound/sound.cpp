@@ -73,17 +73,24 @@ void Playing::Start(const Sound& sound, int64_t from, bool loops) {
     const PlayRange range = RangeOf(sound, loops);
     // Starting past the end wraps to the loop start, or to frame 0 of a decoded sound. A non-looping stream just ends.
     if (from >= range.end && (range.loops || sound.pcm)) from = range.loops ? range.start : 0;
+    StartVoice(sound, from);
+}
+
+void Playing::StartVoice(const Sound& sound, std::optional<int64_t> from) {
     const int64_t now = GetMicrosecondTime();
-    voice = std::make_shared<Voice>();
+    const PlayRange range = RangeOf(sound, loops);
+    const std::shared_ptr<Voice> old = std::exchange(voice, std::make_shared<Voice>());
+    if (!from) voice->replaced = old.get();
     SetLoudness(sound, *voice);
     SetSpeed(sound, *voice);
     if (sound.pcm) {
         voice->pcm = sound.pcm;
         voice->channels = sound.pcm->channels;
-        voice->position = from;
+        voice->position = from ? *from : old->position.load();
         voice->range = range;
     } else {
-        voice->stream = SoundStream::Start(sound.stream, from, range);
+        voice->stream =
+            from ? SoundStream::Start(sound.stream, *from, range) : SoundStream::Continue(sound.stream, range);
         voice->channels = sound.stream->Channels();
     }
     output->mixer.Start(voice, now);
@@ -121,7 +128,10 @@ void Playing::Move(const Sound& sound, int64_t to) {
 
 void Playing::TakeLoop(const Sound& sound) {
     if (!IsPlaying() || (voice && sound.stream && sound.stream->SetRange(RangeOf(sound, loops)))) return;
-    Move(sound, Position(sound));
+    if (held)
+        Move(sound, Position(sound));
+    else
+        StartVoice(sound, {});
 }
 
 void Playing::Forget(const Sound& sound) {

@@ -97,6 +97,8 @@ void SetSoundPan(int sound, int pan);        // -10000 (left only) to 10000 (rig
 void SetSoundFrequency(int sound, int hz);
 void SetSoundKey(int sound, int semitones);       // transposes a MIDI song; other sounds are unaffected
 bool SetSoundPosition(int sound, int64_t frame);  // returns false if `frame` is out of range
-bool SetSoundLoop(int sound, LoopArea loop);      // returns false if a point is out of range; -1 clears a point
+// Returns false if a point is out of range; -1 clears a point. A playing sound continues without a gap. If it is
+// already past the new end, it jumps to the loop start, or ends if it doesn't loop.
+bool SetSoundLoop(int sound, LoopArea loop);
 
 }  // namespace library

@@ -42,14 +42,17 @@ struct Sound {
         void Stop(const Sound& sound);
         bool GoOn(const Sound& sound, bool loops);  // resumes from buffered data; false if it must be restarted
         void Move(const Sound& sound, int64_t to);  // seeks; if playing, continues with the sound's current loop
-        void TakeLoop(const Sound& sound);          // applies new loop points, without a gap if possible
+        void TakeLoop(const Sound& sound);          // applies new loop points, without a gap
         void Forget(const Sound& sound);            // stops and discards buffered data
         void Hold(const Sound& sound);
         void Release(const Sound& sound);
         const std::shared_ptr<Voice>& GetVoice() const { return voice; }  // if null, it is stopped at `place`
 
     private:
-        std::shared_ptr<Voice> voice;  // from the most recent Start
+        // Starts a voice. Without `from`, it continues in place of the current voice.
+        void StartVoice(const Sound& sound, std::optional<int64_t> from);
+
+        std::shared_ptr<Voice> voice;  // from the most recent StartVoice
         int64_t place = 0;             // the frame to start from while `voice` is null
         bool held = false;
         bool loops = false;

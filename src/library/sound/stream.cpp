@@ -66,11 +66,30 @@ std::shared_ptr<PcmStream> SoundStream::Start(const std::shared_ptr<SoundStream>
         stream->held.clear();
         stream->stretches.clear();
         stream->Begin(from);
-    }
-    while (double(output->ring.Written()) < FirstSeconds * stream->Rate() * stream->Channels() && stream->Refill()) {
+        while (double(stream->Written()) < FirstSeconds * stream->Rate() && stream->Decode()) {
+        }
     }
     KeepFull(stream);
     return output;
+}
+
+std::shared_ptr<PcmStream> SoundStream::Continue(const std::shared_ptr<SoundStream>& stream, const PlayRange& range) {
+    const std::shared_ptr<PcmStream> old = stream->output;
+    const PlayRange was = stream->range;
+    std::unique_lock lock(stream->mutex);
+    int64_t taken = stream->Taken(), from = stream->FrameAt(taken);
+    lock.unlock();
+    for (int tries = 3;; --tries) {
+        if (range.loops && from >= range.end) return Start(stream, range.start, range);
+        auto output = Start(stream, from, range);
+        output->joint = uint64_t(taken * stream->Channels());
+        const int64_t now = int64_t(old->ring.Taken()) / stream->Channels();
+        const int64_t heard = from + int64_t(double(now - taken) * stream->speed);
+        if (!was.loops || heard < was.end || !tries) return output;
+        // The old loop jumped back in the meantime.
+        from = was.start + (heard - was.end) % (was.end - was.start);
+        taken = now;
+    }
 }
 
 void SoundStream::Rest() {
@@ -90,12 +109,14 @@ bool SoundStream::GoOn(const std::shared_ptr<SoundStream>& stream, const PlayRan
 
 int64_t SoundStream::Position() {
     std::lock_guard lock(mutex);
-    if (!output) return 0;
-    Forget();
-    int64_t heard = int64_t(output->ring.Taken()) / Channels();
+    return output ? FrameAt(Taken()) : 0;
+}
+
+int64_t SoundStream::FrameAt(int64_t taken) {
+    Forget(taken);
     const Stretch& now = stretches[0];
-    if (stretches.size() == 1 && !held.empty()) heard = now.at + (heard - now.at) % (int64_t(held.size()) / Channels());
-    return int64_t(now.FrameAt(heard));
+    if (stretches.size() == 1 && !held.empty()) taken = now.at + (taken - now.at) % (int64_t(held.size()) / Channels());
+    return int64_t(now.FrameAt(taken));
 }
 
 bool SoundStream::SetSpeed(double to) {
@@ -110,7 +131,7 @@ bool SoundStream::SetSpeed(double to) {
 
 bool SoundStream::SetRange(const PlayRange& to) {
     std::lock_guard lock(mutex);
-    Forget();
+    Forget(Taken());
     if (output->end != std::numeric_limits<uint64_t>::max() || stretches.size() > 1 || !held.empty()) return false;
     if (stretches[0].FrameAt(Written()) >= double(to.end)) return false;
     range = to;
@@ -132,22 +153,25 @@ void SoundStream::Begin(int64_t frame) {
     reader.Seek(frame);
     round = Written();
     stretches.push_back({round, double(frame), speed});
-    Forget();
+    Forget(Taken());
 }
 
-void SoundStream::Forget() {
-    const int64_t heard = int64_t(output->ring.Taken()) / Channels();
-    while (stretches.size() > 1 && stretches[1].at <= heard) stretches.pop_front();
+void SoundStream::Forget(int64_t taken) {
+    while (stretches.size() > 1 && stretches[1].at <= taken) stretches.pop_front();
+}
+
+bool SoundStream::Refill() {
+    std::lock_guard lock(mutex);
+    return Decode();
 }
 
 // Decodes up to an eighth of a second, jumping back to the loop start at the end of the loop.
-bool SoundStream::Refill() {
-    std::lock_guard lock(mutex);
+bool SoundStream::Decode() {
     if (rests || output->end != std::numeric_limits<uint64_t>::max() || !reader.IsReady()) return false;
     const auto channels = size_t(Channels());
     // The ring buffer may have more space than we are allowed to decode ahead.
     const auto ahead = int64_t(double(std::max(Rate(), 1000)) * reader.lead);
-    const int64_t room = ahead - (Written() - int64_t(output->ring.Taken()) / Channels());
+    const int64_t room = ahead - (Written() - Taken());
     const std::span<int16_t> space = output->ring.Space();
     if (room <= 0 || space.empty()) return false;
     const size_t most = std::min({space.size() / channels, size_t(room), size_t(std::max(Rate() / 8, 1))});

@@ -22,6 +22,8 @@ public:
     // Called on the game thread.
     static std::shared_ptr<PcmStream> Start(const std::shared_ptr<SoundStream>& stream, int64_t from,
                                             const PlayRange& range);
+    // Starts at the current position, so that the result can replace the PcmStream that is playing.
+    static std::shared_ptr<PcmStream> Continue(const std::shared_ptr<SoundStream>& stream, const PlayRange& range);
     void Rest();
     // Resumes with the existing PcmStream. Returns false if there is none, or if it was decoded for a different range.
     static bool GoOn(const std::shared_ptr<SoundStream>& stream, const PlayRange& range);
@@ -56,9 +58,12 @@ private:
     // Caches a short loop once it is reached, because seeking on every pass would take longer than playing the loop.
     std::vector<int16_t> held;
 
+    int64_t Taken() const { return int64_t(output->ring.Taken()) / Channels(); }      // frames
     int64_t Written() const { return int64_t(output->ring.Written()) / Channels(); }  // frames
     void Begin(int64_t frame);
-    void Forget();  // drops the stretches that have already been played
+    int64_t FrameAt(int64_t taken);  // returns the frame of the sound at the output frame `taken`
+    void Forget(int64_t taken);      // drops the stretches that have already been played
+    bool Decode();
     bool GoToLoop();
     void Repeat(std::span<int16_t> space);
 };

@@ -35,16 +35,21 @@ protected:
         unsetenv("SDL_AUDIODRIVER");
         unsetenv("SDL_DISKAUDIOFILE");
     }
-    // Shuts down the sound system and returns its output, scaled to the 16-bit range and without the leading silence.
-    std::vector<float> Heard() {
-        EndSound();
+    // Returns the output so far, scaled to the 16-bit range and without the leading silence.
+    std::vector<float> HeardSoFar() const {
         const std::string bytes = support::ReadText(folder / "heard");
-        std::filesystem::remove(folder / "heard");  // the next output starts from zero frames
         std::vector<float> samples(bytes.size() / sizeof(float));
         std::memcpy(samples.data(), bytes.data(), samples.size() * sizeof(float));
         for (float& sample : samples) sample *= 32768;
         samples.erase(samples.begin(), std::ranges::find_if(samples, [](float sample) { return sample != 0; }));
-        samples.resize(samples.size() + 2);  // the output may have ended with the sound
+        return samples;
+    }
+    // Shuts down the sound system, which fades out, and returns its whole output.
+    std::vector<float> Heard() {
+        EndSound();
+        std::vector<float> samples = HeardSoFar();
+        std::filesystem::remove(folder / "heard");  // the next output starts from zero frames
+        samples.resize(samples.size() + 2);         // the output may have ended with the sound
         return samples;
     }
     // Returns the number of frames that the output has played. It lags by a block or two.
@@ -275,6 +280,57 @@ TEST_F(Sounds, ChangeTheirLoopWithoutInterruption) {
     EXPECT_EQ(Record(sound).voices[0].GetVoice(), voice);
     EXPECT_TRUE(SetSoundLoop(sound, {100, 200}));  // the stream has already decoded past this loop
     EXPECT_NE(Record(sound).voices[0].GetVoice(), voice);
+}
+
+// A sound is playing in a loop when its loop points change. No sample is missing, repeated or faded, and the only jumps
+// are those from the end of a loop.
+TEST_F(Sounds, TakeNewLoopPointsWithoutAGap) {
+    std::vector<int16_t> ramp(12000);
+    for (size_t i = 0; i < ramp.size(); ++i) ramp[i] = int16_t(i + 1);
+    const std::string file = support::MakeWave(Rate, 1, ramp);
+    constexpr LoopArea Old = {3000, 6000};
+    const struct {
+        std::vector<LoopArea> changes;
+        float speed;
+        int last, back;       // `back` is the sample that follows `last` in the end; 0 means the sound ends
+        float tolerance = 0;  // if the sound is past the new end, a smooth transition to the loop start is expected
+    } cases[] = {
+        {{{-1, -1}}, 1, 12000, 0},
+        {{{-1, 9000}}, 1.5, 9000, 0},
+        {{{9000, 10500}}, 1, 10500, 9001},
+        {{{1500, 7500}}, 1.5, 7500, 1501},
+        {{{9000, 10500}, {1500, 7500}, {-1, -1}, {4500, 9000}}, 1.5, 9000, 4501},
+        {{{0, 2400}}, 1, 2400, 1, 50},
+        {{{-1, 2400}}, 1, 0, 0, 50},
+    };
+    bool first = true;
+    for (const SoundLoad::Keep keep : {SoundLoad::Decoded, SoundLoad::Compressed})
+        for (const auto& c : cases) {
+            SCOPED_TRACE(testing::Message() << keep << ": " << c.changes[0].start << " " << c.changes[0].end);
+            if (!std::exchange(first, false)) SetUp();
+            const int sound = Load(file, {.keep = keep});
+            EXPECT_TRUE(SetSoundLoop(sound, Old));
+            SetSoundFrequency(sound, int(Rate * c.speed));
+            PlaySound(sound);
+            PlayFor(100);
+            for (const LoopArea& loop : c.changes) EXPECT_TRUE(SetSoundLoop(sound, loop));
+            PlayFor(250);
+            EXPECT_EQ(IsSoundPlaying(sound), c.back > 0);
+            const std::vector<float> heard = HeardSoFar();
+            Heard();
+            int jumps = 0;
+            for (size_t i = 2; i < heard.size() && heard[i - 2] != 0; i += 2) {
+                const float from = heard[i - 2], to = heard[i];
+                const auto isJump = [&](int64_t last, int64_t back) {
+                    return std::abs(from - float(last)) <= c.speed && std::abs(to - float(back)) <= c.speed;
+                };
+                if (std::abs(to - from - c.speed) <= c.tolerance + 0.01f) continue;
+                if (!jumps && isJump(Old.end, Old.start + 1)) continue;
+                ASSERT_TRUE(isJump(c.last, c.back)) << from << " " << to;
+                ++jumps;
+            }
+            EXPECT_EQ(jumps > 0, c.last > 0);
+        }
 }
 
 TEST_F(Sounds, JumpToTheLoopStartIfStartedAfterTheLoop) {
