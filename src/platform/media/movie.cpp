@@ -115,7 +115,8 @@ private:
     // Decodes the next frame into `track.frame`.
     bool Decode() {
         // Start the decoder's threads here: they inherit their creator's priority, and Open may run at low priority.
-        if (!std::exchange(hasThreads, true) && !track.StartCodec(0)) return false;
+        // Theora gets one thread: with more, FFmpeg 7 and later sometimes return frames without their chroma.
+        if (!std::exchange(hasThreads, true) && !track.StartCodec(isTheora ? 1 : 0)) return false;
         if (!track.Decode([this] { return track.ReadPacket() ? track.packet.get() : nullptr; })) return false;
         // Frames arrive in order, so ignore a timestamp that is missing or goes backwards.
         const int64_t time = track.frame->best_effort_timestamp;
