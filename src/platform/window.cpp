@@ -268,7 +268,7 @@ void Window::FollowMouse() {
 void Window::PumpEvents() {
     SDL_PumpEvents();
     SDL_Event event;
-    while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_FIRSTEVENT, SDL_SYSWMEVENT) > 0) {
+    while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_FIRSTEVENT, SDL_KEYDOWN - 1) > 0) {
         if (event.type == SDL_QUIT)  // the system asks the program to quit
             for (Window* window : openWindows) window->state.closeRequested = true;
         if (event.type == SDL_DISPLAYEVENT)
@@ -411,6 +411,10 @@ static std::vector<Display::Mode> ListModes(int display) {
 std::vector<Display> ListDisplays() {
     std::vector<Display> displays;
     if (!StartVideo()) return displays;
+    SDL_version version;
+    SDL_GetVersion(&version);
+    // SDL 2 on top of SDL 3 measures Wayland windows in pixels, and reports the scale factor only through the DPI.
+    const bool scalesByDpi = version.patch >= 50 && IsOnWayland();
     for (int i = 0; i < SDL_GetNumVideoDisplays(); ++i) {
         SDL_Rect area = {}, work = {};
         SDL_GetDisplayBounds(i, &area);
@@ -424,7 +428,7 @@ std::vector<Display> ListDisplays() {
         const Rect pixels = Enlarge(ToRect(area), scale);
         displays.push_back({.area = pixels,
                             .workArea = Enlarge(ToRect(work), scale),
-                            .scale = scale,
+                            .scale = scalesByDpi ? std::max(1.0, dotsPerInch / 96.0) : scale,
                             .name = name ? name : "",
                             .pixels = {pixels.Width(), pixels.Height()},
                             .bits = ToMode(shown).bits,
