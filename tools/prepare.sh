@@ -1,48 +1,62 @@
 # Helpers for ./play, ./check and other scripts: install packages, build a preset and run a virtual display. On a
 # terminal, progress is shown on one status line. Steps with nothing to do print nothing.
 
+trap 'exit 130' INT  # on Ctrl-C, exit even if the interrupted command handles it, as apt-get does
+
 # show_status [TEXT]: replaces the status line with TEXT, or clears it if TEXT is omitted.
 show_status() {
     [ ! -t 2 ] || printf '\r\033[K%.*s' "$((${columns:=$(tput cols 2>/dev/null || echo 80)} - 1))" "${1:-}" >&2
 }
 
+advice=()  # how to install the packages that this script couldn't
+# fail MESSAGE: prints MESSAGE and any advice, and exits.
 fail() {
     show_status
-    echo "$*" >&2
+    printf '%s\n' "$*" "${advice[@]}" >&2
     exit 1
 }
 
 # install_packages FILE: installs the packages listed in FILE, one per line. Checking them all takes as long as the rest
 # of the game's start-up, so build/ keeps a copy of the last list that was fully installed, with the timestamp of the
-# package database. The check is repeated only when the list or the database changes.
+# package database. The check is repeated only when the list or the database changes. Without apt-get or root access,
+# the script continues, since the build may not need the missing packages or may find the libraries elsewhere.
 install_packages() {
     local stamp=build/installed-${1%/*} database=/var/lib/dpkg/status
     [ -f "$stamp" ] && [ ! "$stamp" -ot $database ] && [ ! "$stamp" -nt $database ] &&
         [ "$(<"$stamp")" = "$(<"$1")" ] && return
-    install_missing_packages "$1"
+    install_missing_packages "$1" || return 0
     mkdir -p build && cp "$1" "$stamp" && touch -r $database "$stamp"
 }
 
 install_missing_packages() {
     local missing root=()
+    if ! command -v apt-get >/dev/null; then
+        advice+=("If a program or library is missing, install your system's equivalent of its Debian package: $(paste -sd ' ' "$1")")
+        return 1
+    fi
     missing=$(comm -23 <(sort "$1") <(dpkg-query -W -f '${db:Status-Abbrev}${Package}\n' | sed -n 's/^ii //p' | sort -u))
     [ -n "$missing" ] || return 0
-    command -v apt-get >/dev/null || fail "apt-get is not available, and these Debian packages are missing: "$missing
     if [ "$(id -u)" != 0 ]; then
-        command -v sudo >/dev/null || fail "Some packages are missing. Install them as root: apt-get install "$missing
         root=(sudo)
+        if ! command -v sudo >/dev/null; then
+            advice+=("Some packages are missing. Install them as root: apt-get install $(echo $missing)")
+            return 1
+        fi
     fi
     echo "Installing:" $missing
     show_status "Updating the package lists"
-    "${root[@]}" apt-get update -qq &&
-        "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -qq -y --no-install-recommends \
-            -o APT::Status-Fd=1 $missing | show_installation
-    [ "${PIPESTATUS[*]}" = "0 0" ] || fail "Failed to install these packages: "$missing
+    # An update that fails for one repository doesn't prevent an installation from the others.
+    "${root[@]}" env DEBIAN_FRONTEND=noninteractive sh -c 'apt-get update -qq; exec apt-get "$@"' - install -qq -y \
+        --no-install-recommends --no-remove -o DPkg::Lock::Timeout=600 -o DPkg::StopOnInterrupt=1 \
+        -o APT::Status-Fd=1 $missing | show_installation
+    [ "${PIPESTATUS[*]}" = "0 0" ] ||
+        fail "The installation failed. Install these packages as root: apt-get install "$missing
     show_status
 }
 
 # Shows progress from apt-get's status lines, which have the form KIND:PACKAGE:PERCENT:TEXT.
 show_installation() {
+    trap '' INT  # on Ctrl-C, apt-get completes the current step and still prints its status
     local kind package percent text
     while IFS=: read -r kind package percent text; do
         case $kind in
@@ -56,9 +70,11 @@ show_installation() {
 build() {
     local preset=$1 output
     shift
-    if [ ! -f "build/$preset/build.ninja" ]; then
+    # A build folder holds absolute paths, so configure it again after the source folder was moved.
+    if [ ! -f "build/$preset/build.ninja" ] ||
+        ! grep -qxF "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" "build/$preset/CMakeCache.txt"; then
         show_status "Preparing the build"
-        output=$(cmake --preset "$preset" 2>&1) || fail "$output"
+        output=$(cmake --fresh --preset "$preset" 2>&1) || fail "$output"
     fi
     output=$(set -o pipefail; NINJA_STATUS='@%f/%t/%e/' ninja -C "build/$preset" "$@" 2>&1 | show_build) || fail "$output"
     show_status

@@ -219,8 +219,8 @@ TEST(MovieDecoder, ReadsAndSeeksFramesByNumber) {
 // Imitates a screen recording, which has frequent frames at first and then long pauses.
 TEST(MovieDecoder, SeeksInVariableFrameRateMovies) {
     const std::string rests =
-        "-vf \"select=lt(n\\,10)+eq(n\\,30)+eq(n\\,45),setpts=PTS*if(lt(N\\,10)\\,1\\,4)\" -vsync vfr -c:v libx264 -qp "
-        "10 ";
+        "-vf \"select=lt(n\\,10)+eq(n\\,30)+eq(n\\,45),setpts=PTS*if(lt(N\\,10)\\,1\\,4)\" -fps_mode vfr -c:v libx264 "
+        "-qp 10 ";
     for (const auto& [ending, options] :
          {std::pair{".mp4", ""}, {".mkv", ""}, {".flv", ""}, {".mpg", "-f mpegts"}, {".avi", "-bf 0"}}) {
         SCOPED_TRACE(ending);
@@ -253,8 +253,9 @@ TEST(MovieDecoder, FrameCountExtendsToTheEndOfTheLastFrame) {
         int64_t frames;
     } cases[] = {
         {"constant frame rate", ".mp4", "-c:v mpeg4", 50},
-        {"variable frame rate", ".mp4", "-vf \"select=lt(n\\,10)+eq(n\\,40)\" -vsync vfr -c:v mpeg4", 41},
-        {"video starts a second after the audio", ".mp4", "-f lavfi -i sine=d=3 -vf setpts=PTS+1/TB -c:v mpeg4", 75},
+        {"variable frame rate", ".mp4", "-vf \"select=lt(n\\,10)+eq(n\\,40)\" -fps_mode vfr -c:v mpeg4", 41},
+        {"video starts a second after the audio", ".mp4", "-f lavfi -i sine=d=3 -vf setpts=PTS+1/TB,fps=25 -c:v mpeg4",
+         75},
         {"no timestamps", ".m2v", "-c:v mpeg2video", 50},
     };
     for (const auto& c : cases) {
@@ -342,7 +343,7 @@ TEST(MovieDecoder, ContinuesWhenTimestampsJumpBack) {
 TEST(MovieDecoder, NumbersFramesFromTheStartOfTheMovie) {
     const support::TemporaryFolder folder;
     support::RunFfmpeg(
-        "-itsoffset 1 -f lavfi -i color=s=32x16:r=25:d=1 -f lavfi -i sine=r=48000:d=2 -vsync passthrough " +
+        "-itsoffset 1 -f lavfi -i color=s=32x16:r=25:d=1 -f lavfi -i sine=r=48000:d=2 -fps_mode passthrough " +
         folder / "late.mp4");
     support::MemoryBytes file(support::ReadText(folder / "late.mp4"));
     const auto movie = MovieDecoder::Open(file);

@@ -22,7 +22,7 @@ TEST(Synth, PlaysNotesWithItsSoundFont) {
     synth->Send(0x90, 60, 100);
     EXPECT_GT(loudness(), 1e-3f);
     synth->Reset();
-    for (int i = 0; i < 5; ++i) loudness();  // lets the reverb fade
+    for (int i = 0; i < 10; ++i) loudness();  // lets the reverb fade
     EXPECT_LT(loudness(), 1e-4f);
 }
 

@@ -191,7 +191,7 @@ void Fields(SaveReader& a, Pictures& list) {
         PictureFields(a, picture, stored);
         Complete(picture, stored);
     }
-    std::erase_if(list.pictures, &PictureRecord::erased);
+    std::erase_if(list.pictures, [](const PictureRecord& picture) { return picture.erased; });
     std::ranges::stable_sort(list.pictures, {}, &PictureRecord::number);
     const auto doubles = std::ranges::unique(list.pictures, {}, &PictureRecord::number);
     list.pictures.erase(doubles.begin(), doubles.end());

@@ -35,7 +35,7 @@ std::span<PictureRecord> Pictures::Range(int first, int last) {
 void Pictures::UpdateAll(Game& game) {
     for (PictureRecord& picture : pictures) picture.Update(game);
     game.now.dialogue.hasKeys = false;
-    std::erase_if(pictures, &PictureRecord::IsGone);
+    std::erase_if(pictures, [](const PictureRecord& picture) { return picture.IsGone(); });
 }
 
 void Pictures::DrawLayer(Game& game, int layer) {

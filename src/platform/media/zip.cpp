@@ -1,4 +1,4 @@
-#include <unzip.h>
+#include <minizip/unzip.h>
 
 #include <algorithm>
 #include <cstring>
