@@ -1,7 +1,8 @@
 // 1000 pictures per frame: 950 images from 10 files and 50 texts of 20 characters. Half of the pictures move, rotate,
 // change colour and shake. Measures the main thread's CPU time to update and draw them, up to building the batch of
-// quads; "with flush" adds the driver's work, without filling pixels. Dear ImGui draws the same number of rotated quads
-// and texts, but keeps no state for them.
+// quads; "with flush" adds the driver's work, without filling pixels. Dear ImGui draws one quad or text for each
+// picture and keeps no state. The pictures that change colour need a second quad here, because their blue exceeds 100
+// percent.
 #include <cstdlib>
 
 #include "common.h"

@@ -37,13 +37,18 @@ static RectF Mirrored(RectF place, Flip flip) {
 }
 static RectF PlaceAt(PointF at, float width, float height) { return {at.x, at.y, at.x + width, at.y + height}; }
 
+static bool HasSize(const RectF& place) {  // returns false if the width or height is zero or NaN
+    return std::islessgreater(place.left, place.right) && std::islessgreater(place.top, place.bottom);
+}
+
+static void DrawWhole(Texture& texture, Ink ink, const RectF& place) {
+    if (HasSize(place)) graphics.backEnd->drawPicture(texture, ink, AreaAt({}, texture.size), place);
+}
 // Stretches `part` over `place`, omitting any of it that is outside the texture.
 static void DrawPartOf(Texture& texture, Ink ink, const Rect& part, RectF place) {
     Rect seen = part;
     ClipRectToRect(seen, {0, 0, texture.size.width, texture.size.height});
-    // False if the width or height is zero or NaN.
-    const bool hasSize = std::islessgreater(place.left, place.right) && std::islessgreater(place.top, place.bottom);
-    if (seen.IsEmpty() || !hasSize) return;
+    if (seen.IsEmpty() || !HasSize(place)) return;
     if (seen != part) {
         const RectF all = part, rest = seen;
         const float x = place.Width() / all.Width(), y = place.Height() / all.Height();
@@ -51,9 +56,6 @@ static void DrawPartOf(Texture& texture, Ink ink, const Rect& part, RectF place)
                  place.left + (rest.right - all.left) * x, place.top + (rest.bottom - all.top) * y};
     }
     graphics.backEnd->drawPicture(texture, ink, seen, place);
-}
-static void DrawWhole(Texture& texture, Ink ink, const RectF& place) {
-    DrawPartOf(texture, ink, {0, 0, texture.size.width, texture.size.height}, place);
 }
 
 void DrawTexture(int texture, PointF at, Ink ink, Flip flip) {
@@ -109,7 +111,7 @@ void DrawRotated(int texture, const Rotation& rotation, Ink ink) {
 
     // Only an image that is both rotated and scaled needs a general quad.
     const float width = float(data->size.width), height = float(data->size.height);
-    const PointF pivot = wanted.value_or(PointF{width * .5f, height * .5f});
+    const PointF centre = {width * .5f, height * .5f}, pivot = wanted.value_or(centre);
     if (angle == 0) {
         // Exactly halfway between two pixels, rounding errors would duplicate some texels and drop others.
         const bool exact = scale == PointF{1, 1} && !ink.smooth;
@@ -119,13 +121,14 @@ void DrawRotated(int texture, const Rotation& rotation, Ink ink) {
         const PointF corner = {whole(at.x - pivot.x * scale.x), whole(at.y - pivot.y * scale.y)};
         return DrawWhole(*data, ink, Mirrored(PlaceAt(corner, width * scale.x, height * scale.y), flip));
     }
+    if (scale == PointF{1, 1} && pivot == centre) return graphics.backEnd->drawRotated(*data, ink, rotation);
     float sine, cosine;
     SinCos(float(angle), fast, sine, cosine);
     const auto place = [&](float x, float y) -> PointF {
         return {rotation.at.x + x * cosine - y * sine, rotation.at.y + x * sine + y * cosine};
     };
     if (scale == PointF{1, 1}) {
-        const PointF middle = place(width * .5f - pivot.x, height * .5f - pivot.y);
+        const PointF middle = place(centre.x - pivot.x, centre.y - pivot.y);
         return graphics.backEnd->drawRotated(*data, ink, {.at = middle, .angle = angle, .flip = flip, .fast = fast});
     }
     const float left = -pivot.x * scale.x, right = (width - pivot.x) * scale.x;

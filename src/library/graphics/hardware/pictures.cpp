@@ -186,11 +186,14 @@ void DrawRotated(Texture& texture, Ink ink, const Rotation& rotation, const Plac
     float sine, cosine;
     SinCos(float(rotation.angle), rotation.fast, sine, cosine);
     const float scaleX = rotation.flip.x ? -scale : scale, scaleY = rotation.flip.y ? -scale : scale;
-    const auto corner = [&](int u, int v) -> Corner {
-        const float dx = (float(u) - half.x) * scaleX, dy = (float(v) - half.y) * scaleY;
-        return {dx * cosine - dy * sine + centre.x, dy * cosine + dx * sine + centre.y, float(u), float(v)};
+    const DeviceImage* picture = run.Take(texture, ink);
+    const RectF whole = AreaAt({}, texture.size), part = picture ? PlaceOnDevice(*picture, texture, whole) : whole;
+    const auto corner = [&](int x, int y, float u, float v) -> Corner {
+        const float dx = (float(x) - half.x) * scaleX, dy = (float(y) - half.y) * scaleY;
+        return {dx * cosine - dy * sine + centre.x, dy * cosine + dx * sine + centre.y, u, v};
     };
-    QuadCorners quad = {corner(0, 0), corner(width, 0), corner(width, height), corner(0, height)};
+    QuadCorners quad = {corner(0, 0, part.left, part.top), corner(width, 0, part.right, part.top),
+                        corner(width, height, part.right, part.bottom), corner(0, height, part.left, part.bottom)};
     if (shifted) {
         // At multiples of 90 degrees, move edges that fall on pixel centres back by half a pixel.
         const auto isHalf = [](float value) { return std::abs(value - std::floor(value) - .5f) < .001f; };
@@ -199,8 +202,10 @@ void DrawRotated(Texture& texture, Ink ink, const Rotation& rotation, const Plac
         const bool y = isHalf(quad[0].y) && (equal(quad[0].y, quad[3].y) || equal(quad[0].y, quad[1].y));
         for (Corner& c : quad) c.x -= x ? .5f : 0, c.y -= y ? .5f : 0;
     }
-    const DeviceImage* picture = run.Take(texture, ink);
-    AddPart(LayerOf(texture, ink), picture, quad, run.ColorOf(ink));
+    if (picture)
+        run.AddQuadrangle(quad, run.ColorOf(ink));
+    else
+        AddPart(LayerOf(texture, ink), nullptr, quad, run.ColorOf(ink));
 }
 
 static bool AreUpright(const Corners& c) {
