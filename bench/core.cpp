@@ -90,7 +90,7 @@ struct Pictures {
         if (!StartWindow()) std::abort();
         if (!StartGraphics()) std::abort();
         AddPumpStep(FinishLoads);
-        SetDrawScreen(BackScreen);
+        SetRenderTarget(BackScreen);
     }
     ~Pictures() {
         EndLoads();

@@ -95,12 +95,12 @@ struct LargeGame {
         SaveRecord(folder + "BasicData/CommonEvent.dat", 'C', CommonEventList(500, {"Event", {}, script}));
         DataTable table = {.name = "Type"};
         for (int i = 0; i < 15; ++i) table.fields.push_back({"A field with a name", i >= 10});
-        table.fields = PlaceFields(std::move(table.fields));
+        table.fields = AssignFieldIndexes(std::move(table.fields));
         table.entries.assign(200, {"An entry with a name",
                                    std::vector(10, 7),
                                    {"A description that goes on for a while.", "short", "short", "", ""}});
         for (const char* name : {"DataBase", "CDataBase", "SysDataBase"})
-            SaveDatabase(folder + "BasicData/" + name, {.tables = std::vector<Shared<DataTable>>(100, table)});
+            SaveDatabase(folder + "BasicData/" + name, {.tables = std::vector<CopyOnWrite<DataTable>>(100, table)});
         SaveRecord(folder + "BasicData/TileSetData.dat", 'T', TileSetList(20, std::make_shared<const TileSet>()));
         MapData map = {.width = 200, .height = 200};
         map.layers.fill(std::vector(40000, 5));
@@ -113,7 +113,7 @@ struct LargeGame {
     ~LargeGame() { std::filesystem::remove_all(folder); }
 };
 
-void LoadGame(benchmark::State& state) {
+void LoadRequest(benchmark::State& state) {
     static const LargeGame game;
     for (auto _ : state) {
         GameData data;
@@ -149,7 +149,7 @@ int main(int argc, char** argv) {
     bench::useOneCore();
     benchmark::RegisterBenchmark("scripts/own", ReadCommands);
     benchmark::RegisterBenchmark("scripts/cereal", ReadCommandsWithCereal);
-    benchmark::RegisterBenchmark("large game/own", LoadGame);
+    benchmark::RegisterBenchmark("large game/own", LoadRequest);
     benchmark::RegisterBenchmark("large map/own", LoadMap);
     benchmark::RegisterBenchmark("entry lookup by name/own, first of 10000", FindName, true);
     benchmark::RegisterBenchmark("entry lookup by name/own, last of 10000", FindName, false);

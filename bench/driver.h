@@ -33,7 +33,7 @@ struct DrawnWindow {
         SDL_InitSubSystem(SDL_INIT_VIDEO);  // balances the SDL_QuitSubSystem call made when the window closes
         if (!library::StartWindow() || !library::StartGraphics()) std::abort();
         library::SetWaitForVSync(false);
-        library::SetDrawScreen(library::BackScreen);
+        library::SetRenderTarget(library::BackScreen);
     }
     ~DrawnWindow() { library::EndGraphics(), library::EndWindow(); }
     DrawnWindow(const DrawnWindow&) = delete;

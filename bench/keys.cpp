@@ -55,7 +55,7 @@ int RunBareLoop(bool onDevice) {
 
 int RunGame(const char* sample, bool onDevice) {
     platform::UseLargePages();
-    platform::AssumeGraphicsCard();
+    platform::AssumeGpu();
     bench::GameCopy game(sample, !onDevice);
     game.MakeAnswering();
     return game.Play({});

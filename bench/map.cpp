@@ -20,7 +20,7 @@
 #include "game/presentation/screen_effects.h"
 #include "game/state/game.h"
 #include "library/graphics/drawing.h"
-#include "library/graphics/hardware/frame.h"
+#include "library/graphics/hardware/command_queue.h"
 #include "library/graphics/screens.h"
 #include "library/graphics/textures.h"
 #include "library/window/window.h"
@@ -53,7 +53,7 @@ struct World {
         data.tileSets = {std::make_shared<const TileSet>(tiles)};
         game.now.system.tables.resize(24);
         auto& maps = game.now.system.Edit(sys::Maps);
-        maps.fields = PlaceFields({{"File", true}, {"Music"}, {"Ambience"}, {"Loops"}});
+        maps.fields = AssignFieldIndexes({{"File", true}, {"Music"}, {"Ambience"}, {"Loops"}});
         maps.entries = {{"", {-1, -1, 0}, {""}}};
 
         MapData map;
@@ -85,7 +85,7 @@ struct World {
         auto pixels = Pixels(width, height);
         library::ImageView image{library::ARGB32, width, height, width * 4, reinterpret_cast<uint8_t*>(pixels.data())};
         game.images->images[name] = std::make_shared<const Texture>(
-            Texture{library::OwnedHandle(library::MakeTexture(image).Or(-1)), {width, height}});
+            Texture{library::OwnedHandle(library::MakeTexture(image).ValueOr(-1)), {width, height}});
     }
     void Update() {
         game.state.people->Update(game);

@@ -111,12 +111,12 @@ int PlayLong(const bench::GameCopy& copy, double hours) {
         if (played == 10 * Minute) Tell("10 minutes", frames);
         if (ends || played % Hour == 0) Tell(library::FormatText("%.1f hours", double(played) / Hour).c_str(), frames);
         if (!player || player->Done()) {
-            if (player && !walks) game.now.outcome = Outcome::ToTitle;
+            if (player && !walks) game.now.outcome = Outcome::ReturnToTitle;
             walks = !walks;
             player.emplace(walks ? PlayWalk(game, SampleWalk, [](const std::string&) {})
                                  : PlayAnyhow(random, 20 * Minute));
         }
-        if (ends) game.now.outcome = Outcome::Ends;
+        if (ends) game.now.outcome = Outcome::Quit;
         InputDevices devices;
         devices.active = true;
         if (const Key key = player->NextKey(); key != Key::None) devices.keys[key] = true;
@@ -134,10 +134,11 @@ int VisitMaps(const bench::GameCopy& copy, int maps) {
         if (played == 2) Tell("large game: title", frames);
         if (played == 20 * 60) Tell("large game: map", frames);
         const int visit = played - 20 * 60;
-        if (visit > 0 && visit % stay == 0) game.now.transfer = GoToMap{.map = visit / stay % maps, .x = 10, .y = 10};
+        if (visit > 0 && visit % stay == 0)
+            game.now.transfer = MapTransfer{.map = visit / stay % maps, .x = 10, .y = 10};
         if (visit == maps * stay) {
             Tell("large game: all maps visited", frames);
-            game.now.outcome = Outcome::Ends;
+            game.now.outcome = Outcome::Quit;
         }
         InputDevices devices;
         devices.active = true;

@@ -15,7 +15,7 @@
 #include <numbers>
 #include <vector>
 
-#include "library/graphics/hardware/frame.h"
+#include "library/graphics/hardware/command_queue.h"
 #include "library/graphics/screens.h"
 #include "library/graphics/textures.h"
 #include "library/model/models.h"
@@ -74,7 +74,7 @@ struct PlainGl : Painter {
     SDL_GLContext context;
     std::vector<Thing> things;
     GLsizei indexCount;
-    GLint place, color;
+    GLint position, color;
     bool copies;
     PlainGl(int rings, std::vector<Thing> list, bool copies) : things(std::move(list)), copies(copies) {
         SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
@@ -106,7 +106,7 @@ struct PlainGl : Painter {
             x, 0, 0, 0, 0, y, 0, 0, 0, 0, (far + near) / (far - near), 1, 0, 0, -2 * far * near / (far - near), 0};
         glUniformMatrix4fv(glGetUniformLocation(program, "view"), 1, GL_FALSE, view);
         glUniform3f(glGetUniformLocation(program, "way"), float(LightWay.x), float(LightWay.y), float(LightWay.z));
-        place = glGetUniformLocation(program, "place"), color = glGetUniformLocation(program, "color");
+        position = glGetUniformLocation(program, "place"), color = glGetUniformLocation(program, "color");
 
         const Ball ball = makeBall(rings);
         std::vector<library::Vector> corners;
@@ -145,7 +145,7 @@ struct PlainGl : Painter {
             glDrawElementsInstanced(GL_TRIANGLES, indexCount, GL_UNSIGNED_INT, nullptr, GLsizei(places.size()));
         } else {
             for (const Thing& thing : things) {
-                glUniformMatrix3x4fv(place, 1, GL_FALSE, placeOf(thing).data());
+                glUniformMatrix3x4fv(position, 1, GL_FALSE, placeOf(thing).data());
                 glUniform4f(color, thing.color.red, thing.color.green, thing.color.blue, 1);
                 glDrawElements(GL_TRIANGLES, indexCount, GL_UNSIGNED_INT, nullptr);
             }
@@ -161,26 +161,27 @@ struct Own : Painter {
     Own(int rings, const std::vector<Thing>& things, bool asCopies) {
         library::StartModels();
         Ball ball = makeBall(rings);
-        const library::Surface surface = {.specular = {.5f, .5f, .5f, 1}, .power = Power};
+        const library::Material material = {.specular = {.5f, .5f, .5f, 1}, .power = Power};
         const int base = *library::MakeModelBase(
             {.frames = {{}},
-             .materials = {surface},
+             .materials = {material},
              .meshes = {{.vertices = std::move(ball.vertices), .indices = std::move(ball.indices)}}});
         for (const Thing& thing : things) {
             const double s = thing.size;
-            const library::Matrix4D place = {
+            const library::Matrix4D position = {
                 {{{s, 0, 0, 0}, {0, s, 0, 0}, {0, 0, s, 0}, {thing.at.x, thing.at.y, thing.at.z, 1}}}};
-            if (asCopies) copies.push_back(place);
+            if (asCopies) copies.push_back(position);
             if (asCopies && !models.empty()) continue;
             models.push_back(*library::MakeModel(base));
             library::Model& model = *library::LookupHandle<library::Model>(models.back());
-            model.place = place, model.look.diffuse = asCopies ? library::ColorF{.5f, .7f, .9f, 1} : thing.color;
+            model.transform = position,
+            model.appearance.diffuse = asCopies ? library::ColorF{.5f, .7f, .9f, 1} : thing.color;
         }
     }
     ~Own() override { library::EndModels(); }
     void frame() override {
         library::ClearScreen();
-        if (!copies.empty()) library::LookupHandle<library::Model>(models[0])->copies = copies;
+        if (!copies.empty()) library::LookupHandle<library::Model>(models[0])->instances = copies;
         for (const int model : models) library::DrawModel(model);
         library::hardware::Flush();
         glFinish();

@@ -71,13 +71,13 @@ void WithGame(const std::function<void(varn::Game&, std::string text)>& use) {
     if (!library::ChangeScreenMode({1280, 720})) std::abort();
     if (!library::StartLibrary()) std::abort();
     library::SetRunsInBackground(true);
-    library::SetDrawScreen(library::BackScreen);
+    library::SetRenderTarget(library::BackScreen);
     auto game = std::make_unique<varn::Game>();
     varn::Database& system = game->now.system;
     system.kind = varn::Database::System;
     system.tables.resize(24);
     varn::DataTable& colors = system.Edit(varn::sys::TextColors);
-    colors.fields = varn::PlaceFields({{"Red"}, {"Green"}, {"Blue"}});
+    colors.fields = varn::AssignFieldIndexes({{"Red"}, {"Green"}, {"Blue"}});
     for (const uint32_t color : Colors)
         colors.entries.push_back({.numbers = {int(color >> 16), int(color >> 8 & 255), int(color & 255)}});
     game->data.basic.strings[varn::BasicInfo::FontFaces] = Face;

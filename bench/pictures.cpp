@@ -20,7 +20,7 @@
 #include "game/data/error_report.h"
 #include "game/presentation/pictures.h"
 #include "game/state/game.h"
-#include "library/graphics/hardware/frame.h"
+#include "library/graphics/hardware/command_queue.h"
 #include "library/graphics/screens.h"
 #include "library/image/image_file.h"
 #include "library/library.h"
@@ -93,7 +93,7 @@ void DrawOwn(benchmark::State& state, bool flush) {
     if (!library::ChangeScreenMode({ViewWidth, ViewHeight})) std::abort();
     if (!library::StartLibrary()) std::abort();
     library::SetRunsInBackground(true);
-    library::SetDrawScreen(library::BackScreen);
+    library::SetRenderTarget(library::BackScreen);
     {
         Game game;
         game.run.start.dataFolder = folder.string() + "/";
@@ -105,12 +105,12 @@ void DrawOwn(benchmark::State& state, bool flush) {
         }
         for (int i = 0; i < Count; ++i) {
             PictureShow show = {.source = std::to_string(i % Files) + ".png",
-                                .look = {.places = {{{i * 37 % 600, i * 61 % 440}}}, .opacity = 255, .blend = 0}};
+                                .look = {.positions = {{{i * 37 % 600, i * 61 % 440}}}, .opacity = 255, .blend = 0}};
             if (IsText(i)) show.kind = PictureKind::Text, show.source = Line;
             ShowPictures(game, i, i, show);
             if (!Moves(i)) continue;
             game.state.pictures->Find(i)->Move(
-                game, {.places = {{{100, 100}}}, .angle = 36000, .color = {{50, 100, 150}}, .frames = 1000000});
+                game, {.positions = {{{100, 100}}}, .angle = 36000, .color = {{50, 100, 150}}, .frames = 1000000});
             ApplyToPictures(game, i, i, EffectCode::Shake, {5, 5, 100000, 4});
         }
         Measure(

@@ -53,7 +53,7 @@ int Play(const char* folder, bool inSoftware) {
         } else if (!player->Done()) {
             if (const Key key = player->NextKey(); key != Key::None) devices.keys[key] = true;
         } else if (failed || !rest.GoesOn(inSoftware ? "message, software" : "message, GPU")) {
-            game.now.outcome = Outcome::Ends;
+            game.now.outcome = Outcome::Quit;
         }
         return devices;
     });
@@ -65,6 +65,6 @@ int Play(const char* folder, bool inSoftware) {
 int main(int count, char** arguments) {
     if (count != 2) return std::fprintf(stderr, "Usage: %s GAME_FOLDER\n", *arguments), 2;
     platform::UseLargePages();
-    platform::AssumeGraphicsCard();
+    platform::AssumeGpu();
     return Play(arguments[1], true) || Play(arguments[1], false);
 }

@@ -38,7 +38,7 @@ double CountLostFrames(const bench::GameCopy& game) {
         // Input is polled as late as recent frame times allow, so two polls can be almost two frames apart.
         if (++frames > Rest / 2) lost += std::max(int(Milliseconds(now - before).count() / frame + 0.1) - 1, 0);
         before = now;
-        if (frames > 3 * Rest) played.now.outcome = Outcome::Ends;
+        if (frames > 3 * Rest) played.now.outcome = Outcome::Quit;
         return InputDevices{.active = true};
     });
     return lost;
@@ -74,7 +74,7 @@ double WaitForFirstKey(const char* sample) {
         devices.keys[Key::Enter] = true;
         if (!played.state.pictures->Find(1)) return devices;
         time = Milliseconds(lastPicture - firstPicture).count();
-        played.now.outcome = Outcome::Ends;
+        played.now.outcome = Outcome::Quit;
         return devices;
     });
     return time;

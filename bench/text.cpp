@@ -18,7 +18,7 @@
 #include "library/core/text.h"
 #include "library/font/font.h"
 #include "library/graphics/drawing.h"
-#include "library/graphics/hardware/frame.h"
+#include "library/graphics/hardware/command_queue.h"
 #include "library/graphics/screens.h"
 #include "library/window/window.h"
 
@@ -99,8 +99,9 @@ void DrawOwn(benchmark::State& state, bool vertical, Part part) {
     if (!StartWindow() || !StartGraphics()) std::abort();
     StartFonts();
     SetRunsInBackground(true);
-    SetDrawScreen(BackScreen);
-    const int font = MakeFont({.face = "IPAGothic", .size = Size, .smoothing = Smoothing::Finer, .edge = 1}).Or(-1);
+    SetRenderTarget(BackScreen);
+    const int font =
+        MakeFont({.face = "IPAGothic", .size = Size, .smoothing = Smoothing::Finer, .outline = 1}).ValueOr(-1);
     int frame = 0;
     DrawPages(
         state,

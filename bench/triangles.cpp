@@ -11,7 +11,7 @@
 #include <memory>
 
 #include "library/graphics/drawing.h"
-#include "library/graphics/hardware/frame.h"
+#include "library/graphics/hardware/command_queue.h"
 #include "library/graphics/screens.h"
 #include "library/window/window.h"
 

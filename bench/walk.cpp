@@ -101,7 +101,7 @@ bool PlaySample(const char* folder, Course& course) {
         InputDevices devices;
         devices.active = true;
         if (const Key key = player->NextKey(); key != Key::None) devices.keys[key] = true;
-        if (player->Done()) game.now.outcome = Outcome::Ends;
+        if (player->Done()) game.now.outcome = Outcome::Quit;
         watch.BeginFrame();
         return devices;
     });
@@ -112,7 +112,7 @@ bool PlayGallery(const bench::GameCopy& copy, Course& course, size_t frames) {
     Stopwatch watch(course);
     return !copy.Play([&](Game& game) {
         watch.EndFrame(game);
-        if (watch.Frames() == frames) game.now.outcome = Outcome::Ends;
+        if (watch.Frames() == frames) game.now.outcome = Outcome::Quit;
         InputDevices devices;
         devices.active = true;
         watch.BeginFrame();
@@ -142,7 +142,7 @@ bool Plot(std::span<const Course> courses, const std::string& file) {
     const Size size = {left + width + 20, int(courses.size()) * (height + gap)};
     if (!ChangeScreenMode(size) || !StartWindow() || !StartGraphics()) return false;
     StartFonts();
-    SetDrawScreen(BackScreen);
+    SetRenderTarget(BackScreen);
     DrawBox(AreaAt({}, size), paper);
     int y = top;
     for (const Course& course : courses) {
@@ -179,7 +179,7 @@ bool Plot(std::span<const Course> courses, const std::string& file) {
 int main(int count, char** arguments) {
     if (count != 2 && count != 3) return std::fprintf(stderr, "Usage: %s GAME_FOLDER [PICTURE.png]\n", *arguments), 2;
     platform::UseLargePages();
-    platform::AssumeGraphicsCard();
+    platform::AssumeGpu();
     setenv("MESA_SHADER_CACHE_DISABLE", "true", 1);
     bench::GameCopy gallery(arguments[1]);
     gallery.MakeGallery(120);

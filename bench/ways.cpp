@@ -32,7 +32,7 @@ int MakePicture(int width, int height) {
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x)
             image.Row<uint32_t>(y)[x] = uint32_t(x % 16 * y % 16 ? 255 - x % 3 * 60 : 0) << 24 | (random() & 0xFFFFFF);
-    return MakeTexture(image).Or(-1);
+    return MakeTexture(image).ValueOr(-1);
 }
 
 constexpr struct {
@@ -75,10 +75,10 @@ void Measure(benchmark::State& state, Renderer renderer, const std::function<voi
     platform::UseHiddenDisplay();
     SelectRenderer(renderer);
     if (!ChangeScreenMode({Width, Height})) std::abort();
-    if (!StartWindow() || !StartGraphics() || DrawsOnDevice() != (renderer != Renderer::Software)) {
+    if (!StartWindow() || !StartGraphics() || UsesGpu() != (renderer != Renderer::Software)) {
         state.SkipWithError("the renderer failed to start");
     } else {
-        SetDrawScreen(BackScreen);
+        SetRenderTarget(BackScreen);
         const World world = {MakePicture(13 * Tile, Tile), MakePicture(Tile, Tile), MakePicture(Width, Height),
                              MakePicture(640, 480)};
         const auto frame = [&] {

@@ -12,22 +12,23 @@
 using namespace library;
 
 // Blurs the image and scales it to `width`, keeping its aspect ratio.
-static Result<Image> SoftenAndScale(const Image& picture, int width) {
-    Image soft = MakeImage(picture.width, picture.height, ARGB32);
-    if (const auto done = FilterImage(picture, soft, Gauss{.pixelWidth = 8, .strength = 100}); !done) return done.Why();
+static Result<Image> SoftenAndScale(const Image& image, int width) {
+    Image soft = MakeImage(image.width, image.height, ARGB32);
+    if (const auto done = FilterImage(image, soft, Gauss{.pixelWidth = 8, .strength = 100}); !done)
+        return done.GetError();
 
-    const Size size = {width, int(std::max<int64_t>(int64_t{picture.height} * width / picture.width, 1))};
+    const Size size = {width, int(std::max<int64_t>(int64_t{image.height} * width / image.width, 1))};
     Image scaled = MakeImage(size.width, size.height, ARGB32);
-    if (!scaled) return Fault{"The result would be too large"};
-    if (const auto done = FilterImage(soft, scaled, Lanczos3{size}); !done) return done.Why();
+    if (!scaled) return Error{"The result would be too large"};
+    if (const auto done = FilterImage(soft, scaled, Lanczos3{size}); !done) return done.GetError();
     return scaled;
 }
 
 static Result<void> Run(const char* from, const char* to, int width) {
-    const auto picture = LoadImage(from);
-    if (!picture) return Fault{std::string(from) + ": " + picture.Why().text};
-    const auto result = SoftenAndScale(*picture, width);
-    if (!result) return result.Why();
+    const auto image = LoadImage(from);
+    if (!image) return Error{std::string(from) + ": " + image.GetError().text};
+    const auto result = SoftenAndScale(*image, width);
+    if (!result) return result.GetError();
     return WritePNG(to, *result, 6);
 }
 
@@ -38,7 +39,7 @@ int main(int count, char** words) {
         return 2;
     }
     if (const auto done = Run(words[1], words[2], width); !done) {
-        std::fprintf(stderr, "%s\n", done.Why().text.c_str());
+        std::fprintf(stderr, "%s\n", done.GetError().text.c_str());
         return 1;
     }
 }

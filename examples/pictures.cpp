@@ -31,9 +31,9 @@ struct Files {
 
     Files() {
         const InBackground here;
-        hero = LoadSheet("hero.png", {.columns = 3, .rows = 4}).Or({});
-        things = LoadSheet("things.png", {.columns = 3, .rows = 4}).Or({});
-        bell = LoadSound("bell.wav").Or(-1);
+        hero = LoadSheet("hero.png", {.columns = 3, .rows = 4}).ValueOr({});
+        things = LoadSheet("things.png", {.columns = 3, .rows = 4}).ValueOr({});
+        bell = LoadSound("bell.wav").ValueOr(-1);
     }
 };
 

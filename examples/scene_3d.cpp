@@ -23,10 +23,10 @@ struct Mesh {
     void AddSide(const Vector& corner, const Vector& right, const Vector& up, const Vector& out) {
         const auto first = uint32_t(vertices.size());
         const Vector normal = Normalize(out);
-        vertices.push_back({.position = corner + up, .normal = normal, .place = {0, 0}});
-        vertices.push_back({.position = corner + up + right, .normal = normal, .place = {1, 0}});
-        vertices.push_back({.position = corner, .normal = normal, .place = {0, 1}});
-        vertices.push_back({.position = corner + right, .normal = normal, .place = {1, 1}});
+        vertices.push_back({.position = corner + up, .normal = normal, .uv = {0, 0}});
+        vertices.push_back({.position = corner + up + right, .normal = normal, .uv = {1, 0}});
+        vertices.push_back({.position = corner, .normal = normal, .uv = {0, 1}});
+        vertices.push_back({.position = corner + right, .normal = normal, .uv = {1, 1}});
         for (const uint32_t i : {0, 1, 2, 2, 1, 3}) indices.push_back(first + i);
     }
     void AddBox(const Vector& low, const Vector& size) {
@@ -40,7 +40,8 @@ struct Mesh {
 };
 
 static int DrawBricks() {
-    const int texture = MakeTexture({64, 64}, {.format = TextureFormat::XRGB8, .target = true, .levels = 0}).Or(-1);
+    const int texture =
+        MakeTexture({64, 64}, {.format = TextureFormat::XRGB8, .renderTarget = true, .levels = 0}).ValueOr(-1);
     const DrawOn here(texture);
     DrawBox({0, 0, 64, 64}, {200, 190, 170});
     for (int y = 0; y < 4; ++y)
@@ -59,12 +60,12 @@ int main() {
                      {100, float(60 + i * 30), 100});
     }
     ground.AddSide({-700, 0, -700}, {1400, 0, 0}, {0, 0, 1400}, {0, 1, 0});
-    const Surface bricks = {.ambient = {1, 1, 1, 1}, .texture = {.handle = DrawBricks()}};
-    const Surface grass = {.diffuse = {.4f, .7f, .4f, 1}, .ambient = {.5f, .8f, .5f, 1}};
+    const Material bricks = {.ambient = {1, 1, 1, 1}, .texture = {.handle = DrawBricks()}};
+    const Material grass = {.diffuse = {.4f, .7f, .4f, 1}, .ambient = {.5f, .8f, .5f, 1}};
 
     const VectorD sunlight = {.5, -1, .6};
     LookupHandle<Light>(GetDefaultLight())->direction = sunlight;
-    const int shadows = MakeShadowMap({1024, 1024}).Or(-1);
+    const int shadows = MakeShadowMap({1024, 1024}).ValueOr(-1);
     if (ShadowMap* map = LookupHandle<ShadowMap>(shadows)) {
         map->direction = sunlight;
         map->lowest = {-700, -10, -700}, map->highest = {700, 300, 700};
@@ -81,6 +82,6 @@ int main() {
         BindShadowMap(0, shadows);
         DrawVertices3D({.vertices = ground.vertices, .indices = ground.indices}, grass);
         DrawVertices3D({.vertices = boxes.vertices, .indices = boxes.indices}, bricks);
-        DrawText(DrawsOnDevice() ? "Seven boxes" : "3D drawing needs OpenGL", {20, 20});
+        DrawText(UsesGpu() ? "Seven boxes" : "3D drawing needs OpenGL", {20, 20});
     }
 }

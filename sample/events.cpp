@@ -25,7 +25,7 @@ constexpr int Spare(int n) { return 2100000 + n; }  // in the first spare set
 using enum varn::system_id::Number;
 
 constexpr int Hero = -2, ThisEvent = -1, Lamp = 1;
-constexpr int DecideButton = 1, CancelButton = 2;
+constexpr int ConfirmButton = 1, CancelButton = 2;
 
 // The game's variables.
 enum Notes {
@@ -89,7 +89,7 @@ static Script& HidePortrait(Script& script) { return script.Do(ErasePicture, {Po
 
 Events MakeVillageEvents() {
     Script prologue;
-    prologue.Do(Set, {DecideSound, sound::Decide})
+    prologue.Do(Set, {ConfirmSound, sound::Confirm})
         .Do(Set, {MoveSound, sound::Move})
         .Do(Set, {CancelSound, sound::Cancel})
         .Do(Set, {MouseInMessages, 1})
@@ -98,7 +98,7 @@ Events MakeVillageEvents() {
         .Do(Picture, {5, Keep, 0, 1, 1, 0, 0, 1, 255}, {"Pictures/Title.png"})
         .Do(PictureText, {6, Keep, 320, 424, 1, 255, 0, 30, 100, 100, 0, 5},
             {"\\font[0]\\E<C>\\c[13]Press \\c[0]\\sysS[0]\\c[13] to go ashore"})
-        .Do(WaitInput, {0, DecideButton})
+        .Do(WaitInput, {0, ConfirmButton})
         .Do(ErasePicture, {5, 6, 30})
         .Do(Wait, {30})
         .Do(Set, {Variable(PrologueSeen), 1});
@@ -168,17 +168,17 @@ Events MakeVillageEvents() {
         Event(0, "Prologue", 0, 0,
               {{.start = {Start::Auto, {{Variable(PrologueSeen), Compare::Equal, 0}}}, .commands = prologue}}),
         Event(1, "Door", 5, 5, {Thing(FacingLeft, 0, touched, door)}),
-        Event(2, "Mira", 13, 8, {Person("Mira", mira), Person("Mira", miraLater, {Start::DecideKey, {talked}})}),
+        Event(2, "Mira", 13, 8, {Person("Mira", mira), Person("Mira", miraLater, {Start::ConfirmKey, {talked}})}),
         Event(3, "Cat", 25, 13,
               {Person("Cat", cat, {},
-                      {.kind = MoveRoute::Own,
+                      {.kind = MoveRoute::Custom,
                        .frequency = 2,
                        .flags = MoveRoute::Repeat | MoveRoute::SkipBlocked,
                        .commands = stroll})}),
         Event(4, "Well", 19, 17, {Thing(FacingUp, 0, {Start::Parallel, {}}, well)}),
         Event(5, "Chest", 4, 11,
               {Thing(FacingDown, 0, {}, chest),
-               Thing(FacingDown, 2, {Start::DecideKey, {talked}}, Script().Say("It is empty."))}),
+               Thing(FacingDown, 2, {Start::ConfirmKey, {talked}}, Script().Say("It is empty."))}),
         Event(6, "Sign", 21, 9,
               {{.tile = SignPost,
                 .commands =
@@ -243,11 +243,11 @@ Events MakePierEvents() {
         Event(0, "Way back", 1, 8, {{.start = {Start::HeroTouch, {}}, .commands = back}}),
         Event(Lamp, "Lamp", 12, 8,
               {Thing(FacingRight, 0, {}, lamp),
-               Thing(FacingRight, 2, {Start::DecideKey, {{Variable(LampLit), Compare::Equal, 1}}},
+               Thing(FacingRight, 2, {Start::ConfirmKey, {{Variable(LampLit), Compare::Equal, 1}}},
                      Script().Say("It burns with a quiet flame."))}),
         Event(2, "Gull", 18, 9,
               {Person("Gull", {}, {},
-                      {.kind = MoveRoute::Own,
+                      {.kind = MoveRoute::Custom,
                        .frequency = 1,
                        .options = MoveRoute::Walks | MoveRoute::Through,
                        .flags = MoveRoute::Repeat | MoveRoute::SkipBlocked,

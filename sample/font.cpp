@@ -74,8 +74,8 @@ static constexpr std::string_view Sheet[] = {
 // clang-format on
 
 static bool HasDot(char letter, int x, int y) {
-    const int place = letter - First;
-    return Sheet[place / PerLine * CellHeight + y][size_t(place % PerLine * CellWidth + x)] == '#';
+    const int position = letter - First;
+    return Sheet[position / PerLine * CellHeight + y][size_t(position % PerLine * CellWidth + x)] == '#';
 }
 
 static int WidthOf(char letter) {  // in pixels, excluding the spacing after the glyph
@@ -143,10 +143,10 @@ static std::string Outline(char letter) {
     for (const bool vertical : {false, true}) {                             // x deltas, then y deltas
         int last = 0;
         for (const Run& run : runs)
-            for (const int place : vertical ? std::array{run.top, run.top, run.top - Dot, run.top - Dot}
-                                            : std::array{run.left, run.right, run.right, run.left}) {
-                glyph.Put(2, place - last);
-                last = place;
+            for (const int position : vertical ? std::array{run.top, run.top, run.top - Dot, run.top - Dot}
+                                               : std::array{run.left, run.right, run.right, run.left}) {
+                glyph.Put(2, position - last);
+                last = position;
             }
     }
     if (glyph.bytes.size() % 2) glyph.Put(1, 0);

@@ -15,7 +15,7 @@ namespace item {
 enum { LampOil, Shell, SilverKey };
 }
 namespace sound {
-enum { Decide, Move, Cancel, Door, Chest, Cat };
+enum { Confirm, Move, Cancel, Door, Chest, Cat };
 }
 constexpr int MistFog = 1, WaveWipe = 0;
 

@@ -35,7 +35,7 @@ static void WriteData(const std::string& folder) {
     Save(basic + "CommonEvent.dat", 'C', MakeCommonEvents());
     Save(basic + "TileSetData.dat", 'T', varn::TileSetList{std::make_shared<const varn::TileSet>(MakeTileSet())});
     Save(basic + "MapTree.dat", 'R',
-         std::vector<varn::MapPlace>{{map::Village, -1}, {map::House, map::Village}, {map::Pier, map::Village}});
+         std::vector<varn::MapTreeNode>{{map::Village, -1}, {map::House, map::Village}, {map::Pier, map::Village}});
     for (const int number : {map::Village, map::House, map::Pier})
         Save(folder + GetText(system, varn::sys::MapFile.Of(number)), 'M', MakeMap(number));
 }

@@ -194,7 +194,7 @@ varn::TileSet MakeTileSet() {
     constexpr int closed = TileSet::AllClosed, crown = TileSet::AlwaysAbove | TileSet::AsBelow;
     enum Terrain : uint8_t { None, Grassy, Firm, Wooden, Wet };
     const struct {
-        int place;
+        int position;
         int flags;
         Terrain tag;
     } rules[] = {
@@ -245,8 +245,8 @@ varn::TileSet MakeTileSet() {
     set.flags.resize(TileSet::BaseTiles + ManyTiles);
     set.tags.resize(TileSet::BaseTiles + ManyTiles);
     for (const auto& rule : rules) {
-        set.flags[size_t(TileSet::BaseTiles + rule.place)] = rule.flags;
-        set.tags[size_t(TileSet::BaseTiles + rule.place)] = rule.tag;
+        set.flags[size_t(TileSet::BaseTiles + rule.position)] = rule.flags;
+        set.tags[size_t(TileSet::BaseTiles + rule.position)] = rule.tag;
     }
     set.flags[0] = closed;  // empty cells are impassable
     set.flags[Water] = closed;

@@ -17,9 +17,10 @@ static Color Dithered(Color from, Color to, double amount, int x, int y) {
     return amount > threshold[y % 2][x % 2] ? to : from;
 }
 
-// Returns the colour at `place` (0 to 1) in a dithered gradient through `paints`, which are listed from top to bottom.
-static Color Gradient(std::string_view paints, double place, int x, int y) {
-    const double at = std::clamp(place, 0.0, 0.999) * double(paints.size() - 1);
+// Returns the colour at `position` (0 to 1) in a dithered gradient through `paints`, which are listed from top to
+// bottom.
+static Color Gradient(std::string_view paints, double position, int x, int y) {
+    const double at = std::clamp(position, 0.0, 0.999) * double(paints.size() - 1);
     const size_t index = size_t(at);
     return Dithered(Paint(paints[index]), Paint(paints[index + 1]), at - double(index), x, y);
 }

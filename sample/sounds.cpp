@@ -25,7 +25,7 @@ struct Tape {
     std::vector<float> samples;
 
     Tape(int rate, double seconds) : rate(rate), samples(size_t(std::lround(rate * seconds))) {}
-    void Add(int64_t place, double value) { samples[size_t(place) % samples.size()] += float(value); }
+    void Add(int64_t position, double value) { samples[size_t(position) % samples.size()] += float(value); }
 };
 
 struct Instrument {
@@ -200,7 +200,7 @@ void AddNoise(Tape& tape, double volume, int seed, Opening opening) {
     double low = 0, lower = 0;
     for (int round = 0; round < 2; ++round)
         for (size_t i = 0; i < tape.samples.size(); ++i) {
-            const double place = double(i) / double(tape.samples.size()), open = opening(place);
+            const double position = double(i) / double(tape.samples.size()), open = opening(position);
             low += open * (Grain(int(i), seed, 91) * 2 - 1 - low);
             lower += open * (low - lower);
             if (round) tape.Add(int64_t(i), lower * volume);
@@ -226,10 +226,10 @@ void WriteSounds(const std::string& folder) {
     SaveWave(folder + "Pier.wav", pier, 0.6f);
 
     Tape sea(22050, 8);  // two waves that roll in and recede
-    const auto swell = [](double place) {
-        return 0.5 - 0.5 * std::cos(Turn * place * 2 + 0.7 * std::sin(Turn * place * 2));
+    const auto swell = [](double position) {
+        return 0.5 - 0.5 * std::cos(Turn * position * 2 + 0.7 * std::sin(Turn * position * 2));
     };
-    AddNoise(sea, 1, 1, [&](double place) { return 0.03 + 0.22 * std::pow(swell(place), 2); });
+    AddNoise(sea, 1, 1, [&](double position) { return 0.03 + 0.22 * std::pow(swell(position), 2); });
     SaveWave(folder + "Sea.wav", sea, 0.45f);
 
     Tape decide(22050, 0.35), move(22050, 0.08), cancel(22050, 0.3), door(22050, 0.6), chest(22050, 0.6),
@@ -245,18 +245,19 @@ void WriteSounds(const std::string& folder) {
     SaveWave(folder + "Cancel.wav", cancel, 0.45f);
 
     // A latch, a creaking hinge and a thud.
-    const auto burst = [](double place, double at, double length) {
-        return place < at || place > at + length ? 0.0 : 1 - (place - at) / length;
+    const auto burst = [](double position, double at, double length) {
+        return position < at || position > at + length ? 0.0 : 1 - (position - at) / length;
     };
-    AddNoise(door, 1.2, 2,
-             [&](double place) { return 0.002 + 0.5 * burst(place, 0.02, 0.06) + 0.12 * burst(place, 0.72, 0.2); });
+    AddNoise(door, 1.2, 2, [&](double position) {
+        return 0.002 + 0.5 * burst(position, 0.02, 0.06) + 0.12 * burst(position, 0.72, 0.2);
+    });
     double turn = 0;
     for (size_t i = 0; i < door.samples.size(); ++i) {
-        const double place = double(i) / double(door.samples.size());
-        turn += (190 + 90 * place + 25 * std::sin(Turn * 7 * place)) / door.rate;
-        if (place > 0.15 && place < 0.7)
+        const double position = double(i) / double(door.samples.size());
+        turn += (190 + 90 * position + 25 * std::sin(Turn * 7 * position)) / door.rate;
+        if (position > 0.15 && position < 0.7)
             door.Add(int64_t(i),
-                     0.07 * (std::fmod(turn, 1.0) < 0.12) * std::sin(std::numbers::pi * (place - 0.15) / 0.55));
+                     0.07 * (std::fmod(turn, 1.0) < 0.12) * std::sin(std::numbers::pi * (position - 0.15) / 0.55));
     }
     SaveWave(folder + "Door.wav", door, 0.6f);
 
@@ -266,16 +267,16 @@ void WriteSounds(const std::string& folder) {
     // "Meow": the pitch rises and falls, while a formant sweep imitates the mouth opening and closing.
     turn = 0;
     for (size_t i = 0; i < cat.samples.size(); ++i) {
-        const double place = double(i) / double(cat.samples.size());
-        const double mouth = 700 + 1100 * std::sin(std::numbers::pi * std::pow(place, 0.8));
-        const double pitch = 430 + 260 * std::sin(std::numbers::pi * std::pow(place, 0.6)) - 120 * place;
+        const double position = double(i) / double(cat.samples.size());
+        const double mouth = 700 + 1100 * std::sin(std::numbers::pi * std::pow(position, 0.8));
+        const double pitch = 430 + 260 * std::sin(std::numbers::pi * std::pow(position, 0.6)) - 120 * position;
         turn += pitch / cat.rate;
         double voice = 0;
         for (int partial = 1; partial < 9; ++partial) {
             const double distance = (partial * pitch - mouth) / 500;
             voice += std::sin(Turn * turn * partial) * (0.08 / partial + std::exp(-distance * distance));
         }
-        cat.Add(int64_t(i), voice * std::min({1.0, place * 12, (1 - place) * 4}));
+        cat.Add(int64_t(i), voice * std::min({1.0, position * 12, (1 - position) * 4}));
     }
     SaveWave(folder + "Cat.wav", cat, 0.4f);
 }

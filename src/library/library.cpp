@@ -56,7 +56,7 @@ void EndModules(size_t count) {
 void LogMachine() {
     constexpr int64_t MiB = 1 << 20;
     LogFormat("System: %s", platform::SystemName());
-    LogFormat("Processor: %s", platform::ProcessorName());
+    LogFormat("Processor: %s", platform::CpuName());
     LogFormat("Memory: %d MB, %d MB free", platform::TotalMemory() / MiB, platform::FreeMemory() / MiB);
 }
 
@@ -75,7 +75,7 @@ Result<void> StartLibrary() {
         if (started) continue;
         LogFormat("The program can't run: the %s module failed to start", Modules[i].name);
         EndModules(i);
-        return started.Why();
+        return started.GetError();
     }
     LogFormat("Started in %d ms%s", GetMillisecondTime() - begun, times);
     AddPumpStep(FinishLoads);
@@ -89,7 +89,7 @@ Result<void> StartLibrary() {
 void EndLibrary() {
     if (!IsLibraryStarted()) return;
     SetLibraryStarted(false);
-    detail::resting = false;  // don't wait for the window to become active again
+    detail::isPaused = false;  // don't wait for the window to become active again
     EndLoads();
     EndModules(std::size(Modules));
 }
@@ -97,10 +97,11 @@ void EndLibrary() {
 void DrawLog() {
     constexpr int lineHeight = 14, margin = 4;
     static int font = -1;
-    if (!GetFontState(font)) font = MakeFont({.size = lineHeight - 2, .smoothing = Smoothing::Plain}).Or(DefaultFont);
+    if (!GetFontState(font))
+        font = MakeFont({.size = lineHeight - 2, .smoothing = Smoothing::Plain}).ValueOr(DefaultFont);
     const Size screen = GetTextureSize(GetDrawSettings().screen).value_or(Size{});
     const auto lines = GetLastLogLines(size_t(std::max(screen.height - 2 * margin, 0) / lineHeight));
-    DrawBox({0, 0, screen.width, int(lines.size()) * lineHeight + 2 * margin}, {}, {.strength = 200});
+    DrawBox({0, 0, screen.width, int(lines.size()) * lineHeight + 2 * margin}, {}, {.opacity = 200});
     for (size_t i = 0; i < lines.size(); ++i)
         DrawText(lines[i], {margin, margin + int(i) * lineHeight}, {.font = font});
 }

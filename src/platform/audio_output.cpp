@@ -61,10 +61,10 @@ SDL_AudioDeviceID OpenDevice(const char* driver) {
     return device;
 }
 
-std::string told;  // the last line reported; must outlive the device's thread
-// Reports each device once, however often it is reopened. If `silent`, there is no device and `why` is the reason.
-void ReportDevice(bool silent, const std::string& why) {
-    std::string line = "Sound: no working sound card was found: " + why;
+std::string reported;  // the last line reported; must outlive the device's thread
+// Reports each device once, however often it is reopened. If `silent`, there is no device and `error` is the reason.
+void ReportDevice(bool silent, const std::string& error) {
+    std::string line = "Sound: no working sound card was found: " + error;
     if (!silent) {
         char* name = nullptr;
         SDL_AudioSpec own;
@@ -76,25 +76,25 @@ void ReportDevice(bool silent, const std::string& why) {
         line += "; playing float samples at " + std::to_string(AudioOutput::Rate) + " Hz";
         SDL_free(name);
     }
-    if (std::exchange(told, line) != line) ReportLine(line);
+    if (std::exchange(reported, line) != line) ReportLine(line);
 }
 
 // ALSA floods the terminal with errors when there is no sound card.
 void IgnoreAlsaError(const char*, int, const char*, int, const char*, ...) {}
 std::unique_ptr<Module> alsa;  // must outlive the device's thread
 void SilenceAlsa() {
-    if (!alsa) alsa = Module::Open("libasound.so.2").Or(nullptr);
+    if (!alsa) alsa = Module::Open("libasound.so.2").ValueOr(nullptr);
     void* set = alsa ? alsa->Find("snd_lib_error_set_handler") : nullptr;
     if (set) reinterpret_cast<int (*)(decltype(&IgnoreAlsaError))>(set)(IgnoreAlsaError);
 }
 
-constexpr auto RestDelay = 1s;  // lets sounds that are still playing fade out
+constexpr auto SuspendDelay = 1s;  // lets sounds that are still playing fade out
 std::mutex restMutex;
 std::condition_variable_any restChanged;
-std::optional<std::chrono::steady_clock::time_point> restsFrom;
+std::optional<std::chrono::steady_clock::time_point> suspendAt;
 bool keepsDevice = false;  // `KeepDevice` is running; guarded by `restMutex`
 
-bool Rests() { return restsFrom && std::chrono::steady_clock::now() >= *restsFrom; }
+bool IsSuspended() { return suspendAt && std::chrono::steady_clock::now() >= *suspendAt; }
 
 // Opens the device and reopens it whenever it is lost. While there is no device, uses SDL's dummy driver and retries at
 // increasing intervals.
@@ -102,7 +102,7 @@ void KeepDevice(std::stop_token stop) {
     SilenceAlsa();
     std::unique_lock lock(restMutex);
     for (auto search = 1s;;) {
-        restChanged.wait(lock, stop, [] { return !Rests(); });
+        restChanged.wait(lock, stop, [] { return !IsSuspended(); });
         if (stop.stop_requested()) break;
         lock.unlock();
         SDL_AudioDeviceID device = OpenDevice(nullptr);
@@ -113,7 +113,7 @@ void KeepDevice(std::stop_token stop) {
         search = silent ? std::min(search * 2, 60s) : 1s;
         lock.lock();
         do restChanged.wait_for(lock, stop, 200ms, [] { return false; });
-        while (!stop.stop_requested() && !Rests() &&
+        while (!stop.stop_requested() && !IsSuspended() &&
                (silent ? std::chrono::steady_clock::now() < searchAgain
                        : SDL_GetAudioDeviceStatus(device) != SDL_AUDIO_STOPPED));
         lock.unlock();
@@ -139,7 +139,7 @@ AudioOutput::AudioOutput(Fill fillWith) : fill(std::move(fillWith)) {
         std::lock_guard lock(restMutex);
         if (std::exchange(keepsDevice, true)) return;
     }
-    RestAudio(false);
+    SuspendAudio(false);
     SDL_SetHint(SDL_HINT_AUDIO_DEVICE_STREAM_ROLE, "game");
     keeper = std::jthread(KeepDevice);
 }
@@ -159,10 +159,10 @@ AudioOutput::~AudioOutput() {
     keeper = {};
 }
 
-void RestAudio(bool rests) {
+void SuspendAudio(bool suspended) {
     {
         std::lock_guard lock(restMutex);
-        restsFrom = rests ? std::optional(std::chrono::steady_clock::now() + RestDelay) : std::nullopt;
+        suspendAt = suspended ? std::optional(std::chrono::steady_clock::now() + SuspendDelay) : std::nullopt;
     }
     restChanged.notify_all();
 }

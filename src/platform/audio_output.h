@@ -24,7 +24,7 @@ private:
     const Fill fill;
 };
 
-// Releases the device during a long silence, or reopens it if `rests` is false. Reopening takes a moment.
-void RestAudio(bool rests);
+// Releases the device during a long silence, or reopens it if `suspended` is false. Reopening takes a moment.
+void SuspendAudio(bool suspended);
 
 }  // namespace platform

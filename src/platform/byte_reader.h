@@ -27,7 +27,7 @@ public:
         : ByteReader(std::span(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size())) {}
 
     bool Ok() const { return ok; }
-    size_t Left() const { return size_t(end - next); }
+    size_t Remaining() const { return size_t(end - next); }
     size_t Position() const { return size_t(next - first); }
     void Seek(size_t to) {
         ok = ok && to <= size_t(end - first);
@@ -36,16 +36,16 @@ public:
 
     // Returns the next `count` bytes without copying them, or an empty span if too few are left.
     std::span<const uint8_t> Take(size_t count) {
-        if (count > Left()) return Fail(), std::span<const uint8_t>();
+        if (count > Remaining()) return Fail(), std::span<const uint8_t>();
         next += count;
         return {next - count, count};
     }
     void Copy(void* to, size_t count) {  // like Take, but copies; `to` is unchanged if too few bytes are left
-        if (count > Left()) return Fail();
+        if (count > Remaining()) return Fail();
         if (count) std::memcpy(to, next, count);
         next += count;
     }
-    std::span<const uint8_t> TakeRest() { return Take(Left()); }
+    std::span<const uint8_t> TakeRest() { return Take(Remaining()); }
     void Skip(size_t count) { Take(count); }
     void Fail() { ok = false, next = end; }
 

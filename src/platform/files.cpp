@@ -121,10 +121,10 @@ bool WriteAll(int file, std::span<const std::byte> bytes) {
 }
 
 // Reserves disk space up front. Some file systems accept writes when they are full and only report it on fsync.
-bool MakeRoom(int file, size_t size) {
-    const int fault = size ? posix_fallocate(file, 0, off_t(size)) : 0;
-    errno = fault;
-    return fault != ENOSPC && fault != EDQUOT;  // other errors are inconclusive and left to the write
+bool ReserveSpace(int file, size_t size) {
+    const int error = size ? posix_fallocate(file, 0, off_t(size)) : 0;
+    errno = error;
+    return error != ENOSPC && error != EDQUOT;  // other errors are inconclusive and left to the write
 }
 
 // Resolves symbolic links, so that a write replaces the target instead of the link.
@@ -136,7 +136,7 @@ std::string FollowLinks(const std::string& path) {
 }
 
 std::string ResolveToRead(std::string_view path) {
-    const std::string_view cut = CutPathEnd(path);
+    const std::string_view cut = TrimPathEnd(path);
     const std::string found = ResolvePath(path);
     return cut.size() == path.size() || Exists(found) ? found : ResolvePath(cut);
 }
@@ -171,10 +171,10 @@ std::vector<FolderEntry> ListEntries(int folder, int flags) {
     return result;
 }
 
-Fault SystemFault(std::string_view path) { return {std::string(path) + ": " + std::system_category().message(errno)}; }
+Error SystemError(std::string_view path) { return {std::string(path) + ": " + std::system_category().message(errno)}; }
 
 // A resolved path: the open parent folder and the last component as it is spelled on disk.
-struct Place {
+struct ResolvedPath {
     Handle folder;
     std::string name;
 };
@@ -187,37 +187,37 @@ std::string FindStoredName(int folder, const std::string& asked) {
     return stored.empty() ? asked : stored;
 }
 
-Result<Place> Reach(int start, std::string_view path, bool makesFolders) {
+Result<ResolvedPath> Reach(int start, std::string_view path, bool makesFolders) {
     if (path.starts_with('/') || path.starts_with('\\') || path.find('\0') != path.npos)
-        return Fault{std::string(path) + " is not a valid path inside the folder"};
-    if (start < 0) return Fault{std::string(path) + ": Cannot open the folder"};
-    Place place{Handle(openat(start, ".", FolderFlags)), "."};
-    if (!place.folder) return SystemFault(path);
+        return Error{std::string(path) + " is not a valid path inside the folder"};
+    if (start < 0) return Error{std::string(path) + ": Cannot open the folder"};
+    ResolvedPath resolved{Handle(openat(start, ".", FolderFlags)), "."};
+    if (!resolved.folder) return SystemError(path);
     while (!path.empty()) {
         const size_t end = std::min(path.find_first_of("/\\"), path.size());
         const std::string asked(path.substr(0, end));
         path.remove_prefix(std::min(end + 1, path.size()));
         if (asked.empty() || asked == ".") continue;
-        if (asked == "..") return Fault{"The path must not contain \"..\""};
-        if (place.name != ".") {
-            const char* name = place.name.c_str();
-            if (makesFolders && mkdirat(place.folder.Get(), name, 0777) != 0 && errno != EEXIST)
-                return SystemFault(name);
-            Handle next(openat(place.folder.Get(), name, FolderFlags | O_NOFOLLOW));
-            if (!next) return SystemFault(name);
-            place.folder = std::move(next);
+        if (asked == "..") return Error{"The path must not contain \"..\""};
+        if (resolved.name != ".") {
+            const char* name = resolved.name.c_str();
+            if (makesFolders && mkdirat(resolved.folder.Get(), name, 0777) != 0 && errno != EEXIST)
+                return SystemError(name);
+            Handle next(openat(resolved.folder.Get(), name, FolderFlags | O_NOFOLLOW));
+            if (!next) return SystemError(name);
+            resolved.folder = std::move(next);
         }
-        place.name = FindStoredName(place.folder.Get(), asked);
+        resolved.name = FindStoredName(resolved.folder.Get(), asked);
     }
-    return place;
+    return resolved;
 }
 
 // Looks up a path for reading. If it isn't found, retries without trailing spaces and dots.
 template <class Found>
-Found ReachToRead(int start, std::string_view path, Found (*look)(const Place&)) {
-    const auto place = Reach(start, path, false);
-    Found found = place ? look(*place) : Found();
-    const std::string_view cut = CutPathEnd(path);
+Found ReachToRead(int start, std::string_view path, Found (*look)(const ResolvedPath&)) {
+    const auto resolved = Reach(start, path, false);
+    Found found = resolved ? look(*resolved) : Found();
+    const std::string_view cut = TrimPathEnd(path);
     return found || cut.size() == path.size() ? found : ReachToRead(start, cut, look);
 }
 
@@ -292,7 +292,7 @@ std::string ResolvePath(std::string_view asked) {
 
 bool EnterFolder(std::string_view path) { return chdir(ResolvePath(path).c_str()) == 0; }
 
-std::string_view CutPathEnd(std::string_view path) { return path.substr(0, path.find_last_not_of(" .") + 1); }
+std::string_view TrimPathEnd(std::string_view path) { return path.substr(0, path.find_last_not_of(" .") + 1); }
 
 std::optional<FolderEntry> FindEntry(std::string_view path) {
     std::string real = ResolveToRead(path);
@@ -350,9 +350,9 @@ size_t File::ReadAt(int64_t position, std::span<std::byte> bytes) const {
 }
 
 Result<std::vector<std::byte>> File::ReadWhole() const {
-    if (size > LargestWhole) return Fault{"The file is larger than 1 GiB"};
+    if (size > LargestWhole) return Error{"The file is larger than 1 GiB"};
     std::vector<std::byte> bytes(static_cast<size_t>(size));
-    if (ReadAt(0, bytes) < bytes.size()) return Fault{"Cannot read the whole file"};
+    if (ReadAt(0, bytes) < bytes.size()) return Error{"Cannot read the whole file"};
     return bytes;
 }
 
@@ -371,31 +371,31 @@ Folder::~Folder() {
 }
 
 std::shared_ptr<File> Folder::OpenFile(std::string_view path) const {
-    return ReachToRead<std::shared_ptr<File>>(descriptor, path, [](const Place& place) {
-        return File::Take(openat(place.folder.Get(), place.name.c_str(), ReadFlags | O_NOFOLLOW));
+    return ReachToRead<std::shared_ptr<File>>(descriptor, path, [](const ResolvedPath& resolved) {
+        return File::Take(openat(resolved.folder.Get(), resolved.name.c_str(), ReadFlags | O_NOFOLLOW));
     });
 }
 
 std::optional<FolderEntry> Folder::Find(std::string_view path) const {
-    return ReachToRead<std::optional<FolderEntry>>(descriptor, path, [](const Place& place) {
+    return ReachToRead<std::optional<FolderEntry>>(descriptor, path, [](const ResolvedPath& resolved) {
         struct stat status;
-        const bool found = fstatat(place.folder.Get(), place.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0;
-        return found && IsFileOrFolder(status) ? std::optional(FolderEntry{place.name, S_ISDIR(status.st_mode),
+        const bool found = fstatat(resolved.folder.Get(), resolved.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0;
+        return found && IsFileOrFolder(status) ? std::optional(FolderEntry{resolved.name, S_ISDIR(status.st_mode),
                                                                            status.st_size, status.st_mtim.tv_sec})
                                                : std::nullopt;
     });
 }
 
 std::vector<FolderEntry> Folder::List(std::string_view path) const {
-    const auto place = Reach(descriptor, path, false);
-    if (!place) return {};
-    const Handle folder(openat(place->folder.Get(), place->name.c_str(), FolderFlags | O_NOFOLLOW));
+    const auto resolved = Reach(descriptor, path, false);
+    if (!resolved) return {};
+    const Handle folder(openat(resolved->folder.Get(), resolved->name.c_str(), FolderFlags | O_NOFOLLOW));
     return ListEntries(folder.Get(), AT_SYMLINK_NOFOLLOW);
 }
 
 struct UnfinishedFile::Parts {
     std::string path;  // as passed by the caller
-    Place place;
+    ResolvedPath resolved;
     std::string unfinished;  // the temporary name
     Handle file;
 };
@@ -403,82 +403,82 @@ struct UnfinishedFile::Parts {
 UnfinishedFile::UnfinishedFile(std::unique_ptr<Parts> parts) : parts(std::move(parts)) {}
 UnfinishedFile::UnfinishedFile(UnfinishedFile&&) noexcept = default;
 UnfinishedFile::~UnfinishedFile() {
-    if (parts) unlinkat(parts->place.folder.Get(), parts->unfinished.c_str(), 0);
+    if (parts) unlinkat(parts->resolved.folder.Get(), parts->unfinished.c_str(), 0);
 }
 
 Result<void> UnfinishedFile::Finish() {
-    if (fsync(parts->file.Get()) != 0 || !parts->file.Close()) return SystemFault(parts->path);
-    const int folder = parts->place.folder.Get();
-    const std::string name = FindStoredName(folder, parts->place.name);  // the file may have been created since
-    if (renameat(folder, parts->unfinished.c_str(), folder, name.c_str()) != 0) return SystemFault(parts->path);
+    if (fsync(parts->file.Get()) != 0 || !parts->file.Close()) return SystemError(parts->path);
+    const int folder = parts->resolved.folder.Get();
+    const std::string name = FindStoredName(folder, parts->resolved.name);  // the file may have been created since
+    if (renameat(folder, parts->unfinished.c_str(), folder, name.c_str()) != 0) return SystemError(parts->path);
     fsync(folder);
     parts = nullptr;
     return {};
 }
 
 Result<UnfinishedFile> Folder::BeginWrite(std::string_view path, std::span<const std::byte> bytes) const {
-    auto place = Reach(descriptor, path, true);
-    if (!place) return place.Why();
-    const int folder = place->folder.Get();
+    auto resolved = Reach(descriptor, path, true);
+    if (!resolved) return resolved.GetError();
+    const int folder = resolved->folder.Get();
     struct stat old;
-    if (fstatat(folder, place->name.c_str(), &old, AT_SYMLINK_NOFOLLOW) == 0 && !S_ISREG(old.st_mode))
-        return Fault{std::string(path) + " is not a regular file"};
+    if (fstatat(folder, resolved->name.c_str(), &old, AT_SYMLINK_NOFOLLOW) == 0 && !S_ISREG(old.st_mode))
+        return Error{std::string(path) + " is not a regular file"};
     const std::string unfinished = NameUnfinished();
     Handle file(openat(folder, unfinished.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
-    if (!file) return SystemFault(path);
+    if (!file) return SystemError(path);
     UnfinishedFile begun(
-        std::make_unique<UnfinishedFile::Parts>(std::string(path), *std::move(place), unfinished, std::move(file)));
+        std::make_unique<UnfinishedFile::Parts>(std::string(path), *std::move(resolved), unfinished, std::move(file)));
     const int written = begun.parts->file.Get();
-    if (!MakeRoom(written, bytes.size()) || !WriteAll(written, bytes)) return SystemFault(path);
+    if (!ReserveSpace(written, bytes.size()) || !WriteAll(written, bytes)) return SystemError(path);
     return begun;
 }
 
 Result<void> Folder::Write(std::string_view path, std::span<const std::byte> bytes) const {
     auto begun = BeginWrite(path, bytes);
-    return begun ? begun->Finish() : begun.Why();
+    return begun ? begun->Finish() : begun.GetError();
 }
 
 Result<void> Folder::Append(std::string_view path, std::span<const std::byte> bytes) const {
-    const auto place = Reach(descriptor, path, true);
-    if (!place) return place.Why();
-    Handle file(
-        openat(place->folder.Get(), place->name.c_str(), O_RDWR | O_APPEND | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    const auto resolved = Reach(descriptor, path, true);
+    if (!resolved) return resolved.GetError();
+    Handle file(openat(resolved->folder.Get(), resolved->name.c_str(),
+                       O_RDWR | O_APPEND | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
     if (!file && errno == ENOENT) return Write(path, bytes);
     struct stat status;
-    if (!file || fstat(file.Get(), &status) != 0) return SystemFault(path);
-    if (!S_ISREG(status.st_mode)) return Fault{std::string(path) + " is not a regular file"};
+    if (!file || fstat(file.Get(), &status) != 0) return SystemError(path);
+    if (!S_ISREG(status.st_mode)) return Error{std::string(path) + " is not a regular file"};
     if (status.st_nlink > 1) {  // don't modify the file's other hard links, which may be outside the folder
         auto whole = File::Take(file.Release())->ReadWhole();
-        if (!whole) return Fault{std::string(path) + ": " + whole.Why().text};
+        if (!whole) return Error{std::string(path) + ": " + whole.GetError().text};
         whole->insert(whole->end(), bytes.begin(), bytes.end());
         return Write(path, *whole);
     }
     if (status.st_mode & 0111) fchmod(file.Get(), status.st_mode & 0666);  // not executable, as after Write
     if (WriteAll(file.Get(), bytes) && file.Close()) return {};
-    const Fault fault = SystemFault(path);
+    const Error error = SystemError(path);
     // Undo the partial write, which would leave half a line and use up the last bytes of a full disk.
     [[maybe_unused]] const bool isUndone = file && ftruncate(file.Get(), status.st_size) == 0;
-    return fault;
+    return error;
 }
 
 Result<void> Folder::Rename(std::string_view from, std::string_view to) const {
     const auto source = Reach(descriptor, from, false), target = Reach(descriptor, to, true);
-    if (!source) return source.Why();
-    if (!target) return target.Why();
-    if (!RenameInto(source->folder.Get(), source->name, target->folder.Get(), target->name)) return SystemFault(to);
+    if (!source) return source.GetError();
+    if (!target) return target.GetError();
+    if (!RenameInto(source->folder.Get(), source->name, target->folder.Get(), target->name)) return SystemError(to);
     return {};
 }
 
 Result<void> Folder::Delete(std::string_view path) const {
-    const auto place = Reach(descriptor, path, false);
-    if (!place) return place.Why();
-    if (unlinkat(place->folder.Get(), place->name.c_str(), 0) != 0) return SystemFault(path);
+    const auto resolved = Reach(descriptor, path, false);
+    if (!resolved) return resolved.GetError();
+    if (unlinkat(resolved->folder.Get(), resolved->name.c_str(), 0) != 0) return SystemError(path);
     return {};
 }
 
 Result<void> Folder::MakeFolder(std::string_view path) const {
     const auto inside = Reach(descriptor, std::string(path) + "/x", true);
-    return inside ? Result<void>() : inside.Why();
+    return inside ? Result<void>() : inside.GetError();
 }
 
 void Folder::Clear(std::string_view path) const {
@@ -486,26 +486,26 @@ void Folder::Clear(std::string_view path) const {
     if (inside) DeleteInside(inside->folder.Get(), true);
 }
 
-bool Folder::Claim() const { return flock(descriptor, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK; }
+bool Folder::Lock() const { return flock(descriptor, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK; }
 
-void Folder::SweepUnfinished() const { DeleteInside(descriptor, false); }
+void Folder::DeleteTemporaryFiles() const { DeleteInside(descriptor, false); }
 
 Result<void> WriteFile(std::string_view path, std::span<const std::byte> bytes) {
     const std::string target = FollowLinks(ResolvePath(path));
     const size_t name = target.rfind('/') + 1;  // 0 if there is no slash
-    if (name && !MakeFolders(target.substr(0, name))) return SystemFault(path);
+    if (name && !MakeFolders(target.substr(0, name))) return SystemError(path);
     return Folder(name ? target.substr(0, name) : "./").Write(target.substr(name), bytes);
 }
 
-std::FILE* OpenToAppend(std::string_view path, bool anew) {
+std::FILE* OpenToAppend(std::string_view path, bool truncate) {
     const std::string found = ResolvePath(path);
     if (struct stat old; lstat(found.c_str(), &old) == 0) {
         if (!S_ISREG(old.st_mode)) return nullptr;
         // Don't truncate the file's other hard links.
-        if (anew && old.st_nlink > 1 && unlink(found.c_str()) != 0) return nullptr;
+        if (truncate && old.st_nlink > 1 && unlink(found.c_str()) != 0) return nullptr;
     }
     Handle file(
-        open(found.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_CLOEXEC | (anew ? O_TRUNC : 0), 0666));
+        open(found.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_CLOEXEC | (truncate ? O_TRUNC : 0), 0666));
     std::FILE* const stream = file ? fdopen(file.Get(), "ab") : nullptr;
     if (stream) file.Release();
     return stream;

@@ -29,7 +29,7 @@ std::u32string FoldName(std::string_view name);
 
 // Removes trailing spaces and dots, which games may include in file names because Windows ignores them. If a file
 // exists only under the trimmed name, the untrimmed name still finds it for reading, but never for writing.
-std::string_view CutPathEnd(std::string_view path);
+std::string_view TrimPathEnd(std::string_view path);
 
 struct FolderEntry {
     std::string name;  // UTF-8
@@ -114,10 +114,10 @@ public:
     void Clear(std::string_view path) const;                                // deletes the contents of a subfolder
 
     // Locks the folder without changing any file. Returns false if another Folder, in any process, holds the lock.
-    bool Claim() const;
+    bool Lock() const;
     // Recursively deletes the temporary files left by writes that were interrupted when the program ended. Any write in
     // progress during this call will fail.
-    void SweepUnfinished() const;
+    void DeleteTemporaryFiles() const;
 
 private:
     std::string path;
@@ -126,9 +126,9 @@ private:
 
 // Writes atomically, like Folder::Write. If `path` is a symbolic link, its target is replaced and the link is kept.
 Result<void> WriteFile(std::string_view path, std::span<const std::byte> bytes);
-// Opens a file that grows while it is open, such as a log; `anew` empties it first. Returns null on failure, including
-// when the path is a symbolic link or a pipe.
-std::FILE* OpenToAppend(std::string_view path, bool anew);
+// Opens a file that grows while it is open, such as a log; `truncate` empties it first. Returns null on failure,
+// including when the path is a symbolic link or a pipe.
+std::FILE* OpenToAppend(std::string_view path, bool truncate);
 bool RenameNoReplace(std::string_view from, std::string_view to);  // fails if the new name exists
 bool MakeFolders(std::string_view path);                           // also creates parents; true if it already exists
 int64_t FreeSpace(std::string_view folder);  // in bytes; INT64_MAX if unknown, e.g. for a missing folder

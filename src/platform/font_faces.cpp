@@ -53,28 +53,28 @@ FaceMetrics ReadMetrics(FT_Face face) {
 
 class SystemFace : public FontFace {
 public:
-    SystemFace(std::shared_ptr<Outlines> outlines, bool isStandIn, std::string_view language, bool bold, bool italic)
-        : FontFace(outlines->face->family_name ? outlines->face->family_name : "", isStandIn,
+    SystemFace(std::shared_ptr<Outlines> outlines, bool isSubstitute, std::string_view language, bool bold, bool italic)
+        : FontFace(outlines->face->family_name ? outlines->face->family_name : "", isSubstitute,
                    ReadMetrics(outlines->face)),
           own(std::move(outlines)),
           language(language),
           bold(bold),
           italic(italic) {}
 
-    bool Render(char32_t code, char32_t selector, const GlyphSize& size, GlyphPicture& picture) override {
+    bool Render(char32_t code, char32_t selector, const GlyphSize& size, GlyphBitmap& bitmap) override {
         if (code < ' ' || code == 0x7F) return false;
         Outlines& outlines = Holder(code);
         FT_Face face = outlines.face;
         FT_UInt glyph = selector ? FT_Face_GetCharVariantIndex(face, code, selector) : 0;
         if (!glyph) glyph = FT_Get_Char_Index(face, code);  // if no face has the character, this is the .notdef glyph
-        if (size.vertical) picture.upright = StandUpright(outlines, code, selector, glyph);
+        if (size.vertical) bitmap.upright = StandUpright(outlines, code, selector, glyph);
         const int pixels64 = size.em * 64 / size.stepsPerPixel;
         if (outlines.size != pixels64 && FT_Set_Char_Size(face, 0, pixels64, 72, 72)) return false;
         outlines.size = pixels64;
         if (FT_Load_Glyph(face, glyph, size.smooth ? FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP : FT_LOAD_TARGET_MONO) ||
             IsTooLarge(face->glyph->metrics, pixels64))
             return false;
-        return size.smooth ? RenderSmooth(face, size, picture) : RenderHard(face, size, picture);
+        return size.smooth ? RenderSmooth(face, size, bitmap) : RenderAliased(face, size, bitmap);
     }
 
     int Kerning(char32_t first, char32_t second) override {
@@ -132,52 +132,52 @@ private:
         if (italic && !(face->style_flags & FT_STYLE_FLAG_ITALIC)) FT_Outline_Transform(&outline, &slant);
     }
 
-    bool RenderSmooth(FT_Face face, const GlyphSize& size, GlyphPicture& picture) const {
+    bool RenderSmooth(FT_Face face, const GlyphSize& size, GlyphBitmap& bitmap) const {
         FT_GlyphSlot slot = face->glyph;
         const int step = 64 / size.stepsPerPixel;  // in 1/64 pixel, like outlines
         const auto steps = [&size](FT_Fixed advance) {
             return int(std::lround(advance / 65536.0 * size.stepsPerPixel));
         };
         const int advance = steps(slot->linearHoriAdvance);
-        const int baseLine = picture.upright ? VerticalBaseLine(slot->metrics) / step * step : size.baseLine * step;
+        const int baseLine = bitmap.upright ? VerticalBaseLine(slot->metrics) / step * step : size.baseLine * step;
         Style(face, size.em * step);
         FT_BBox box;
         FT_Outline_Get_CBox(&slot->outline, &box);
         const int left = int(std::floor(double(box.xMin) / step));
         FT_Outline_Translate(&slot->outline, -left * step, -(baseLine % 64));
         if (FT_Render_Glyph(slot, FT_RENDER_MODE_NORMAL)) return false;
-        const FT_Bitmap& bitmap = slot->bitmap;
-        picture.left = left + slot->bitmap_left * size.stepsPerPixel - (picture.upright ? advance / 2 : 0);
-        picture.top = baseLine / 64 - slot->bitmap_top;
-        picture.advance = picture.upright ? steps(slot->linearVertAdvance) : advance;
-        picture.width = int(bitmap.width);
-        picture.height = int(bitmap.rows);
-        picture.coverage.resize(bitmap.width * bitmap.rows);
-        for (unsigned y = 0; y < bitmap.rows; ++y)
-            std::copy_n(bitmap.buffer + ptrdiff_t(y) * bitmap.pitch, bitmap.width, &picture.coverage[y * bitmap.width]);
+        const FT_Bitmap& source = slot->bitmap;
+        bitmap.left = left + slot->bitmap_left * size.stepsPerPixel - (bitmap.upright ? advance / 2 : 0);
+        bitmap.top = baseLine / 64 - slot->bitmap_top;
+        bitmap.advance = bitmap.upright ? steps(slot->linearVertAdvance) : advance;
+        bitmap.width = int(source.width);
+        bitmap.height = int(source.rows);
+        bitmap.coverage.resize(source.width * source.rows);
+        for (unsigned y = 0; y < source.rows; ++y)
+            std::copy_n(source.buffer + ptrdiff_t(y) * source.pitch, source.width, &bitmap.coverage[y * source.width]);
         return true;
     }
 
-    bool RenderHard(FT_Face face, const GlyphSize& size, GlyphPicture& picture) const {
+    bool RenderAliased(FT_Face face, const GlyphSize& size, GlyphBitmap& bitmap) const {
         FT_GlyphSlot slot = face->glyph;
         const auto pixels = [](FT_Pos length) { return int(length + 32) / 64; };
-        const int baseLine = picture.upright ? pixels(VerticalBaseLine(slot->metrics)) : size.baseLine;
+        const int baseLine = bitmap.upright ? pixels(VerticalBaseLine(slot->metrics)) : size.baseLine;
         if (slot->format == FT_GLYPH_FORMAT_OUTLINE) {
             Style(face, size.em * 64);
             if (FT_Render_Glyph(slot, FT_RENDER_MODE_MONO)) return false;
         }
-        const FT_Bitmap& bitmap = slot->bitmap;
+        const FT_Bitmap& source = slot->bitmap;
         const int advance = pixels(slot->advance.x);
-        picture.left = slot->bitmap_left - (picture.upright ? advance / 2 : 0);
-        picture.top = baseLine - slot->bitmap_top;
-        picture.advance = picture.upright ? pixels(slot->metrics.vertAdvance) : advance;
-        picture.width = int(bitmap.width);
-        picture.height = int(bitmap.rows);
-        picture.coverage.resize(bitmap.width * bitmap.rows);
-        for (unsigned y = 0; y < bitmap.rows; ++y)
-            for (unsigned x = 0; x < bitmap.width; ++x)
-                picture.coverage[y * bitmap.width + x] =
-                    bitmap.buffer[ptrdiff_t(y) * bitmap.pitch + x / 8] & 0x80 >> x % 8 ? 255 : 0;
+        bitmap.left = slot->bitmap_left - (bitmap.upright ? advance / 2 : 0);
+        bitmap.top = baseLine - slot->bitmap_top;
+        bitmap.advance = bitmap.upright ? pixels(slot->metrics.vertAdvance) : advance;
+        bitmap.width = int(source.width);
+        bitmap.height = int(source.rows);
+        bitmap.coverage.resize(source.width * source.rows);
+        for (unsigned y = 0; y < source.rows; ++y)
+            for (unsigned x = 0; x < source.width; ++x)
+                bitmap.coverage[y * source.width + x] =
+                    source.buffer[ptrdiff_t(y) * source.pitch + x / 8] & 0x80 >> x % 8 ? 255 : 0;
         return true;
     }
 
@@ -198,9 +198,10 @@ std::string PlainName(std::string_view name) { return std::string(name.substr(na
 bool IsFaceInstalled(std::string_view asked, std::string_view language) {
     const std::string name = PlainName(asked);
     if (System().Has(name, language)) return true;
-    const StandIn* standIn = FindStandIn(name);
-    return standIn && std::ranges::any_of(Names(standIn->faces),
-                                          [language](const std::string& face) { return System().Has(face, language); });
+    const Substitute* substitute = FindSubstitute(name);
+    return substitute && std::ranges::any_of(Names(substitute->faces), [language](const std::string& face) {
+               return System().Has(face, language);
+           });
 }
 
 std::vector<std::string> ListFaces(std::string_view name, std::span<const std::string_view> languages) {
@@ -211,16 +212,16 @@ std::shared_ptr<FontFace> OpenFontFace(std::string_view asked, int weight, bool 
     const bool bold = weight >= 700;
     const bool named = !asked.empty();
     const std::string name = named ? PlainName(asked) : DefaultFace;
-    const StandIn* standIn = FindStandIn(name);
-    const std::string language(!wanted.empty() ? wanted : standIn ? standIn->language : "ja");
+    const Substitute* substitute = FindSubstitute(name);
+    const std::string language(!wanted.empty() ? wanted : substitute ? substitute->language : "ja");
     auto open = [&](const FcPattern* font, bool replaced) -> std::shared_ptr<FontFace> {
         auto outlines = font ? System().Open(font) : nullptr;
         if (!outlines) return nullptr;
         return std::make_shared<SystemFace>(std::move(outlines), replaced && named, language, bold, italic);
     };
     if (auto face = open(System().Find(name, bold, italic), false)) return face;
-    if (standIn)
-        for (const std::string& one : Names(standIn->faces))
+    if (substitute)
+        for (const std::string& one : Names(substitute->faces))
             if (auto face = open(System().Find(one, bold, italic), true)) return face;
     const Fonts fonts = System().Sorted(language);
     for (int i = 0; fonts && i < fonts->nfont; ++i)

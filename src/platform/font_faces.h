@@ -42,7 +42,7 @@ struct GlyphSize {
     bool vertical = false;  // use the vertical forms of characters that are upright in vertical text
 };
 
-struct GlyphPicture {
+struct GlyphBitmap {
     int left = 0;     // steps from the pen to the first column
     int top = 0;      // pixels from the top of the line to the first row
     int advance = 0;  // steps to the next pen position
@@ -54,19 +54,19 @@ struct GlyphPicture {
 
 class FontFace {
 public:
-    const std::string name;  // the name that the system uses
-    const bool isStandIn;    // true if this is a substitute for the requested face
+    const std::string name;   // the name that the system uses
+    const bool isSubstitute;  // true if this is a substitute for the requested face
     const FaceMetrics metrics;
 
     virtual ~FontFace() = default;
     // Rasterises a glyph. `selector` is the variation selector after it, or 0. Returns false if there is no glyph.
-    virtual bool Render(char32_t code, char32_t selector, const GlyphSize& size, GlyphPicture& picture) = 0;
+    virtual bool Render(char32_t code, char32_t selector, const GlyphSize& size, GlyphBitmap& bitmap) = 0;
     // Returns the offset of the second character when it follows the first, in font units.
     virtual int Kerning(char32_t first, char32_t second) = 0;
 
 protected:
-    FontFace(std::string name, bool isStandIn, const FaceMetrics& metrics)
-        : name(std::move(name)), isStandIn(isStandIn), metrics(metrics) {}
+    FontFace(std::string name, bool isSubstitute, const FaceMetrics& metrics)
+        : name(std::move(name)), isSubstitute(isSubstitute), metrics(metrics) {}
 };
 
 // Opens a face, or the default face that games expect if `name` is empty. `weight` is 100 to 900, and 700 or more is

@@ -6,7 +6,7 @@
 
 namespace platform {
 
-static constexpr StandIn StandIns[] = {
+static constexpr Substitute Substitutes[] = {
     {"MS Gothic|ＭＳ ゴシック|MS ゴシック", "IPAGothic|Noto Sans Mono CJK JP", "ja"},
     {"MS PGothic|ＭＳ Ｐゴシック|MS Pゴシック|MS UI Gothic", "IPAPGothic|Noto Sans CJK JP|IPAGothic", "ja"},
     {"Meiryo|メイリオ|Meiryo UI|Yu Gothic|游ゴシック|Yu Gothic UI", "Noto Sans CJK JP|IPAPGothic|IPAGothic", "ja"},
@@ -29,12 +29,12 @@ bool SameName(const char* a, const char* b) {
     return FcStrCmpIgnoreCase(reinterpret_cast<const FcChar8*>(a), reinterpret_cast<const FcChar8*>(b)) == 0;
 }
 
-const StandIn* FindStandIn(const std::string& name) {
-    auto row = std::ranges::find_if(StandIns, [&](const StandIn& standIn) {
-        return std::ranges::any_of(Names(standIn.names),
+const Substitute* FindSubstitute(const std::string& name) {
+    auto row = std::ranges::find_if(Substitutes, [&](const Substitute& substitute) {
+        return std::ranges::any_of(Names(substitute.names),
                                    [&](const std::string& one) { return SameName(one.c_str(), name.c_str()); });
     });
-    return row == std::end(StandIns) ? nullptr : row;
+    return row == std::end(Substitutes) ? nullptr : row;
 }
 
 }  // namespace platform

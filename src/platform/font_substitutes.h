@@ -9,12 +9,12 @@ namespace platform {
 // The names of a face, and its substitutes. The first installed substitute is used. Names in both lists are separated
 // by
 // "|". The language determines the fallback faces for missing characters.
-struct StandIn {
+struct Substitute {
     std::string_view names, faces;
     const char* language;
 };
 
-const StandIn* FindStandIn(const std::string& name);  // returns null if there is no substitute
+const Substitute* FindSubstitute(const std::string& name);  // returns null if there is no substitute
 
 inline auto Names(std::string_view list) {
     return list | std::views::split('|') |

@@ -373,12 +373,12 @@ void ReadMouse(const Window& window, unsigned clicked) {
     SDL_Window* focus = SDL_GetMouseFocus();
     if (focus && focus != window.Handle()) buttons = 0;  // the mouse is over another of the program's windows
     // No events are sent while the mouse is outside the window, or when the window moves under it.
-    if (std::exchange(input.inside, window.State().inside) != window.State().inside) input.windowMoved = true;
-    const bool told = focus == window.Handle() && !input.windowMoved;
-    if (!told && std::string_view(SDL_GetCurrentVideoDriver()) == "x11") {  // only X11 has a global position
+    if (std::exchange(input.inside, window.State().clientArea) != window.State().clientArea) input.windowMoved = true;
+    const bool reported = focus == window.Handle() && !input.windowMoved;
+    if (!reported && std::string_view(SDL_GetCurrentVideoDriver()) == "x11") {  // only X11 has a global position
         SDL_GetGlobalMouseState(&x, &y);
-        x -= window.State().inside.left;
-        y -= window.State().inside.top;
+        x -= window.State().clientArea.left;
+        y -= window.State().clientArea.top;
     } else if (focus == window.Handle()) {
         scale = PixelsPerPoint(focus);
     } else if (focus) {
@@ -427,7 +427,7 @@ void UpdateInput(const Window& window) {
             }
             case SDL_FINGERDOWN:
             case SDL_FINGERMOTION:
-            case SDL_FINGERUP: MoveTouch(event.tfinger, window.State().inside); break;
+            case SDL_FINGERUP: MoveTouch(event.tfinger, window.State().clientArea); break;
             case SDL_CONTROLLERBUTTONDOWN:
                 StrikePad(event.cbutton.which, true, ButtonBit(SDL_GameControllerButton(event.cbutton.button)));
                 break;
@@ -471,9 +471,9 @@ void StopTextInput() {
     input.composition = {};
 }
 void SetTextInputArea(const Rect& area) {
-    static Rect told;  // skip repeated calls, since the input method is a separate process
+    static Rect reported;  // skip repeated calls, since the input method is a separate process
     SDL_Window* focus = SDL_GetKeyboardFocus();
-    if (!focus || std::exchange(told, area) == area) return;
+    if (!focus || std::exchange(reported, area) == area) return;
     const double scale = PixelsPerPoint(focus);
     const SDL_Rect place = {int(area.left / scale), int(area.top / scale), int(area.Width() / scale),
                             int(area.Height() / scale)};

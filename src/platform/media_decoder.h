@@ -17,8 +17,8 @@ namespace platform {
 void LoadDecoders();
 
 // Returns a user-facing reason why Open returned null: the load error if `varn_media.so` is unavailable, and otherwise
-// `words`, the caller's own message for an unrecognised format.
-Fault WhyUnread(std::string words);
+// `message`, the caller's own message for an unrecognised format.
+Error GetDecoderError(std::string message);
 
 // Decodes the main audio track to 16-bit samples at its native rate. Nothing is trimmed from the start or end of a
 // sound file, except the padding in the last Vorbis packet, and the length is exact, so loop points are measured from

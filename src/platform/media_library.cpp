@@ -9,11 +9,11 @@
 namespace platform {
 
 static Result<const MediaLibrary*> LoadMediaLibrary() {
-    auto module = Module::OpenOwn("varn_media.so");
+    auto module = Module::OpenBundled("varn_media.so");
     if (!module) {
-        Fault fault = {"Movies, MIDI, downloads and most sound formats need varn_media.so. " + module.Why().text};
-        ReportLine(fault.text);
-        return fault;
+        Error error = {"Movies, MIDI, downloads and most sound formats need varn_media.so. " + module.GetError().text};
+        ReportLine(error.text);
+        return error;
     }
     static const Module* const open = module->release();
     return static_cast<const MediaLibrary*>(open->Find("varnMedia"));
@@ -30,9 +30,9 @@ void LoadDecoders() {
     static const std::future<void> loading = std::async(std::launch::async, [] { GetMediaLibrary(); });
 }
 
-Fault WhyUnread(std::string words) {
+Error GetDecoderError(std::string message) {
     const auto& media = GetMediaLibrary();
-    return media ? Fault{std::move(words)} : media.Why();
+    return media ? Error{std::move(message)} : media.GetError();
 }
 
 std::unique_ptr<SoundDecoder> SoundDecoder::Open(ByteSource& source) {
@@ -52,7 +52,7 @@ std::unique_ptr<Synth> Synth::Open(int rate, std::span<const std::string> fonts)
 
 HttpResponse FetchHttp(const HttpRequest& request, HttpProgress& progress, std::stop_token stop) {
     const auto& media = GetMediaLibrary();
-    return media ? (*media)->fetchHttp(request, progress, stop) : HttpResponse{.error = media.Why().text};
+    return media ? (*media)->fetchHttp(request, progress, stop) : HttpResponse{.error = media.GetError().text};
 }
 
 std::optional<std::vector<ZipEntry>> ReadZip(std::span<const std::byte> file, int64_t maximumSize,

@@ -14,12 +14,12 @@
 namespace platform {
 namespace {
 
-constexpr uint32_t Paper = 0xFAFAFA, Edge = 0x828282, Button = 0xE1E1E1;
+constexpr uint32_t Background = 0xFAFAFA, Edge = 0x828282, Button = 0xE1E1E1;
 using Key::Escape, Key::Enter, Key::Space, Key::NumEnter;
 
 struct Picture {
     int width, height;
-    std::vector<uint32_t> pixels = std::vector<uint32_t>(size_t(width) * size_t(height), Paper);
+    std::vector<uint32_t> pixels = std::vector<uint32_t>(size_t(width) * size_t(height), Background);
 
     void Fill(const Rect& box, uint32_t color) {
         for (int y = std::max(box.top, 0); y < std::min(box.bottom, height); ++y)
@@ -34,15 +34,15 @@ public:
     Pen(FontFace& face, int em) : face(face), size{.em = em, .baseLine = em} {}
     int LineHeight() const { return size.em * 3 / 2; }
 
-    // Draws the text, or only measures it if `picture` is null. Returns the x coordinate of its end.
-    int Write(std::u32string_view text, int x, int top, Picture* picture = nullptr) const {
-        GlyphPicture glyph;
+    // Draws the text, or only measures it if `image` is null. Returns the x coordinate of its end.
+    int Write(std::u32string_view text, int x, int top, Picture* image = nullptr) const {
+        GlyphBitmap glyph;
         for (const char32_t code : text) {
             if (!face.Render(code, 0, size, glyph)) continue;
-            for (int i = 0; picture && i < glyph.width * glyph.height; ++i) {
+            for (int i = 0; image && i < glyph.width * glyph.height; ++i) {
                 const int column = x + glyph.left + i % glyph.width, row = top + glyph.top + i / glyph.width;
-                const uint32_t light = uint32_t(Paper & 0xFF) * (255u - glyph.coverage[size_t(i)]) / 255;
-                if (glyph.coverage[size_t(i)]) picture->Fill({column, row, column + 1, row + 1}, light * 0x010101);
+                const uint32_t light = uint32_t(Background & 0xFF) * (255u - glyph.coverage[size_t(i)]) / 255;
+                if (glyph.coverage[size_t(i)]) image->Fill({column, row, column + 1, row + 1}, light * 0x010101);
             }
             x += glyph.advance;
         }
@@ -75,16 +75,16 @@ bool ShowBox(const std::string& title, const std::string& text) {
     int width = 16 * em;
     for (const std::string& line : lines) width = std::max(width, widthOf(line));
     const int buttonTop = 2 * margin + int(lines.size()) * pen.LineHeight(), buttonHeight = 2 * em;
-    Picture picture{width + 2 * margin, buttonTop + buttonHeight + margin};
+    Picture image{width + 2 * margin, buttonTop + buttonHeight + margin};
     for (size_t i = 0; i < lines.size(); ++i)
-        pen.Write(ToCodes(lines[i]), margin, margin + int(i) * pen.LineHeight(), &picture);
-    const int middle = picture.width / 2;
+        pen.Write(ToCodes(lines[i]), margin, margin + int(i) * pen.LineHeight(), &image);
+    const int middle = image.width / 2;
     const Rect button = {middle - 3 * em, buttonTop, middle + 3 * em, buttonTop + buttonHeight};
-    picture.Fill(button, Edge);
-    picture.Fill({button.left + 1, button.top + 1, button.right - 1, button.bottom - 1}, Button);
-    pen.Write(U"OK", middle - widthOf("OK") / 2, button.top + em * 2 / 5, &picture);
+    image.Fill(button, Edge);
+    image.Fill({button.left + 1, button.top + 1, button.right - 1, button.bottom - 1}, Button);
+    pen.Write(U"OK", middle - widthOf("OK") / 2, button.top + em * 2 / 5, &image);
 
-    const auto window = Window::Open({.title = title, .width = picture.width, .height = picture.height});
+    const auto window = Window::Open({.title = title, .width = image.width, .height = image.height});
     if (!window) return false;
     window->Raise();
     unsigned clicks = 0;
@@ -94,8 +94,8 @@ bool ShowBox(const std::string& title, const std::string& text) {
         RecallPresses();
         const WindowState& state = window->State();
         if (state.closeRequested) break;
-        const Rect inside = {0, 0, state.inside.Width(), state.inside.Height()};
-        window->ShowPicture(picture.pixels.data(), picture.width, picture.height, picture.width * 4, inside, true);
+        const Rect inside = {0, 0, state.clientArea.Width(), state.clientArea.Height()};
+        window->ShowImage(image.pixels.data(), image.width, image.height, image.width * 4, inside, true);
         const auto& keys = KeysDown();
         const bool keyDown = keys[Enter] || keys[NumEnter] || keys[Space] || keys[Escape];
         held = keyDown || GetMouse().buttons;

@@ -12,11 +12,11 @@ namespace platform {
 Result<std::unique_ptr<Module>> Module::Open(std::string_view name) {
     // Equivalent to dlopen, which sanitizers replace with a version that ignores this program's run path.
     void* handle = dlmopen(LM_ID_BASE, std::string(name).c_str(), RTLD_NOW | RTLD_LOCAL);
-    if (!handle) return Fault{dlerror()};
+    if (!handle) return Error{dlerror()};
     return std::unique_ptr<Module>(new Module(handle));
 }
 
-Result<std::unique_ptr<Module>> Module::OpenOwn(std::string_view name) {
+Result<std::unique_ptr<Module>> Module::OpenBundled(std::string_view name) {
     const std::string beside = std::filesystem::path(ProgramFile()).parent_path() / name;
     std::error_code error;
     return Open(std::filesystem::exists(beside, error) ? beside : name);

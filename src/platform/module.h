@@ -13,7 +13,7 @@ public:
     // one of its dependencies.
     static Result<std::unique_ptr<Module>> Open(std::string_view name);
     // Opens a module distributed with the program. Looks first next to the executable, which may be in a game folder.
-    static Result<std::unique_ptr<Module>> OpenOwn(std::string_view name);
+    static Result<std::unique_ptr<Module>> OpenBundled(std::string_view name);
     ~Module();
 
     void* Find(const char* symbol) const;  // returns null if there is no such symbol

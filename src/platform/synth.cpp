@@ -10,9 +10,9 @@ namespace {
 
 // Returns the XDG data folders, starting with the user's own.
 std::vector<std::string> DataFolders() {
-    const auto variable = [](const char* name, const std::string& otherwise) {
+    const auto variable = [](const char* name, const std::string& fallback) {
         const std::string value(EnvironmentValue(name));
-        return value.empty() ? otherwise : value;
+        return value.empty() ? fallback : value;
     };
     const std::string home = variable("HOME", "") + "/.local/share";
     const std::string all =

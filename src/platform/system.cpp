@@ -29,7 +29,7 @@ std::string& StartedAs() {
     return *path;
 }
 
-bool cardAssumed = false;
+bool gpuAssumed = false;
 
 // Reads the number of kilobytes that follows `key` in a file and returns it in bytes, or 0 if it is missing.
 int64_t ReadKilobytes(const char* path, std::string_view key) {
@@ -52,11 +52,11 @@ bool IsSystemJapanese() {
     return false;
 }
 
-void AssumeGraphicsCard(bool there) { cardAssumed = there; }
-bool IsCardAssumed() { return cardAssumed; }
+void AssumeGpu(bool there) { gpuAssumed = there; }
+bool IsGpuAssumed() { return gpuAssumed; }
 
-bool HasGraphicsCard() {
-    if (cardAssumed) return true;
+bool HasGpu() {
+    if (gpuAssumed) return true;
     std::error_code error;
     for (const auto& device : std::filesystem::directory_iterator("/dev/dri", error))
         if (device.path().filename().string().starts_with("renderD")) return true;
@@ -74,7 +74,7 @@ std::string SystemName() {
     return name;
 }
 
-std::string ProcessorName() {
+std::string CpuName() {
     std::string name = "unknown";
     std::ifstream file("/proc/cpuinfo");
     for (std::string line; std::getline(file, line);)
@@ -85,7 +85,7 @@ std::string ProcessorName() {
     return name + " x " + std::to_string(std::thread::hardware_concurrency());
 }
 
-int CountProcessors() {
+int CountCpus() {
     cpu_set_t own;
     return sched_getaffinity(0, sizeof own, &own) == 0 ? CPU_COUNT(&own) : 1;
 }
@@ -117,7 +117,7 @@ void UseLargePages() {
     madvise(reinterpret_cast<void*>(start), end - start, MADV_HUGEPAGE);
 }
 
-void GiveWayToOthers() {
+void LowerThreadPriority() {
     constexpr int aTenthOfTheirTime = 10;
     setpriority(PRIO_PROCESS, id_t(syscall(SYS_gettid)), aTenthOfTheirTime);
 }

@@ -9,21 +9,21 @@ char32_t ReadCharCode(std::string_view text, size_t& position) {
     const auto first = uint8_t(text[position++]);
     if (first < 0x80) return first;
     const int more = first >= 0xF0 ? 3 : first >= 0xE0 ? 2 : 1;
-    if (first < 0xC2 || first > 0xF4 || position + size_t(more) > text.size()) return BrokenCharacter;
+    if (first < 0xC2 || first > 0xF4 || position + size_t(more) > text.size()) return ReplacementCharacter;
     char32_t code = first & (0x3F >> more);
     for (int i = 0; i < more; ++i) {
         const auto next = uint8_t(text[position + size_t(i)]);
-        if ((next & 0xC0) != 0x80) return BrokenCharacter;
+        if ((next & 0xC0) != 0x80) return ReplacementCharacter;
         code = code << 6 | (next & 0x3F);
     }
     constexpr char32_t Lowest[] = {0, 0x80, 0x800, 0x10000};
-    if (code < Lowest[more] || code > 0x10FFFF || (code >= 0xD800 && code < 0xE000)) return BrokenCharacter;
+    if (code < Lowest[more] || code > 0x10FFFF || (code >= 0xD800 && code < 0xE000)) return ReplacementCharacter;
     position += size_t(more);
     return code;
 }
 
 void AppendCharCode(std::string& text, char32_t code) {
-    if (code > 0x10FFFF || (code >= 0xD800 && code < 0xE000)) code = BrokenCharacter;
+    if (code > 0x10FFFF || (code >= 0xD800 && code < 0xE000)) code = ReplacementCharacter;
     if (code < 0x80) {
         text += char(code);
         return;

@@ -8,9 +8,10 @@
 
 namespace platform {
 
-constexpr char32_t BrokenCharacter = 0xFFFD;
+constexpr char32_t ReplacementCharacter = 0xFFFD;
 
-// Returns the next code point and advances `position`. Returns 0 at the end and BrokenCharacter for an invalid byte.
+// Returns the next code point and advances `position`. Returns 0 at the end and ReplacementCharacter for an invalid
+// byte.
 char32_t ReadCharCode(std::string_view text, size_t& position);
 void AppendCharCode(std::string& text, char32_t code);
 

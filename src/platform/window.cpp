@@ -27,7 +27,7 @@ namespace {
 bool hiddenDisplay = false;
 
 void* FindInXlib(const char* symbol) {
-    static const std::unique_ptr<Module> xlib = Module::Open("libX11.so.6").Or(nullptr);
+    static const std::unique_ptr<Module> xlib = Module::Open("libX11.so.6").ValueOr(nullptr);
     return xlib ? xlib->Find(symbol) : nullptr;
 }
 
@@ -190,10 +190,11 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string* 
     const int width = std::max(1, int(std::lround(options.width / scale)));
     const int height = std::max(1, int(std::lround(options.height / scale)));
     void* handle = nullptr;
-    for (const unsigned drawing : {unsigned(SDL_WINDOW_OPENGL), 0u})  // ShowPicture works even without OpenGL
+    for (const unsigned drawing : {unsigned(SDL_WINDOW_OPENGL), 0u})  // ShowImage works even without OpenGL
         if (!handle && !(drawing && options.owner))
-            handle = SDL_CreateWindow(options.title.c_str(), options.place ? options.place->x : centered,
-                                      options.place ? options.place->y : centered, width, height, flags | drawing);
+            handle =
+                SDL_CreateWindow(options.title.c_str(), options.position ? options.position->x : centered,
+                                 options.position ? options.position->y : centered, width, height, flags | drawing);
     if (!handle) {
         if (error) *error = SDL_GetError();
         return nullptr;
@@ -226,7 +227,7 @@ Window::~Window() {
     if (openWindows.empty()) SDL_QuitSubSystem(SDL_INIT_VIDEO);
 }
 
-void Window::Follow(int event) {
+void Window::HandleEvent(int event) {
     // Some desktops don't let an owned window hand the focus back, so its focus is treated as the owner's.
     WindowState& typedInto = (owner ? owner : this)->state;
     switch (event) {
@@ -244,7 +245,7 @@ void Window::Follow(int event) {
 }
 
 // Records clicks and wheel rotation. After a click in an owned window, returns the keyboard focus to the owner.
-void Window::FollowMouse() {
+void Window::HandleMouseEvents() {
     std::array<SDL_Event, 32> events;
     const int count =
         SDL_PeepEvents(events.data(), int(events.size()), SDL_PEEKEVENT, SDL_MOUSEBUTTONDOWN, SDL_MOUSEWHEEL);
@@ -274,10 +275,10 @@ void Window::PumpEvents() {
         if (event.type == SDL_DISPLAYEVENT)
             for (Window* window : openWindows) ++window->state.displays;
         if (event.type != SDL_WINDOWEVENT) continue;
-        if (Window* window = FindWindow(event.window.windowID)) window->Follow(event.window.event);
+        if (Window* window = FindWindow(event.window.windowID)) window->HandleEvent(event.window.event);
     }
     ReadState();
-    FollowMouse();
+    HandleMouseEvents();
     if (bool(SDL_IsScreenSaverEnabled()) == state.active)
         state.active ? SDL_DisableScreenSaver() : SDL_EnableScreenSaver();
     UpdateInput(*this);
@@ -293,7 +294,7 @@ void Window::ReadState() {
     state.scale = double(width) / std::max(1, pointWidth);
     left = int(std::lround(left * state.scale));
     top = int(std::lround(top * state.scale));
-    state.inside = {left, top, left + width, top + height};
+    state.clientArea = {left, top, left + width, top + height};
     state.display = std::max(0, SDL_GetWindowDisplayIndex(Native(handle)));
     const unsigned flags = SDL_GetWindowFlags(Native(handle));
     state.minimized = flags & SDL_WINDOW_MINIMIZED;
@@ -328,7 +329,7 @@ void Window::SetSize(int width, int height) {
     else
         SDL_SetWindowSize(Native(handle), size.width, size.height);
 }
-void Window::SetPlace(int x, int y) {
+void Window::SetPosition(int x, int y) {
     const Rect frame = FrameWidths();
     if (const auto x11 = X11Window::Of(handle); x11 && IsResizable(handle))
         x11->Move({x - frame.left, y - frame.top});
@@ -359,7 +360,7 @@ void Window::Raise() { SDL_RaiseWindow(Native(handle)); }
 
 void Window::ShowCursor(bool shown) { SDL_ShowCursor(shown ? SDL_ENABLE : SDL_DISABLE); }
 void Window::MoveMouse(int x, int y) { SDL_WarpMouseInWindow(Native(handle), ToPoints(x), ToPoints(y)); }
-void Window::KeepMouseIn(std::optional<Rect> area) {
+void Window::ConfineMouse(std::optional<Rect> area) {
     SDL_Rect place = {};  // empty means unconfined
     if (area) place = {ToPoints(area->left), ToPoints(area->top), ToPoints(area->Width()), ToPoints(area->Height())};
     const SDL_Rect* const kept = SDL_GetWindowMouseRect(Native(handle));
@@ -367,29 +368,30 @@ void Window::KeepMouseIn(std::optional<Rect> area) {
     if (!SDL_RectEquals(&before, &place)) SDL_SetWindowMouseRect(Native(handle), &place);
 }
 
-bool Window::ShowPicture(const uint32_t* pixels, int width, int height, int pitch, const Rect& place, bool smooth,
-                         std::optional<Rows> changed) {
+bool Window::ShowImage(const uint32_t* pixels, int width, int height, int pitch, const Rect& destination, bool smooth,
+                       std::optional<Rows> changed) {
     SDL_Surface* screen = SDL_GetWindowSurface(Native(handle));
     if (!screen) return false;
-    SDL_Surface* picture = SDL_CreateRGBSurfaceWithFormatFrom(const_cast<uint32_t*>(pixels), width, height, 32, pitch,
-                                                              SDL_PIXELFORMAT_RGB888);
+    SDL_Surface* image = SDL_CreateRGBSurfaceWithFormatFrom(const_cast<uint32_t*>(pixels), width, height, 32, pitch,
+                                                            SDL_PIXELFORMAT_RGB888);
     // SDL's window surface has one pixel per desktop unit.
-    const Rect shown = {ToPoints(place.left), ToPoints(place.top), ToPoints(place.right), ToPoints(place.bottom)};
+    const Rect shown = {ToPoints(destination.left), ToPoints(destination.top), ToPoints(destination.right),
+                        ToPoints(destination.bottom)};
     SDL_Rect target = {shown.left, shown.top, shown.Width(), shown.Height()};
     const bool inside = shown.left >= 0 && shown.top >= 0 && shown.right <= screen->w && shown.bottom <= screen->h;
     if (changed && inside && target.w == width && target.h == height) {
         const SDL_Rect part = {0, changed->begin, width, changed->end - changed->begin};
         target.y += part.y, target.h = part.h;
-        const bool copied = SDL_BlitSurface(picture, &part, screen, &target) == 0;
-        SDL_FreeSurface(picture);
+        const bool copied = SDL_BlitSurface(image, &part, screen, &target) == 0;
+        SDL_FreeSurface(image);
         return copied && SDL_UpdateWindowSurfaceRects(Native(handle), &target, 1) == 0;
     }
     if (shown.left > 0 || shown.top > 0 || shown.right < screen->w || shown.bottom < screen->h)
         SDL_FillRect(screen, nullptr, 0);
     const bool done = smooth && inside && screen->format->format == SDL_PIXELFORMAT_RGB888
-                          ? SDL_SoftStretchLinear(picture, nullptr, screen, &target) == 0
-                          : SDL_BlitScaled(picture, nullptr, screen, &target) == 0;
-    SDL_FreeSurface(picture);
+                          ? SDL_SoftStretchLinear(image, nullptr, screen, &target) == 0
+                          : SDL_BlitScaled(image, nullptr, screen, &target) == 0;
+    SDL_FreeSurface(image);
     return done && SDL_UpdateWindowSurface(Native(handle)) == 0;
 }
 
@@ -454,11 +456,11 @@ std::shared_ptr<const void> ClaimName(const std::string& name) {
     const std::string path = "varn-" + std::to_string(std::hash<std::string>()(wanted));
     sockaddr_un address = {.sun_family = AF_UNIX, .sun_path = {}};
     std::ranges::copy(path, address.sun_path + 1);
-    const int place = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    const int position = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     const auto size = socklen_t(offsetof(sockaddr_un, sun_path) + 1 + path.size());
     const bool taken =
-        place >= 0 && bind(place, reinterpret_cast<sockaddr*>(&address), size) != 0 && errno == EADDRINUSE;
-    const std::shared_ptr<const int> claim(new int(place), [](const int* socket) {
+        position >= 0 && bind(position, reinterpret_cast<sockaddr*>(&address), size) != 0 && errno == EADDRINUSE;
+    const std::shared_ptr<const int> claim(new int(position), [](const int* socket) {
         if (*socket >= 0) close(*socket);
         delete socket;
     });

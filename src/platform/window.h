@@ -25,8 +25,8 @@ class Window;
 struct WindowOptions {
     std::string title;
     int width = 640, height = 480;
-    std::optional<Point> place;  // if empty, the window is centred on the display
-    int display = 0;             // index into ListDisplays
+    std::optional<Point> position;  // if empty, the window is centred on the display
+    int display = 0;                // index into ListDisplays
     bool frame = true;
     bool resizable = false;
     bool fullScreen = false;
@@ -37,7 +37,7 @@ struct WindowState {
     bool closeRequested = false;  // by the player or the system; stays true
     bool active = true;           // this window or one it owns has the keyboard focus; true until it is first lost
     bool minimized = false, maximized = false, fullScreen = false;
-    Rect inside;           // client area in desktop coordinates; starts at 0, 0 if the desktop hides window positions
+    Rect clientArea;       // client area in desktop coordinates; starts at 0, 0 if the desktop hides window positions
     int display = 0;       // the display that shows most of the window
     double scale = 1;      // HiDPI scale factor: physical pixels per desktop unit
     unsigned exposed = 0;  // incremented whenever part of the window must be redrawn
@@ -62,7 +62,7 @@ public:
     void SetTitle(const std::string& title);
     void SetIcon(int width, int height, std::span<const uint32_t> pixels);  // 0xAARRGGBB
     void SetSize(int width, int height);
-    void SetPlace(int x, int y);
+    void SetPosition(int x, int y);
     void SetFrame(bool frame);
     void SetResizable(bool resizable);
     // Keeps the desktop's display mode, unless `mode` is the size of another one. That mode ends when the window leaves
@@ -73,26 +73,26 @@ public:
     void Restore();
     void Raise();  // brings the window to the front and gives it the keyboard focus
 
-    void ShowCursor(bool shown);                 // applies over the client area
-    void MoveMouse(int x, int y);                // in client coordinates
-    void KeepMouseIn(std::optional<Rect> area);  // in client coordinates; safe to call every frame
+    void ShowCursor(bool shown);                  // applies over the client area
+    void MoveMouse(int x, int y);                 // in client coordinates
+    void ConfineMouse(std::optional<Rect> area);  // in client coordinates; safe to call every frame
 
     struct Rows {
         int begin, end;
     };
     // Displays an image without a graphics device, so don't use it on a window that a device renders to. The pixels are
-    // rows of 0x??RRGGBB, `pitch` bytes apart. They are scaled into `place` and the rest of the window is filled with
-    // black. If `changed` is given, all other rows must be the same as in the previous call.
-    bool ShowPicture(const uint32_t* pixels, int width, int height, int pitch, const Rect& place, bool smooth,
-                     std::optional<Rows> changed = {});
+    // rows of 0x??RRGGBB, `pitch` bytes apart. They are scaled into `destination` and the rest of the window is filled
+    // with black. If `changed` is given, all other rows must be the same as in the previous call.
+    bool ShowImage(const uint32_t* pixels, int width, int height, int pitch, const Rect& destination, bool smooth,
+                   std::optional<Rows> changed = {});
 
     void* Handle() const { return handle; }  // for use within the platform layer only
 
 private:
     Window() = default;
     void ReadState();
-    void Follow(int event);
-    void FollowMouse();
+    void HandleEvent(int event);
+    void HandleMouseEvents();
     int ToPoints(int pixels) const;
 
     void* handle = nullptr;

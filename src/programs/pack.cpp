@@ -18,14 +18,14 @@ static constexpr const char* Usage =
     "pack [--key-file KEY] --list FILE: lists the files in the archive FILE.\n"
     "With --key-file, the archive is encrypted and protected against tampering, using the text in KEY as the key.\n";
 
-static int Fail(const std::string& why) {
-    std::fprintf(stderr, "%s.\n", why.c_str());
+static int Fail(const std::string& error) {
+    std::fprintf(stderr, "%s.\n", error.c_str());
     return 1;
 }
 
 static int List(const std::string& file, const std::string& keyText) {
     const auto archive = PackArchive::Open(file, keyText);
-    if (!archive) return Fail(file + ": " + archive.Why().text);
+    if (!archive) return Fail(file + ": " + archive.GetError().text);
     for (const std::string& name : (*archive)->Names()) std::puts(name.c_str());
     return 0;
 }
@@ -36,7 +36,7 @@ static int Pack(const std::string& asked, std::string file, const std::string& k
     if (!platform::FolderExists(folder)) return Fail("Cannot find the folder " + folder);
     if (file.empty()) file = folder + ".varn";
     const auto packed = PackArchive::Write(folder, file, keyText);
-    if (!packed) return Fail(packed.Why().text);
+    if (!packed) return Fail(packed.GetError().text);
     std::printf("Files packed into %s: %d\n", file.c_str(), *packed);
     return 0;
 }
@@ -56,6 +56,6 @@ int main(int count, char** arguments) {
         return 2;
     }
     const auto key = keyFile ? library::ReadKeyFile(*keyFile) : std::string();
-    if (!key) return Fail(key.Why().text);
+    if (!key) return Fail(key.GetError().text);
     return listed ? List(*listed, *key) : Pack(words[0], words.size() > 1 ? words[1] : "", *key);
 }

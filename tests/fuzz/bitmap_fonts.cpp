@@ -36,7 +36,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const Bytes file = size && !data[0] ? MakeFile({data + 1, size - 1}) : Bytes(data, data + size);
     auto letters = ReadBitmapFont(std::as_bytes(std::span(file)));
     if (!letters || letters->settings.size > 100) return 0;  // large fonts are legitimately slow
-    letters->settings.edge = 2;
+    letters->settings.outline = 2;
     GlyphSet glyphs(letters->settings, false, letters->face);
     for (char32_t code = 0; code < 0x100; ++code) {
         glyphs.Find(code, 0);

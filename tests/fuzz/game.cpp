@@ -193,8 +193,8 @@ static int Play(unsigned seed, const std::string& home) {
         const Key keys[] = {Key::Enter, Key::Escape, Key::Left, Key::Right, Key::Up, Key::Down, Key(damage.UpTo(255))};
         if (++frame % 2) devices.keys[keys[damage.UpTo(6)]] = true;
         devices.mouse = {damage.UpTo(700), damage.UpTo(500)};
-        if (frame > Frames) game.now.outcome = Outcome::Ends;
-        if (game.now.outcome != Outcome::GoesOn || game.state.map.id < 0) return devices;
+        if (frame > Frames) game.now.outcome = Outcome::Quit;
+        if (game.now.outcome != Outcome::Continue || game.state.map.id < 0) return devices;
         SetErrorPresenter([](const ErrorReport&) {});
         const auto& mainScript = game.now.scripts->main;
         Variables(game).Put(HoldsMost, std::numeric_limits<int>::max());

@@ -20,14 +20,14 @@ extern "C" int LLVMFuzzerTestOneInput(const std::byte* data, size_t size) {
     };
     play(0);
     movie->SetLoops(true);
-    for (const int64_t place : {frames - 1, frames / 2, int64_t{0}}) {
-        movie->Seek(place);
-        play(place);
+    for (const int64_t position : {frames - 1, frames / 2, int64_t{0}}) {
+        movie->Seek(position);
+        play(position);
     }
     if (auto track = SoundReader::Open(OpenMemoryStream(file), true)) {
         const auto sound = std::make_shared<SoundStream>(std::move(*track));
         SoundStream::Start(sound, sound->Frames() / 2, {0, sound->Frames()});
-        sound->Rest();
+        sound->Pause();
     }
     return 0;
 }

@@ -25,7 +25,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
                                                           Read<TileSetList>,
                                                           Read<std::vector<TableContents>>,
                                                           Read<std::vector<TableDefinition>>,
-                                                          Read<std::vector<MapPlace>>};
+                                                          Read<std::vector<MapTreeNode>>};
     if (size && data[0] < std::size(read)) read[data[0]]({data + 1, size - 1});
     return 0;
 }

@@ -39,7 +39,7 @@ void Hear(const std::shared_ptr<SoundStream>& stream, int64_t from, const PlayRa
         stream->Refill();
         stream->Position();
     }
-    stream->Rest();
+    stream->Pause();
 }
 
 }  // namespace
@@ -52,7 +52,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::byte* data, size_t size) {
     std::vector<std::byte> file = isHeader ? MakeWave(data + 1, size - 1) : std::vector(data, data + size);
     support::SealOggPages(file);
 
-    DeleteHandle(LoadMemorySound(file).Or(-1));
+    DeleteHandle(LoadMemorySound(file).ValueOr(-1));
     const SoundPart parts[] = {{.file = file, .repeats = 2}, {.file = file, .repeats = -1}};
     for (const auto& loaded : {LoadSound(file), LoadSound(parts)})
         if (loaded) {

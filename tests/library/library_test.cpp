@@ -37,7 +37,7 @@ TEST(Library, CanBeStartedAndEndedRepeatedly) {
         EXPECT_TRUE(IsLibraryStarted());
         EXPECT_TRUE(PumpMessages());
         PresentFrame();
-        RequestLibraryEnd();
+        RequestQuit();
         EXPECT_FALSE(PumpMessages());
         EndLibrary();
         EXPECT_FALSE(IsLibraryStarted());
@@ -57,19 +57,19 @@ TEST(Library, LimitsTheFrameRateWhetherOrNotTheScreenChanges) {
         }
         EXPECT_GE(GetMillisecondTime() - begun, 300);  // the pacer may catch up on a few frames
     }
-    RequestLibraryEnd();
+    RequestQuit();
     EXPECT_FALSE(NextFrame());
     EndLibrary();
     platform::UseHiddenDisplay(false);
 }
 
-// The initial draw screen is the front screen, which SetDrawScreen presents when switching away from it.
+// The initial draw screen is the front screen, which SetRenderTarget presents when switching away from it.
 TEST(Library, PresentsOnlyCompleteFrames) {
     platform::UseHiddenDisplay();
     platform::gpu::UseRecordingDevice();
     SelectRenderer(Renderer::OpenGL3);
     ASSERT_TRUE(StartLibrary());
-    const int texture = MakeTexture({8, 8}, {.target = true}).Or(-1);
+    const int texture = MakeTexture({8, 8}, {.renderTarget = true}).ValueOr(-1);
     int width = 0;  // differs in each frame, since an unchanged frame is not presented
     const auto shown = [&width](const auto& frame) {
         auto& device = *platform::gpu::GetRecordingDevice();
@@ -80,7 +80,7 @@ TEST(Library, PresentsOnlyCompleteFrames) {
     };
     EXPECT_EQ(shown([&] { const DrawOn here(texture); }), 0);
     EXPECT_EQ(shown([] { EXPECT_TRUE(NextFrame()); }), 1);
-    EXPECT_EQ(shown([&] { SetDrawScreen(texture); }), 0);
+    EXPECT_EQ(shown([&] { SetRenderTarget(texture); }), 0);
     EndLibrary();
     platform::gpu::UseRecordingDevice(false);
     platform::UseHiddenDisplay(false);
@@ -88,11 +88,11 @@ TEST(Library, PresentsOnlyCompleteFrames) {
 
 TEST(Library, ReportsCallsMadeBeforeStartLibrary) {
     testing::internal::CaptureStderr();
-    EXPECT_EQ(LoadTexture("hero.png").Or(-1), -1);
+    EXPECT_EQ(LoadTexture("hero.png").ValueOr(-1), -1);
     EXPECT_FALSE(NextFrame());
-    const std::string told = testing::internal::GetCapturedStderr();
-    EXPECT_NE(told.find("call StartLibrary first"), told.npos) << told;
-    EXPECT_NE(told.find("NextFrame can't be called before StartLibrary"), told.npos) << told;
+    const std::string reported = testing::internal::GetCapturedStderr();
+    EXPECT_NE(reported.find("call StartLibrary first"), reported.npos) << reported;
+    EXPECT_NE(reported.find("NextFrame can't be called before StartLibrary"), reported.npos) << reported;
 }
 
 TEST(Library, PrintsErrorsUnlessLoggingToAFile) {
@@ -109,9 +109,9 @@ TEST(Library, PrintsErrorsUnlessLoggingToAFile) {
     SetLogFileOutput(true);
     EXPECT_EQ(load(), "");
     SetLogFileOutput(false);
-    SetFaultOutput(false);
+    SetErrorOutput(false);
     EXPECT_EQ(load(), "");
-    SetFaultOutput(true);
+    SetErrorOutput(true);
     EndLibrary();
     platform::UseHiddenDisplay(false);
 }
@@ -171,8 +171,9 @@ TEST(Library, IsUsableFromDestructorsOfGlobals) {
         SetLogFileOutput(true);
         if (!StartLibrary()) return;
         calls("early");
-        const int texture = (InBackground(), LoadTexture(folder + "last.png").Or(-1));
-        const int sound = LoadSound(support::Bytes(support::MakeWave(8000, 1, support::MakeMusic(8000, 1, 1)))).Or(-1);
+        const int texture = (InBackground(), LoadTexture(folder + "last.png").ValueOr(-1));
+        const int sound =
+            LoadSound(support::Bytes(support::MakeWave(8000, 1, support::MakeMusic(8000, 1, 1)))).ValueOr(-1);
         lastWords.say = [=] { calls("last"), DeleteHandle(texture), DeleteHandle(sound); };
         std::exit(0);
     };
@@ -189,11 +190,11 @@ TEST(Library, LogsSystemInformationAndAbortMessages) {
         SetLogFilePath(folder / "Log.txt");
         SetLogFileOutput(true);
         EXPECT_TRUE(StartLibrary());
-        SetDrawScreen(BackScreen);
+        SetRenderTarget(BackScreen);
         DrawLog();
-        const auto picture = ReadTexture(BackScreen);
+        const auto image = ReadTexture(BackScreen);
         int lit = 0;
-        for (int x = 0; x < picture->width; ++x) lit += (picture->Row<uint32_t>(12)[x] & 0xFFFFFF) > 0x808080;
+        for (int x = 0; x < image->width; ++x) lit += (image->Row<uint32_t>(12)[x] & 0xFFFFFF) > 0x808080;
         if (lit > 5) std::fprintf(stderr, "The log is seen");
         AbortWithMessage("Lost %d of %s", 3, "lanterns");
     };
@@ -208,7 +209,7 @@ TEST(Library, EveryLoaderLogsWhyItFailed) {
     support::WriteText(folder / "Data/packed.dat", std::string(5000, 'a'));
     ASSERT_TRUE(PackArchive::Write(folder / "Data", folder / "Data.varn"));
     std::string archive = support::ReadText(folder / "Data.varn");
-    archive[ArchiveHead::Size + 5] ^= 1;  // corrupts the packed file's contents
+    archive[ArchiveHeader::Size + 5] ^= 1;  // corrupts the packed file's contents
     support::WriteText(folder / "Data.varn", archive);
     support::WriteText(folder / "text.dat", "neither a picture nor a sound");
     support::WriteText(folder / "hole.dat", "BM");
@@ -227,7 +228,7 @@ TEST(Library, EveryLoaderLogsWhyItFailed) {
          "The file is larger than 1 GiB"},
         {"sound", [](auto& path) { return LoadSound(path); }, "The file is not a supported sound",
          "The file is larger than 1 GiB"},
-        {"sound on disk", [](auto& path) { return LoadSound(path, {.keep = SoundLoad::OnDisk}); },
+        {"sound on disk", [](auto& path) { return LoadSound(path, {.storage = SoundOptions::OnDisk}); },
          "The file is not a supported sound", "The file is not a supported sound"},
         {"parts",
          [](auto& path) {

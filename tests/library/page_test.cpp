@@ -28,15 +28,15 @@ void Jump() {}
 void Aim(Point) {}
 
 void Play() {
-    const int hero = LoadTexture("hero.png").Or(-1);
+    const int hero = LoadTexture("hero.png").ValueOr(-1);
     EXPECT_TRUE(GetTextureSize(hero));
     DrawRotated(hero, {.at = {160, 120}, .angle = 0.5, .scale = {2, 2}});
-    DrawTexture(hero, {20, 20}, {.blend = Blend::Add, .strength = 128});
+    DrawTexture(hero, {20, 20}, {.blend = Blend::Add, .opacity = 128});
     (void)FilterTexture(BackScreen, Gauss{.pixelWidth = 16, .strength = 400});
 
-    const int large = MakeFont({.size = 40, .smoothing = Smoothing::Finest, .edge = 2}).Or(DefaultFont);
+    const int large = MakeFont({.size = 40, .smoothing = Smoothing::Finest, .outline = 2}).ValueOr(DefaultFont);
     const int middle = (GetScreenSize().width - GetTextWidth("Lantern Bay", large)) / 2;
-    DrawText("Lantern Bay", {middle, 20}, {.font = large, .color = {255, 220, 120}, .edge = {60, 30, 0}});
+    DrawText("Lantern Bay", {middle, 20}, {.font = large, .color = {255, 220, 120}, .outline = {60, 30, 0}});
     EXPECT_TRUE(GetFontState(large));
 
     const int pad = GetPadButtons(1 + AddKeyboard);  // the first gamepad, or the arrow keys and Z, X, C
@@ -46,13 +46,13 @@ void Play() {
     const KeyTable before = std::exchange(keys, ReadKeyboardTable());
     if (keys[Key::Enter] && !before[Key::Enter]) Jump();
 
-    const int music = LoadSound("theme.ogg", {.keep = SoundLoad::Compressed}).Or(-1);
+    const int music = LoadSound("theme.ogg", {.storage = SoundOptions::Compressed}).ValueOr(-1);
     SetSoundVolume(music, 160);
     PlaySound(music, PlayType::Looping);
 
-    const int film = LoadTexture("opening.mp4").Or(-1);
-    PlayMovie(film);
-    while (NextFrame() && GetMovieState(film).value_or(MovieState()).isPlaying) DrawTexture(film, {0, 0});
+    const int movie = LoadTexture("opening.mp4").ValueOr(-1);
+    PlayMovie(movie);
+    while (NextFrame() && GetMovieState(movie).value_or(MovieState()).isPlaying) DrawTexture(movie, {0, 0});
 }
 
 // Returns the non-blank lines of `text` without their indentation, each preceded and followed by "\n".
@@ -72,9 +72,9 @@ TEST(Page, SnippetsRun) {
     const std::string before = std::filesystem::current_path();
     platform::UseHiddenDisplay();
     ASSERT_TRUE(SetFolder(Root + "examples/data") && StartLibrary());
-    SetFaultOutput(false);  // the music and movie files don't exist
+    SetErrorOutput(false);  // the music and movie files don't exist
     Play();
-    SetFaultOutput(true);
+    SetErrorOutput(true);
     EndLibrary();
     SetFolder(before);
     platform::UseHiddenDisplay(false);

@@ -30,38 +30,39 @@ Matrix4D AnyMatrix(Numbers& any) {
     return matrix;
 }
 
-SurfaceTexture AnyPicture(World& w, Numbers& any) {
+MaterialTexture AnyPicture(World& w, Numbers& any) {
     if (any.Bool()) return {};
     return {.handle = w.One(any.Below(5) ? w.textures : w.maps),
-            .join = Join(any.Below(4)),
-            .filter = SurfaceTexture::Filter(any.Below(3)),
-            .u = SurfaceTexture::Address(1 + any.Below(4)),
+            .blend = TextureBlend(any.Below(4)),
+            .filter = MaterialTexture::Filter(any.Below(3)),
+            .u = MaterialTexture::Address(1 + any.Below(4)),
             .scale = any.PlaceF(),
             .samples = any.Int()};
 }
 // Most surfaces use few features, because each combination needs its own shader program.
-Surface AnySurface(World& w, Numbers& any) {
-    Surface surface = {.ink = any.Ink(),
-                       .kind = Surface::Kind(any.Below(4)),
-                       .diffuse = AnyColors(any),
-                       .specular = AnyColors(any),
-                       .ambient = AnyColors(any),
-                       .power = any.Float(),
-                       .texture = AnyPicture(w, any)};
-    if (any.Below(4)) return surface;
-    surface.layer = AnyPicture(w, any), surface.normals = AnyPicture(w, any), surface.toon = AnyPicture(w, any);
-    surface.alphaTest = Comparison(1 + any.Below(8)), surface.alphaReference = any.Int();
-    surface.cull = Surface::Cull(any.Below(3)), surface.wireframe = any.Bool(), surface.depthBias = any.Int();
-    surface.outline = any.Float(), surface.outlineDots = any.Float(), surface.premultiplied = any.Bool();
-    surface.onlyOutline = !any.Below(4);
-    surface.vertexShader = any.Int(), surface.ownConstants = {any.Int(), w.One(w.buffers)};
-    return surface;
+Material AnySurface(World& w, Numbers& any) {
+    Material material = {.ink = any.Ink(),
+                         .kind = Material::Kind(any.Below(4)),
+                         .diffuse = AnyColors(any),
+                         .specular = AnyColors(any),
+                         .ambient = AnyColors(any),
+                         .power = any.Float(),
+                         .texture = AnyPicture(w, any)};
+    if (any.Below(4)) return material;
+    material.layer = AnyPicture(w, any), material.normalMap = AnyPicture(w, any),
+    material.toonRamp = AnyPicture(w, any);
+    material.alphaTest = Comparison(1 + any.Below(8)), material.alphaReference = any.Int();
+    material.cull = Material::Cull(any.Below(3)), material.wireframe = any.Bool(), material.depthBias = any.Int();
+    material.outline = any.Float(), material.minOutlinePixels = any.Float(), material.premultiplied = any.Bool();
+    material.onlyOutline = !any.Below(4);
+    material.vertexShader = any.Int(), material.customConstants = {any.Int(), w.One(w.buffers)};
+    return material;
 }
 
 std::vector<Vertex3D> AnyVertices(Numbers& any) {
     std::vector<Vertex3D> vertices(size_t(any.Below(12)));
     for (Vertex3D& vertex : vertices)
-        vertex = {.position = Vector(AnyVector(any)), .normal = Vector(AnyVector(any)), .place = any.PlaceF()};
+        vertex = {.position = Vector(AnyVector(any)), .normal = Vector(AnyVector(any)), .uv = any.PlaceF()};
     return vertices;
 }
 std::vector<uint32_t> AnyIndices(Numbers& any, size_t vertices) {
@@ -75,7 +76,7 @@ ModelBase AnyBase(World& w, Numbers& any) {
     ModelBase base = {.materials = {AnySurface(w, any), {}}, .materialOrder = any.Bool()};
     const auto below = [&any](size_t count) { return any.Below(60) ? any.Below(std::max(int(count), 1)) : any.Int(); };
     for (int i = any.Below(4); i >= 0; --i)
-        base.frames.push_back({.parent = any.Below(int(base.frames.size()) + 1) - 1, .place = AnyMatrix(any)});
+        base.frames.push_back({.parent = any.Below(int(base.frames.size()) + 1) - 1, .transform = AnyMatrix(any)});
     for (int i = any.Below(3); i > 0; --i) {
         ModelMeshBase mesh = {.frame = below(base.frames.size()), .material = below(2), .vertices = AnyVertices(any)};
         mesh.indices = AnyIndices(any, mesh.vertices.size() / 2);
@@ -140,7 +141,7 @@ const Call<World> Calls[] = {
                               .indices = indices,
                               .primitive = PrimitiveType(1 + any.Below(6)),
                               .pixels = !any.Below(5),
-                              .texturePlace = Matrix4(AnyMatrix(any))};
+                              .textureTransform = Matrix4(AnyMatrix(any))};
          if (!any.Below(4)) list.vertexBuffer = w.One(w.buffers), list.indexBuffer = w.One(w.buffers);
          if (!any.Below(4)) list.first = any.Int(), list.count = any.Int();
          DrawVertices3D(list, AnySurface(w, any));
@@ -176,16 +177,16 @@ const Call<World> Calls[] = {
          }
          const int handle = w.One(w.models);
          if (Model* model = LookupHandle<Model>(handle)) {
-             model->place = AnyMatrix(any), model->look.opacity = any.Below(4) ? 1 : any.Float();
+             model->transform = AnyMatrix(any), model->appearance.opacity = any.Below(4) ? 1 : any.Float();
              for (float& rate : model->shapeRates) rate = any.Float();
-             for (int i = any.Below(3) ? 0 : any.Below(9); i > 0; --i) model->copies.push_back(AnyMatrix(any));
+             for (int i = any.Below(3) ? 0 : any.Below(9); i > 0; --i) model->instances.push_back(AnyMatrix(any));
          }
          DrawModel(handle, ModelPart(any.Below(3)));
          IsMeshTranslucent(handle, any.Int());
      }},
     {"screens",
      [](World& w, Numbers& any) {
-         SetDrawScreen(any.Bool() ? BackScreen : w.One(w.textures));
+         SetRenderTarget(any.Bool() ? BackScreen : w.One(w.textures));
          if (any.Bool()) SetDrawArea(any.Area());
          if (!any.Below(3)) (void)BindRenderTarget(any.Int(), w.One(w.textures), any.Below(7), any.Int());
          SetDepth(any.Below(3) ? std::nullopt : std::optional(any.Float()));
@@ -217,11 +218,11 @@ INSTANTIATE_TEST_SUITE_P(, Random3DCalls, testing::Values(Renderer::Software, Re
 
 TEST_P(Random3DCalls, SurviveExtremeArguments) {
     World world;
-    const int picture = MakeTexture(60, 40, [](int x, int y) { return uint32_t(x * 7919 + y * 104729) * 2654435761u; });
-    world.textures = {picture, MakePart(picture, {10, 10, 30, 30}).Or(-1)};
+    const int image = MakeTexture(60, 40, [](int x, int y) { return uint32_t(x * 7919 + y * 104729) * 2654435761u; });
+    world.textures = {image, MakePart(image, {10, 10, 30, 30}).ValueOr(-1)};
     for (const bool cube : {false, true})
         if (const auto screen =
-                MakeTexture(Size{64, 64}, {.format = TextureFormat::XRGB8, .target = true, .cube = cube}))
+                MakeTexture(Size{64, 64}, {.format = TextureFormat::XRGB8, .renderTarget = true, .cube = cube}))
             world.textures.push_back(*screen);
     CallAtRandom<World>(Calls, world, 300);
 }

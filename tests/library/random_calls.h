@@ -66,19 +66,19 @@ struct Call {
 template <class World>
 void CallAtRandom(std::span<const Call<World>> calls, World& world, int count) {
     constexpr double Patience = 120;  // CPU seconds per call, summed over all threads; only a hang takes this long
-    const auto told = [](const char* name, int otherwise) {
+    const auto reported = [](const char* name, int otherwise) {
         const char* value = std::getenv(name);
         return value ? std::atoi(value) : otherwise;
     };
-    world.any = Numbers(unsigned(told("RANDOM_SEED", 1)));
-    SetFaultOutput(false);  // most of these calls fail, so don't print their errors
-    for (int i = 0; i < told("RANDOM_CALLS", count); ++i) {
+    world.any = Numbers(unsigned(reported("RANDOM_SEED", 1)));
+    SetErrorOutput(false);  // most of these calls fail, so don't print their errors
+    for (int i = 0; i < reported("RANDOM_CALLS", count); ++i) {
         const Call<World>& call = calls[size_t(world.any.Below(int(calls.size())))];
         const std::clock_t start = std::clock();
         call.run(world, world.any);
         ASSERT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, Patience) << call.name << ", call " << i;
     }
-    SetFaultOutput(true);
+    SetErrorOutput(true);
 }
 
 }  // namespace library

@@ -22,9 +22,9 @@ struct World {
     int Font() { return fonts[size_t(any.Below(int(fonts.size())))]; }
     void Keep(const Result<int>& texture) {
         if (!texture) return;
-        int& place = textures[size_t(3 + any.Below(int(textures.size()) - 3))];  // keep the first three
-        DeleteHandle(place);
-        place = *texture;
+        int& position = textures[size_t(3 + any.Below(int(textures.size()) - 3))];  // keep the first three
+        DeleteHandle(position);
+        position = *texture;
     }
 };
 
@@ -106,7 +106,7 @@ constexpr Call<World> Calls[] = {
      }},
     {"DrawText",
      [](World& w, Numbers& any) {
-         DrawText("Ag\n一", any.PlaceF(), {.font = w.Font(), .edge = AnyColor(any)}, any.Ink());
+         DrawText("Ag\n一", any.PlaceF(), {.font = w.Font(), .outline = AnyColor(any)}, any.Ink());
          DrawText("Ag", any.PlaceF(), {.font = w.Font(), .scale = any.PlaceF()}, any.Ink());
          DrawText("Ag", any.PlaceF(),
                   {.font = w.Font(), .scale = any.PlaceF(), .centre = any.PlaceF(), .angle = any.Real()}, any.Ink());
@@ -114,10 +114,10 @@ constexpr Call<World> Calls[] = {
 
     {"settings",
      [](World& w, Numbers& any) {
-         SetSecondPicture({any.Bool() ? 0 : w.Texture(), any.Int(), any.Int()});
+         SetSecondTexture({any.Bool() ? 0 : w.Texture(), any.Int(), any.Int()});
          SetDrawArea(any.Bool() ? any.Area() : Rect{0, 0, Width, Height});
      }},
-    {"SetDrawScreen", [](World& w, Numbers& any) { SetDrawScreen(any.Bool() ? BackScreen : w.Texture()); }},
+    {"SetDrawScreen", [](World& w, Numbers& any) { SetRenderTarget(any.Bool() ? BackScreen : w.Texture()); }},
     {"DrawOn",
      [](World& w, Numbers& any) {
          const DrawOn other(w.Texture());
@@ -140,8 +140,8 @@ constexpr Call<World> Calls[] = {
              const auto side = [&any] { return any.Below(20) ? any.Below(300) : any.Int() / 100000; };
              return {side(), side()};
          };
-         w.Keep(MakeTexture(size(), {.format = TextureFormat(any.Below(5)), .grows = any.Bool()}));
-         w.Keep(MakeTexture(size(), {.format = TextureFormat(any.Below(5)), .target = true}));
+         w.Keep(MakeTexture(size(), {.format = TextureFormat(any.Below(5)), .writeOnce = any.Bool()}));
+         w.Keep(MakeTexture(size(), {.format = TextureFormat(any.Below(5)), .renderTarget = true}));
          w.Keep(MakeTexture(w.image));
      }},
     {"WriteTexture", [](World& w, Numbers& any) { (void)WriteTexture(w.Texture(), any.Place(), w.image, any.Area()); }},
@@ -153,10 +153,10 @@ constexpr Call<World> Calls[] = {
      [](World& w, Numbers& any) { (void)ReadTexture(any.Bool() ? BackScreen : w.Texture(), any.Area()); }},
     {"FilterTexture",
      [](World& w, Numbers& any) {
-         FilterPlace place = {.position = any.Place(), .second = w.Texture(), .premultiplied = any.Bool()};
-         if (any.Bool()) place.area = any.Area();
-         if (any.Bool()) place.secondArea = any.Area();
-         (void)FilterTexture(w.Texture(), w.Texture(), AnyFilter(any), place);
+         FilterOptions options = {.position = any.Place(), .second = w.Texture(), .premultiplied = any.Bool()};
+         if (any.Bool()) options.area = any.Area();
+         if (any.Bool()) options.secondArea = any.Area();
+         (void)FilterTexture(w.Texture(), w.Texture(), AnyFilter(any), options);
      }},
 
     {"masks",
@@ -192,14 +192,14 @@ TEST_P(RandomCalls, SurviveExtremeArguments) {
     const auto noise = [](int x, int y) { return uint32_t(x * 7919 + y * 104729) * 2654435761u; };
     world.image = MakePicture(70, 50, noise);
     world.textures = {MakeTexture(60, 40, noise),
-                      MakeTexture(Size{90, 70}, {.format = TextureFormat::XRGB8, .target = true}).Or(-1),
+                      MakeTexture(Size{90, 70}, {.format = TextureFormat::XRGB8, .renderTarget = true}).ValueOr(-1),
                       MakeTexture(17000, 3, noise)};
     world.textures.resize(12, -1);
-    world.fonts = {MakeFont({.size = 20}).Or(-1),
-                   MakeFont({.size = 30, .smoothing = Smoothing::Finer, .edge = 3}).Or(-1)};
+    world.fonts = {MakeFont({.size = 20}).ValueOr(-1),
+                   MakeFont({.size = 30, .smoothing = Smoothing::Finer, .outline = 3}).ValueOr(-1)};
     support::TemporaryFolder folder;
     EXPECT_TRUE(WriteBMP(folder / "mask.bmp", world.image));
-    world.mask = LoadMask(folder / "mask.bmp").Or(-1);
+    world.mask = LoadMask(folder / "mask.bmp").ValueOr(-1);
 
     CallAtRandom<World>(Calls, world, 3000);
 }

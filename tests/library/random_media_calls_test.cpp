@@ -19,9 +19,9 @@ struct Handles {
     int Any(Numbers& any) const { return any.Below(50) ? all[size_t(any.Below(int(all.size())))] : any.Int(); }
     void Keep(int handle, Numbers& any) {
         if (handle < 0) return;
-        int& place = all[size_t(1 + any.Below(int(all.size()) - 1))];
-        DeleteHandle(place);
-        place = handle;
+        int& position = all[size_t(1 + any.Below(int(all.size()) - 1))];
+        DeleteHandle(position);
+        position = handle;
     }
 };
 
@@ -35,8 +35,8 @@ struct World {
 int64_t AnyFrames(Numbers& any) {
     return any.Below(9) ? any.Below(3000) : any.Int() * int64_t(any.Bool() ? 1 : 1 << 30);
 }
-SoundLoad AnyLoad(Numbers& any) {
-    return {.keep = SoundLoad::Keep(any.Below(3)),
+SoundOptions AnyLoad(Numbers& any) {
+    return {.storage = SoundOptions::Storage(any.Below(3)),
             .voices = any.Int(),
             .readsLoop = any.Bool(),
             .loop = any.Bool() ? LoopArea{} : LoopArea{AnyFrames(any), AnyFrames(any)}};
@@ -46,9 +46,9 @@ FontSettings AnyFont(Numbers& any) {
             .size = any.Below(20) ? any.Below(60) : any.Int(),
             .thickness = any.Int(),
             .smoothing = Smoothing(any.Below(9) ? any.Below(5) : any.Below(256)),
-            .edge = any.Below(20) ? any.Below(9) : any.Int(),
+            .outline = any.Below(20) ? any.Below(9) : any.Int(),
             .italic = any.Bool(),
-            .space = any.Int(),
+            .spacing = any.Int(),
             .charSet = FontCharSet(any.Below(256))};
 }
 
@@ -56,25 +56,25 @@ constexpr Call<World> Calls[] = {
     {"LoadSound",
      [](World& w, Numbers& any) {
          UseOldVolumes(any.Bool());
-         const SoundLoad load = AnyLoad(any);
+         const SoundOptions options = AnyLoad(any);
          const std::string& file = any.Bool() ? w.tune : w.song;
-         w.sounds.Keep(LoadSound(support::Bytes(file), load).Or(-1), any);
-         w.sounds.Keep(LoadSound(w.tunePath, load).Or(-1), any);
+         w.sounds.Keep(LoadSound(support::Bytes(file), options).ValueOr(-1), any);
+         w.sounds.Keep(LoadSound(w.tunePath, options).ValueOr(-1), any);
          const SoundPart parts[] = {{.path = w.tunePath, .repeats = any.Int()},
                                     {.file = support::Bytes(w.tune), .repeats = any.Int()}};
-         w.sounds.Keep(LoadSound(parts, load).Or(-1), any);
+         w.sounds.Keep(LoadSound(parts, options).ValueOr(-1), any);
      }},
     {"sound players",
      [](World& w, Numbers& any) {
-         DeleteHandle(MakeSoundPlayer(any.Int(), any.Int()).Or(-1));
-         const int player = MakeSoundPlayer(8000, 1 + any.Below(2)).Or(-1);
+         DeleteHandle(MakeSoundPlayer(any.Int(), any.Int()).ValueOr(-1));
+         const int player = MakeSoundPlayer(8000, 1 + any.Below(2)).ValueOr(-1);
          const float samples[] = {any.Float(), any.Float(), any.Float()};
          QueueSamples(player, samples), QueueSamples(w.sounds.Any(any), samples);
          CountQueuedFrames(player), CountQueuedFrames(w.sounds.Any(any));
          w.sounds.Keep(player, any);
      }},
     {"DuplicateSound",
-     [](World& w, Numbers& any) { w.sounds.Keep(DuplicateSound(w.sounds.Any(any), any.Int()).Or(-1), any); }},
+     [](World& w, Numbers& any) { w.sounds.Keep(DuplicateSound(w.sounds.Any(any), any.Int()).ValueOr(-1), any); }},
     {"PlaySound",
      [](World& w, Numbers& any) {
          PlaySound(w.sounds.Any(any), any.Bool() ? PlayType::Once : PlayType::Looping, any.Bool());
@@ -102,9 +102,9 @@ constexpr Call<World> Calls[] = {
     {"MakeMemorySound",
      [](World& w, Numbers& any) {
          const auto type = SampleType(any.Below(3));
-         DeleteHandle(MakeMemorySound({any.Int(), any.Int(), type}, any.Int()).Or(-1));
+         DeleteHandle(MakeMemorySound({any.Int(), any.Int(), type}, any.Int()).ValueOr(-1));
          const MemorySoundFormat format = {any.Below(9) ? 8000 : any.Int(), 1 + any.Below(2), type};
-         w.memorySounds.Keep(MakeMemorySound(format, any.Below(3000)).Or(-1), any);
+         w.memorySounds.Keep(MakeMemorySound(format, any.Below(3000)).ValueOr(-1), any);
      }},
     {"memory sound edits",
      [](World& w, Numbers& any) {
@@ -117,12 +117,12 @@ constexpr Call<World> Calls[] = {
      }},
     {"MakeSound",
      [](World& w, Numbers& any) {
-         SoundLoad load = AnyLoad(any);
-         load.pitch = any.Real(), load.length = any.Below(9) ? any.Below(30) / 10. : any.Real();
-         w.sounds.Keep(MakeSound(w.memorySounds.Any(any), load).Or(-1), any);
+         SoundOptions options = AnyLoad(any);
+         options.pitch = any.Real(), options.length = any.Below(9) ? any.Below(30) / 10. : any.Real();
+         w.sounds.Keep(MakeSound(w.memorySounds.Any(any), options).ValueOr(-1), any);
      }},
 
-    {"load a movie", [](World& w, Numbers& any) { w.movies.Keep(LoadTexture(w.moviePath).Or(-1), any); }},
+    {"load a movie", [](World& w, Numbers& any) { w.movies.Keep(LoadTexture(w.moviePath).ValueOr(-1), any); }},
     {"PlayMovie", [](World& w, Numbers& any) { PlayMovie(w.movies.Any(any), any.Bool()), PlayMovie(any.Int()); }},
     {"PauseMovie", [](World& w, Numbers& any) { PauseMovie(w.movies.Any(any)); }},
     {"SeekMovie",
@@ -140,26 +140,26 @@ constexpr Call<World> Calls[] = {
     {"pause or resume all movies",
      [](World&, Numbers& any) { any.Bool() ? PauseMoviesOnDeactivate() : ResumeMoviesAfterActivate(); }},
 
-    {"MakeFont", [](World& w, Numbers& any) { w.fonts.Keep(MakeFont(AnyFont(any)).Or(-1), any); }},
+    {"MakeFont", [](World& w, Numbers& any) { w.fonts.Keep(MakeFont(AnyFont(any)).ValueOr(-1), any); }},
     {"the default font",
      [](World&, Numbers& any) {
          SetDefaultFont(AnyFont(any));
          if (any.Bool()) SetDefaultFontSize(any.Int()), SetDefaultFontThickness(any.Int());
          if (any.Bool())
-             SetDefaultFontSmoothing(Smoothing(any.Below(256))), SetDefaultFontEdge(any.Int()),
-                 SetDefaultFontSpace(any.Int());
+             SetDefaultFontSmoothing(Smoothing(any.Below(256))), SetDefaultFontOutline(any.Int()),
+                 SetDefaultFontSpacing(any.Int());
          DrawText("Ag", any.PlaceF(), {}, any.Ink());
      }},
-    {"ForgetGlyphs", [](World&, Numbers&) { ForgetGlyphs(); }},
+    {"ForgetGlyphs", [](World&, Numbers&) { ClearGlyphs(); }},
     {"AddFontPicture",
      [](World& w, Numbers& any) {
-         (void)AddFontPicture(w.fonts.Any(any), any.Bool() ? "A" : "一", w.movies.Any(any), {any.Int(), any.Int()},
-                              any.Int());
+         (void)AddFontImage(w.fonts.Any(any), any.Bool() ? "A" : "一", w.movies.Any(any), {any.Int(), any.Int()},
+                            any.Int());
      }},
     {"bitmap fonts",
      [](World& w, Numbers& any) {
          const auto letters = MakeBitmapFont(w.fonts.Any(any), "Ag一");
-         if (letters) w.fonts.Keep(LoadFont(*letters, any.Bool() ? any.Below(9) : any.Int()).Or(-1), any);
+         if (letters) w.fonts.Keep(LoadFont(*letters, any.Bool() ? any.Below(9) : any.Int()).ValueOr(-1), any);
      }},
     {"draw and measure text",
      [](World& w, Numbers& any) {
@@ -168,7 +168,7 @@ constexpr Call<World> Calls[] = {
          DrawText("Ag", any.PlaceF(), {.font = font, .scale = any.PlaceF(), .vertical = any.Bool()}, any.Ink());
          DrawText("Ag", any.PlaceF(),
                   {.font = font, .scale = any.PlaceF(), .centre = any.PlaceF(), .angle = any.Real()}, any.Ink());
-         SetFontSpace(font, any.Int());
+         SetFontSpacing(font, any.Int());
          GetTextSize("Ag一", font, any.Bool()), GetFontState(font), IsFontTextureCached(font);
      }},
 };
@@ -205,10 +205,10 @@ TEST_P(RandomMediaCalls, SurviveExtremeArguments) {
     support::RunFfmpeg(
         "-f lavfi -i testsrc=s=32x16:r=25:d=1 -f lavfi -i sine=r=48000:d=1 -c:v libtheora -c:a libvorbis " +
         world.moviePath);
-    world.sounds.all[0] = LoadSound(world.tunePath, {.voices = 3}).Or(-1);
-    world.memorySounds.all[0] = LoadMemorySound(world.tunePath).Or(-1);
-    world.movies.all[0] = LoadTexture(world.moviePath).Or(-1);
-    world.fonts.all[0] = MakeFont({.size = 20}).Or(-1);
+    world.sounds.all[0] = LoadSound(world.tunePath, {.voices = 3}).ValueOr(-1);
+    world.memorySounds.all[0] = LoadMemorySound(world.tunePath).ValueOr(-1);
+    world.movies.all[0] = LoadTexture(world.moviePath).ValueOr(-1);
+    world.fonts.all[0] = MakeFont({.size = 20}).ValueOr(-1);
     for (const Handles* handles : {&world.sounds, &world.memorySounds, &world.movies, &world.fonts})
         ASSERT_GE(handles->all[0], 0);
     CallAtRandom<World>(Calls, world, 1500);

@@ -60,15 +60,15 @@ const std::vector<Part> Parts = {
      }},
     {"opaque", 1,
      [](const Pictures& p) {
-         DrawTexture(p.sprite, {5, 7}, {.strength = 150, .opaque = true});
-         DrawTexture(p.sprite, {40, 7}, {.bright = {255, 128, 30}, .opaque = true});
+         DrawTexture(p.sprite, {5, 7}, {.opacity = 150, .opaque = true});
+         DrawTexture(p.sprite, {40, 7}, {.tint = {255, 128, 30}, .opaque = true});
          DrawTexture(p.sprite, {75, 7}, {.blend = Blend::Multiply, .opaque = true});
          DrawStretched(p.sprite, {5, 45, 69, 109}, {.opaque = true});
-         SetSecondPicture({p.wipe, 128, 64});
+         SetSecondTexture({p.wipe, 128, 64});
          DrawPart(p.sprite, {0, 0, 32, 24}, {80, 45}, {.opaque = true});
-         SetSecondPicture({.texture = p.alphas, .kind = SecondPicture::Stencil});
+         SetSecondTexture({.texture = p.alphas, .kind = SecondTexture::Stencil});
          DrawTexture(p.sprite, {120, 45}, {.opaque = true});
-         SetSecondPicture();
+         SetSecondTexture();
      }},
     {"boxes", 1,
      [](const Pictures&) {
@@ -78,8 +78,7 @@ const std::vector<Part> Parts = {
      }},
     {"inverted shapes", 1,
      [](const Pictures& p) {
-         constexpr Ink inverted = {.blend = Blend::Inverted},
-                       dark = {.blend = Blend::Inverted, .bright = {128, 255, 50}};
+         constexpr Ink inverted = {.blend = Blend::Inverted}, dark = {.blend = Blend::Inverted, .tint = {128, 255, 50}};
          DrawBox({10, 10, 60, 40}, Red, inverted);
          DrawTexture(p.opaque, {10, 50}, inverted);  // between shapes on the same texture
          DrawDisc({{100, 40}, {25, 25}}, Blue, dark);
@@ -89,38 +88,40 @@ const std::vector<Part> Parts = {
      [](const Pictures& p) {
          int cell = 0;
          for (const int border : {0, 1, 64, 128, 200, 254, 255}) {
-             const Point place = Cell(cell++, 40, 24);
-             SetSecondPicture({p.wipe, border, 64});
-             DrawTexture(p.opaque, place);
-             DrawTexture(p.opaque, {place.x, place.y + 48}, {.strength = 150});
-             SetSecondPicture();
+             const Point position = Cell(cell++, 40, 24);
+             SetSecondTexture({p.wipe, border, 64});
+             DrawTexture(p.opaque, position);
+             DrawTexture(p.opaque, {position.x, position.y + 48}, {.opacity = 150});
+             SetSecondTexture();
          }
      }},
     {"second texture", 1,
      [](const Pictures& p) {
-         const SecondPicture onPicture = {.texture = p.alphas, .border = 100, .range = 64, .ratio = 90, .at = {-7, -4}};
-         SecondPicture onScreen = onPicture;
+         const SecondTexture onPicture = {
+             .texture = p.alphas, .threshold = 100, .softness = 64, .ratio = 90, .at = {-7, -4}};
+         SecondTexture onScreen = onPicture;
          onScreen.at = {20, 15}, onScreen.onScreen = true;
          int cell = 0;
-         for (SecondPicture second : {onPicture, onScreen})
-             for (const auto kind : {SecondPicture::CrossFade, SecondPicture::Wipe, SecondPicture::Stencil}) {
+         for (SecondTexture second : {onPicture, onScreen})
+             for (const auto kind : {SecondTexture::CrossFade, SecondTexture::Wipe, SecondTexture::Stencil}) {
                  second.kind = kind;
-                 SetSecondPicture(second);
-                 const Point place = Cell(cell++, 40, 60);
-                 DrawTexture(p.opaque, place);
-                 DrawPartStretched(p.sprite, {8, 8, 24, 24}, {place.x + 4, place.y + 26, place.x + 36, place.y + 58},
-                                   {.strength = 180});
+                 SetSecondTexture(second);
+                 const Point position = Cell(cell++, 40, 60);
+                 DrawTexture(p.opaque, position);
+                 DrawPartStretched(p.sprite, {8, 8, 24, 24},
+                                   {position.x + 4, position.y + 26, position.x + 36, position.y + 58},
+                                   {.opacity = 180});
              }
-         SetSecondPicture();
+         SetSecondTexture();
      }},
     {"second texture with one channel", 1,
      [](const Pictures& p) {
          int cell = 0;
-         for (const auto kind : {SecondPicture::CrossFade, SecondPicture::Wipe, SecondPicture::Stencil}) {
-             SetSecondPicture({.texture = p.wipe, .border = 100, .range = 64, .kind = kind, .ratio = 90});
+         for (const auto kind : {SecondTexture::CrossFade, SecondTexture::Wipe, SecondTexture::Stencil}) {
+             SetSecondTexture({.texture = p.wipe, .threshold = 100, .softness = 64, .kind = kind, .ratio = 90});
              DrawTexture(p.opaque, Cell(cell++, 40, 24));
          }
-         SetSecondPicture();
+         SetSecondTexture();
      }},
     {"mask", 1,
      [](const Pictures& p) {
@@ -129,7 +130,7 @@ const std::vector<Part> Parts = {
          EXPECT_TRUE(WriteBMP(path, MakePicture(Width, Height, [](int x, int y) {
                                   return (x / 8 + y / 8) % 2 ? 0xFFFFFFFF : 0xFF000000;
                               })));
-         const int mask = LoadMask(path).Or(-1);
+         const int mask = LoadMask(path).ValueOr(-1);
          EXPECT_TRUE(MakeScreenMask());
          DrawMask(mask, {0, 0}, MaskMode::Replace);
          DrawTexture(p.opaque, {-100, 7});  // the first masked draw is off screen
@@ -152,33 +153,34 @@ const std::vector<Part> Parts = {
      [](const Pictures& p) {
          const ImageFilter filters[] = {Invert{}, Level{.minimum = 20, .maximum = 200, .gamma = 150},
                                         Hsb{.hue = 40, .saturation = 60}, Gauss{.pixelWidth = 16, .strength = 300}};
-         int place = 0;
+         int position = 0;
          for (const ImageFilter& filter : filters) {
              for (const int source : {p.opaque, p.sprite}) {
-                 const int copy = MakeTexture(Size{40, 30}).Or(-1);
+                 const int copy = MakeTexture(Size{40, 30}).ValueOr(-1);
                  EXPECT_TRUE(FilterTexture(source, copy, filter));
                  EXPECT_TRUE(FilterTexture(copy, filter));
-                 DrawTexture(copy, {place % 4 * 40, place / 4 * 40});
+                 DrawTexture(copy, {position % 4 * 40, position / 4 * 40});
                  DeleteHandle(copy);
-                 ++place;
+                 ++position;
              }
          }
      }},
     {"captures", 1,
      [](const Pictures& p) {
-         const int screen = MakeTexture(Size{60, 50}, {.format = TextureFormat::XRGB8, .target = true}).Or(-1),
-                   capture = MakeTexture(Size{30, 20}).Or(-1);
-         SetDrawScreen(screen);
+         const int screen =
+                       MakeTexture(Size{60, 50}, {.format = TextureFormat::XRGB8, .renderTarget = true}).ValueOr(-1),
+                   capture = MakeTexture(Size{30, 20}).ValueOr(-1);
+         SetRenderTarget(screen);
          ClearScreen();
          DrawTexture(p.opaque, {10, 10});
          DrawBox({0, 0, 20, 15}, Red);
          EXPECT_TRUE(CopyTexture(screen, {5, 5, 35, 25}, capture));
-         SetDrawScreen(BackScreen);
+         SetRenderTarget(BackScreen);
          DrawTexture(screen, {5, 5});
          DrawTexture(capture, {80, 5});
-         const int image = MakeImageHandle({50, 40}).Or(-1);
+         const int image = MakeImageHandle({50, 40}).ValueOr(-1);
          EXPECT_TRUE(CaptureToImage(image, {5, 5, 55, 45}));
-         const int part = MakeTextureOfImage(image).Or(-1);
+         const int part = MakeTextureOfImage(image).ValueOr(-1);
          DrawTexture(part, {70, 60}, {.opaque = true});
          for (const int handle : {screen, capture, image, part}) DeleteHandle(handle);
      }},
@@ -232,31 +234,30 @@ const std::vector<Part> Parts = {
      }},
     {"text", 0,
      [](const Pictures&) {
-         const int font = MakeFont({.size = 24, .smoothing = Smoothing::Fine}).Or(-1),
-                   edged = MakeFont({.size = 30, .edge = 1}).Or(-1);
+         const int font = MakeFont({.size = 24, .smoothing = Smoothing::Fine}).ValueOr(-1),
+                   edged = MakeFont({.size = 30, .outline = 1}).ValueOr(-1);
          DrawText("Text テキスト", {5, 5}, {.font = font, .color = Red});
          DrawText("Wide", {5, 40}, {.font = font, .color = Blue, .scale = {1.5f, 1}});
-         DrawText("Turned", {100, 80}, {.font = edged, .color = Red, .edge = Blue, .centre = {20, 10}, .angle = .5});
+         DrawText("Turned", {100, 80}, {.font = edged, .color = Red, .outline = Blue, .centre = {20, 10}, .angle = .5});
          DeleteHandle(font);
          DeleteHandle(edged);
      }},
     {"inverted text", 0,
      [](const Pictures&) {
-         const int font = MakeFont({.size = 30, .thickness = 9, .smoothing = Smoothing::Fine}).Or(-1);
+         const int font = MakeFont({.size = 30, .thickness = 9, .smoothing = Smoothing::Fine}).ValueOr(-1);
          DrawText("Inverted", {5, 5}, {.font = font, .color = Red}, {.blend = Blend::Inverted});
-         DrawText("Dark", {5, 40}, {.font = font, .color = Blue},
-                  {.blend = Blend::Inverted, .bright = {128, 128, 128}});
+         DrawText("Dark", {5, 40}, {.font = font, .color = Blue}, {.blend = Blend::Inverted, .tint = {128, 128, 128}});
          DrawText("Turned", {40, 110}, {.font = font, .color = Red, .angle = -.3}, {.blend = Blend::Inverted});
          DeleteHandle(font);
      }},
     {"large", 1,
      [](const Pictures& p) {
          DrawPart(p.tall, {0, 1880, 64, 1980}, {5, 7});
-         DrawPart(p.tall, {10, 4900, 50, 5000}, {75, 7}, {.strength = 150}, {true, false});
+         DrawPart(p.tall, {10, 4900, 50, 5000}, {75, 7}, {.opacity = 150}, {true, false});
          DrawStretched(p.wide, {-1900, 110, 600, 130});
-         SetSecondPicture({p.tallWipe, 100, 64});
+         SetSecondTexture({p.tallWipe, 100, 64});
          DrawPart(p.tall, {0, 1900, 30, 1990}, {120, 10});
-         SetSecondPicture();
+         SetSecondTexture();
      }},
     {"large, scaled and rotated", 0,
      [](const Pictures& p) {
@@ -282,9 +283,9 @@ std::vector<BlendCase> ListBlends() {
     for (const bool alpha : {false, true})
         for (const Blend blend :
              {Blend::Copy, Blend::Mix, Blend::Add, Blend::Subtract, Blend::Multiply, Blend::Inverted, Blend::Fade})
-            for (const int strength : {255, 254, 200, 150, 100, 30})
-                for (const auto& bright : {std::array<Byte, 3>{255, 255, 255}, {254, 128, 30}})
-                    blends.push_back({alpha, {blend, strength, bright}});
+            for (const int opacity : {255, 254, 200, 150, 100, 30})
+                for (const auto& tint : {std::array<Byte, 3>{255, 255, 255}, {254, 128, 30}})
+                    blends.push_back({alpha, {blend, opacity, tint}});
     return blends;
 }
 
@@ -303,9 +304,10 @@ std::vector<Image> DrawBlends(Renderer renderer) {
                 translucent.Row<uint32_t>(y)[x] = uint32_t(alphas[y % 16]) << 24 | color;
                 cut.Row<uint32_t>(y)[x] = y % 2 ? 0xFF000000 | color : color;
             }
-        const int whole = MakeTexture(opaque).Or(-1), soft = MakeTexture(translucent).Or(-1),
-                  hard = MakeTexture(cut).Or(-1);
-        SetDrawScreen(MakeTexture(Size{Side, Side}, {.format = TextureFormat::XRGB8, .target = true}).Or(-1));
+        const int whole = MakeTexture(opaque).ValueOr(-1), soft = MakeTexture(translucent).ValueOr(-1),
+                  hard = MakeTexture(cut).ValueOr(-1);
+        SetRenderTarget(
+            MakeTexture(Size{Side, Side}, {.format = TextureFormat::XRGB8, .renderTarget = true}).ValueOr(-1));
         for (const BlendCase& blend : ListBlends()) {
             for (int i = 0; i < 16; ++i)
                 DrawBox({0, i * 16, Side, i * 16 + 16}, {targets[i], targets[15 - i], targets[i * 5 % 16]});
@@ -341,14 +343,14 @@ std::vector<Image> DrawAll(Renderer renderer, int largestTexture = INT_MAX, int 
                                       uint32_t(x * 6) << 16 | uint32_t(y * 10) << 8 | ((x / 4 + y / 4) % 2 * 200);
                           return image;
                       }())
-                          .Or(-1),
+                          .ValueOr(-1),
             .sprite = MakeTexture(32, 32,
                                   [](int x, int y) {
                                       const int d = (x - 16) * (x - 16) + (y - 16) * (y - 16);
                                       const uint32_t alpha = d < 150 ? 255 : d < 230 ? 120 : 0;
                                       return alpha ? alpha << 24 | uint32_t(x * 8) << 16 | 0x8000 | uint32_t(y * 8) : 0;
                                   }),
-            .wipe = LoadWipe(wipe).Or(-1),
+            .wipe = LoadWipe(wipe).ValueOr(-1),
             .alphas = MakeTexture(120, 100,
                                   [](int x, int y) {
                                       return uint32_t(x * 2 + y / 6) << 24 | uint32_t(y * 2) << 16 |
@@ -356,7 +358,7 @@ std::vector<Image> DrawAll(Renderer renderer, int largestTexture = INT_MAX, int 
                                   }),
             .tall = MakeTexture(64, 5000, waves),
             .wide = MakeTexture(2500, 60, waves),
-            .tallWipe = LoadWipe(tallWipe).Or(-1)};
+            .tallWipe = LoadWipe(tallWipe).ValueOr(-1)};
         for (const Part& part : Parts) {
             ClearScreen();
             DrawBox({0, 0, Width, Height}, Background);
@@ -420,9 +422,9 @@ void ExpectTheSame(const std::vector<Image>& device, const std::vector<Image>& s
     ASSERT_EQ(software.size(), Parts.size());
     for (size_t i = 0; i < Parts.size(); ++i) {
         SCOPED_TRACE(Parts[i].name);
-        const auto [difference, place] = FindDifference(device[i], software[i]);
+        const auto [difference, position] = FindDifference(device[i], software[i]);
         if (Parts[i].steps) {
-            EXPECT_LE(difference, Parts[i].steps + moreSteps) << "at " << place.x << ", " << place.y;
+            EXPECT_LE(difference, Parts[i].steps + moreSteps) << "at " << position.x << ", " << position.y;
             continue;
         }
         EXPECT_EQ(CountStrays(device[i], software[i]), 0);
@@ -478,9 +480,9 @@ TEST_P(WholeScreen, BlendModesMatchSoftwareRendererForAllColors) {
     ASSERT_EQ(device.size(), blends.size());
     ASSERT_EQ(software.size(), blends.size());
     for (size_t i = 0; i < blends.size(); ++i) {
-        const auto [difference, place] = FindDifference(device[i], software[i]);
+        const auto [difference, position] = FindDifference(device[i], software[i]);
         EXPECT_LE(difference, 1) << (blends[i].alpha ? "with alpha, " : "") << "blend " << int(blends[i].ink.blend)
-                                 << ", opacity " << blends[i].ink.strength << ", red " << blends[i].ink.bright[0]
-                                 << " at " << place.x << ", " << place.y;
+                                 << ", opacity " << blends[i].ink.opacity << ", red " << blends[i].ink.tint[0] << " at "
+                                 << position.x << ", " << position.y;
     }
 }

@@ -44,9 +44,9 @@ void DrawShape(unsigned number) {
 std::vector<size_t> DrawShapes(Renderer renderer) {
     std::vector<size_t> pictures;
     if (OpenGraphics(renderer))
-        for (unsigned picture = 0; picture < unsigned(CountPictures()); ++picture) {
+        for (unsigned image = 0; image < unsigned(CountPictures()); ++image) {
             ClearScreen();
-            for (unsigned i = 0; i < ShapesInPicture; ++i) DrawShape(picture * ShapesInPicture + i);
+            for (unsigned i = 0; i < ShapesInPicture; ++i) DrawShape(image * ShapesInPicture + i);
             const Image screen = ReadScreen();
             size_t sum = 0;
             for (int y = 0; y < Height; ++y)

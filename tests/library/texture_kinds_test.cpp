@@ -21,9 +21,9 @@ namespace {
 
 constexpr int Side = 16;
 constexpr Rect All = {0, 0, Side, Side};
-constexpr TextureOptions Canvas = {.format = TextureFormat::XRGB8, .target = true};
+constexpr TextureOptions Canvas = {.format = TextureFormat::XRGB8, .renderTarget = true};
 const support::TemporaryFolder* files;
-int ownShader;  // samples the first of a surface's `ownTextures`
+int ownShader;  // samples the first of a surface's `customTextures`
 
 // Returns an image in which only red varies, since every format has that channel.
 Image Noise(int seed = 0, const ColorFormat& format = XRGB32, int side = Side) {
@@ -33,15 +33,15 @@ Image Noise(int seed = 0, const ColorFormat& format = XRGB32, int side = Side) {
     return ConvertedCopy(MakePicture(side, side, pixel), format);
 }
 int Plain(int seed = 0) { return *MakeTexture(Noise(seed)); }
-int Load(const char* name) { return LoadTexture(*files / name).Or(-1); }
+int Load(const char* name) { return LoadTexture(*files / name).ValueOr(-1); }
 int Written(const TextureOptions& options) {
-    const int texture = MakeTexture({Side, Side}, options).Or(-1);
+    const int texture = MakeTexture({Side, Side}, options).ValueOr(-1);
     (void)WriteTexture(texture, {}, Noise());
     return texture;
 }
 int DrawnOn(const TextureOptions& options) {  // leaves the texture selected as the draw screen
-    const int texture = MakeTexture({Side, Side}, options).Or(-1);
-    SetDrawScreen(texture);
+    const int texture = MakeTexture({Side, Side}, options).ValueOr(-1);
+    SetRenderTarget(texture);
     DrawImage(Noise(), {});
     return texture;
 }
@@ -66,11 +66,11 @@ constexpr struct Sort {
     {"cell of a movie", [] { return (*LoadSheet(*files / "film.avi", {}))[0]; }, 0},
     {"cube map", [] { return Load("cube.dds"); }, Target | Seen | SeenIn3D, Target},
     {"block-compressed", [] { return Load("blocks.dds"); }},
-    {"mipmapped", [] { return Written({.format = TextureFormat::XRGB8, .target = true, .levels = 0}); }, 0},
-    {"16 bits", [] { return Written({.format = TextureFormat::R5G6B5, .target = true}); }, 0},
+    {"mipmapped", [] { return Written({.format = TextureFormat::XRGB8, .renderTarget = true, .levels = 0}); }, 0},
+    {"16 bits", [] { return Written({.format = TextureFormat::R5G6B5, .renderTarget = true}); }, 0},
     {"floats", [] { return Written({.format = TextureFormat::RGBA32F}); }},
     {"R16", [] { return *MakeTexture(Noise(0, SetupChannelFormat(1, 16))); }, Target | Colors},
-    {"RG16F", [] { return DrawnOn({.format = TextureFormat::RG16F, .target = true}); }, Colors | Source},
+    {"RG16F", [] { return DrawnOn({.format = TextureFormat::RG16F, .renderTarget = true}); }, Colors | Source},
     {"wipe image", [] { return *LoadWipe(*files / "plain.png"); }, Target | Colors, Target | Colors | Seen},
     {"loading", [] { return InBackground(), Load("plain.png"); }, Target | Ready},
     {"part",
@@ -87,19 +87,20 @@ constexpr struct Sort {
      },
      Target | SeenIn3D},
     {"render target", [] { return DrawnOn(Canvas); }, Source},
-    {"multisampled", [] { return DrawnOn({.format = TextureFormat::XRGB8, .target = true, .samples = 4}); }, Source},
+    {"multisampled", [] { return DrawnOn({.format = TextureFormat::XRGB8, .renderTarget = true, .samples = 4}); },
+     Source},
 };
 
 // Draws a quad at half size. Smooth draws use the full size instead, so that they don't sample the mipmaps.
-void DrawWall(Surface surface) {
-    const float side = surface.ink.smooth ? Side : Side / 2 - .25f;
+void DrawWall(Material material) {
+    const float side = material.ink.smooth ? Side : Side / 2 - .25f;
     std::array<Vertex3D, 4> corners;
     for (size_t i = 0; i < 4; ++i)
-        corners[i] = {.position = {float(i % 2) * side, float(i / 2) * side, .5f}, .place = {i % 2, i / 2}};
-    DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip, .pixels = true}, surface);
+        corners[i] = {.position = {float(i % 2) * side, float(i / 2) * side, .5f}, .uv = {i % 2, i / 2}};
+    DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip, .pixels = true}, material);
 }
-void DrawUnder(const SecondPicture& second) {
-    SetSecondPicture(second);
+void DrawUnder(const SecondTexture& second) {
+    SetSecondTexture(second);
     DrawText("WM", {40, 0});
     DrawTexture(Plain(1), {0, 0});
     DrawStretched(Plain(1), {20, 0, 25, 5});
@@ -136,24 +137,24 @@ constexpr struct {
      }},
     {"in text", Seen,
      [](int t) {
-         EXPECT_TRUE(AddFontPicture(DefaultFont, "#", t, {}, Side));
+         EXPECT_TRUE(AddFontImage(DefaultFont, "#", t, {}, Side));
          DrawText("#", {0, 0}, {}, {.blend = Blend::Replace});
      }},
-    {"cross-fade", Seen, [](int t) { DrawUnder({.texture = t, .kind = SecondPicture::CrossFade, .ratio = 200}); }},
+    {"cross-fade", Seen, [](int t) { DrawUnder({.texture = t, .kind = SecondTexture::CrossFade, .ratio = 200}); }},
     {"wipe", Seen,
      [](int t) {
          DrawUnder({t, 128, 255});
      }},
     {"modified wipe", Seen,
      [](int t) {
-         SetSecondPicture({t, 128, 255});
+         SetSecondTexture({t, 128, 255});
          FillTexture(t, {255, 255, 255}, Rect{0, 0, 8, 8});
          DrawTexture(Plain(1), {0, 0});
          EXPECT_NEAR(PixelAt(3, 3) >> 16, GetPixel(Noise(1), {3, 3})->red, 2);
      }},
     {"surface", SeenIn3D, [](int t) { DrawWall({.texture = {t}}); }},
     {"nearest-neighbour surface", SeenIn3D, [](int t) { DrawWall({.ink = {}, .texture = {t}}); }},
-    {"custom shader", SeenIn3D | Whole, [](int t) { DrawWall({.pixelShader = ownShader, .ownTextures = {t}}); }},
+    {"custom shader", SeenIn3D | Whole, [](int t) { DrawWall({.pixelShader = ownShader, .customTextures = {t}}); }},
 };
 constexpr struct {
     const char* name;
@@ -178,7 +179,8 @@ constexpr struct {
     {"save", 0, [](int t) { return SaveTexture(t, *files / "t.png") && Show(Load("t.png")); }},
     {"save as DDS", 0,
      [](int t) {
-         return SaveTexture(t, *files / "t.dds", {PictureFile::Dds}) && Show(MakeTexture(*LoadImage(*files / "t.dds")));
+         return SaveTexture(t, *files / "t.dds", {ImageEncoding::Dds}) &&
+                Show(MakeTexture(*LoadImage(*files / "t.dds")));
      }},
     {"copy from", 0,
      [](int t) {
@@ -219,8 +221,8 @@ protected:
         ASSERT_TRUE(OpenGraphics(GetParam()));
         StartFonts(), StartMovies();
         files = &folder;
-        const char* text = "uniform sampler2D texture11; void main() { result = texture2D(texture11, place); }";
-        ownShader = DrawsOnDevice() ? *MakeShader(ShaderKind::Pixel, text) : 0;
+        const char* text = "uniform sampler2D texture11; void main() { result = texture2D(texture11, uv); }";
+        ownShader = UsesGpu() ? *MakeShader(ShaderKind::Pixel, text) : 0;
         ASSERT_TRUE(WritePNG(folder / "plain.png", Noise(), 1) && WritePNG(folder / "other.png", Noise(1), 1));
         const Image half = MakePicture(Side, Side, [](int x, int) { return x < 7 ? 0xFF00FFFF : 0xFFFFFF00; });
         ASSERT_TRUE(WritePNG(folder / "half.png", ConvertedCopy(half, XRGB32), 1));
@@ -247,8 +249,8 @@ INSTANTIATE_TEST_SUITE_P(, TextureKinds, testing::ValuesIn(AllWays), NameOfWay);
 // Runs `call` and returns the screen with the texture's own pixels below it, or an empty image if the call fails.
 Image Outcome(int texture, const std::function<bool(int)>& call) {
     const bool done = call(texture);
-    SetDrawScreen(BackScreen);
-    SetSecondPicture();
+    SetRenderTarget(BackScreen);
+    SetSecondTexture();
     Image seen = ReadScreen({64, 2 * Side});
     const auto own = ReadTexture(texture);
     if (!done || !own || !CopyImage(ConvertedCopy(*own, XRGB32), seen, {0, Side})) seen = {};
@@ -270,44 +272,44 @@ TEST_P(TextureKinds, TexturesBehaveLikePlainTextures) {
     for (const Sort& sort : Sorts) {
         SCOPED_TRACE(sort.name);
         const auto read = ReadTexture(sort.make());
-        SetDrawScreen(BackScreen);
+        SetRenderTarget(BackScreen);
         ASSERT_TRUE(read);
         EXPECT_NE(GetPixel(*read, {0, 0}), GetPixel(*read, {5, 5})) << "the texture is blank";
         const bool alpha = read->format.HasAlpha() && !(sort.lacks & Colors);  // OpenGL 2 widens R and RG formats
         const Image pixels = ConvertedCopy(*read, alpha ? ARGB32 : XRGB32);
         const auto compare = [&](const char* name, unsigned needs, const std::function<bool(int)>& call) {
-            if (needs & (DrawsOnDevice() ? sort.lacks : sort.lacksInSoftware)) return;
-            const Image wanted = Outcome(*MakeTexture(pixels, {.target = needs == Target}, nullptr), call);
+            if (needs & (UsesGpu() ? sort.lacks : sort.lacksInSoftware)) return;
+            const Image wanted = Outcome(*MakeTexture(pixels, {.renderTarget = needs == Target}, nullptr), call);
             const Image seen = Outcome(sort.make(), call);
             ASSERT_TRUE(wanted && seen) << name;
             const int most = read->format.SameLayout(R5G6B5) ? 10 : 2;  // 5 bits have steps of 8
             EXPECT_LE(FindDifference(seen, wanted, read->format.SameLayout(R8)), most) << name;
         };
         for (const auto& [name, needs, draw] : Draws)
-            compare(name, needs, [draw = draw](int t) { return SetDrawScreen(BackScreen), draw(t), true; });
+            compare(name, needs, [draw = draw](int t) { return SetRenderTarget(BackScreen), draw(t), true; });
         for (const auto& [name, needs, call] : Calls) compare(name, needs, call);
     }
 }
 
 TEST_P(TextureKinds, SoftwareRendererDoesNotDrawOnOneOrTwoChannelTargets) {
-    if (DrawsOnDevice()) return;
+    if (UsesGpu()) return;
     for (const TextureFormat format : {TextureFormat::R8, TextureFormat::RG8}) {
-        const int screen = *MakeTexture({Side, Side}, {.format = format, .target = true});
+        const int screen = *MakeTexture({Side, Side}, {.format = format, .renderTarget = true});
         const Image before = ConvertedCopy(*ReadTexture(screen), XRGB32);
-        SetDrawScreen(screen);
+        SetRenderTarget(screen);
         DrawBox(All, {255, 255, 255});
         DrawText("WM", {});
         DrawTexture(Plain(), {});
         DrawStretched(Plain(), {0, 0, 9, 9});
         DrawRotated(Plain(), {.at = {8, 8}, .angle = 1});
-        DrawUnder({.texture = Plain(), .kind = SecondPicture::CrossFade, .onScreen = true});
-        SetSecondPicture();
+        DrawUnder({.texture = Plain(), .kind = SecondTexture::CrossFade, .onScreen = true});
+        SetSecondTexture();
         EXPECT_EQ(FindDifference(ConvertedCopy(*ReadTexture(screen), XRGB32), before), 0);
     }
 }
 
 TEST_P(TextureKinds, TexturesAreRestoredAfterContextLoss) {
-    if (!DrawsOnDevice()) return;
+    if (!UsesGpu()) return;
     std::vector<std::tuple<const char*, int, Image>> all;
     for (const Sort& sort : Sorts)
         if (!(sort.lacks & Source)) {
@@ -322,8 +324,8 @@ TEST_P(TextureKinds, TexturesAreRestoredAfterContextLoss) {
 
 // The software renderer takes over, although it can't render to targets with alpha.
 TEST_P(TextureKinds, FontsAndTexturesSurviveFallbackToSoftware) {
-    if (!DrawsOnDevice()) return;
-    const int font = *MakeFont({.size = 30}), layer = *MakeTexture({Side, Side}, {.target = true});
+    if (!UsesGpu()) return;
+    const int font = *MakeFont({.size = 30}), layer = *MakeTexture({Side, Side}, {.renderTarget = true});
     const auto isSeen = [](int font) {
         ClearScreen();
         const Image empty = ReadScreen();
@@ -332,13 +334,13 @@ TEST_P(TextureKinds, FontsAndTexturesSurviveFallbackToSoftware) {
     };
     EXPECT_TRUE(isSeen(font) && isSeen(DefaultFont));
     DrawnText icon;  // its texture survives the loss
-    ASSERT_TRUE(AddFontPicture(font, "#", Plain(), {}, Side));
+    ASSERT_TRUE(AddFontImage(font, "#", Plain(), {}, Side));
     DrawText("#", {}, {.font = font}, {}, &icon);
     EXPECT_TRUE(icon.Draw({}));
     SelectRenderer(Renderer::Software);
     platform::gpu::LoseDevice();
     PresentFrame();
-    ASSERT_FALSE(DrawsOnDevice());
+    ASSERT_FALSE(UsesGpu());
     EXPECT_TRUE(isSeen(font));
     EXPECT_TRUE(isSeen(DefaultFont));
     EXPECT_FALSE(icon.Draw({})) << "the caller must draw the text again";

@@ -65,12 +65,12 @@ TEST(AudioOutput, ReleasesTheDeviceWhileSuspended) {
     std::atomic<int64_t> frames = 0;
     const AudioOutput output([&](std::span<float> stereo) { frames += int64_t(stereo.size() / 2); });
     ASSERT_TRUE(Eventually([&] { return frames > 0; }));
-    RestAudio(true);
+    SuspendAudio(true);
     EXPECT_TRUE(Eventually([&] {
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
         return frames.exchange(0) == 0;
     }));
-    RestAudio(false);
+    SuspendAudio(false);
     EXPECT_TRUE(Eventually([&] { return frames > 0; }));
     unsetenv("SDL_AUDIODRIVER");
 }

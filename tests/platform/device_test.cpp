@@ -33,7 +33,7 @@ LINEAR varying vec2 uv;
 void main() {
     tint = input1;
     uv = input2;
-    gl_Position = vec4(input0 + vec3(float(copyIndex) * 0.25, 0.0, 0.0), 1.0);
+    gl_Position = vec4(input0 + vec3(float(instanceIndex) * 0.25, 0.0, 0.0), 1.0);
 })";
 const char* const FragmentSource = R"(
 FLAT varying vec4 tint;
@@ -106,10 +106,10 @@ INSTANTIATE_TEST_SUITE_P(, GlDevice, testing::Bool(),
 }  // namespace
 
 TEST_P(GlDevice, KeepsTheTopRowFirst) {
-    const uint32_t picture[4] = {Red, Green, Blue, White};
+    const uint32_t image[4] = {Red, Green, Blue, White};
     auto texture = device->CreateTexture({.width = 2, .height = 2});
-    device->Update({texture.get()}, {0, 0, 2, 2}, picture, 8);
-    EXPECT_EQ(ReadPixels(*texture), std::vector<uint32_t>(picture, picture + 4));
+    device->Update({texture.get()}, {0, 0, 2, 2}, image, 8);
+    EXPECT_EQ(ReadPixels(*texture), std::vector<uint32_t>(image, image + 4));
 
     device->SetTexture(0, texture.get());
     SetVertices(Quad(-1, 1, 1, 0, 0.5f, White));  // the top half of the target, in clip space

@@ -88,7 +88,7 @@ TEST(Files, WritingCreatesMissingFolders) {
     EXPECT_EQ(support::ReadText(folder / "Save/Slots/one.sav"), "one");
     const auto written = WriteFile(folder / "Save/Slots/one.sav/two.sav", support::Bytes("two"));
     ASSERT_FALSE(written);
-    EXPECT_TRUE(written.Why().text.ends_with(": Not a directory")) << written.Why().text;
+    EXPECT_TRUE(written.GetError().text.ends_with(": Not a directory")) << written.GetError().text;
 }
 
 // A tiny tar file can unpack to a sparse file of any size.
@@ -196,7 +196,7 @@ TEST(Folders, KeepTheOldFileWhenTheDiskIsFull) {
         setrlimit(RLIMIT_FSIZE, &before);
         signal(SIGXFSZ, SIG_DFL);
         ASSERT_FALSE(written);
-        EXPECT_EQ(written.Why().text, std::string(c.name) + ": File too large");
+        EXPECT_EQ(written.GetError().text, std::string(c.name) + ": File too large");
         EXPECT_EQ(support::ReadText(folder / "a.sav"), "old");
         EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path), {}), 1);
     }
@@ -205,7 +205,7 @@ TEST(Folders, KeepTheOldFileWhenTheDiskIsFull) {
 TEST(Folders, ReportThatTheyAreMissing) {
     const auto written = Folder("/missing").Write("a.sav", support::Bytes("new"));
     ASSERT_FALSE(written);
-    EXPECT_EQ(written.Why().text, "a.sav: Cannot open the folder");
+    EXPECT_EQ(written.GetError().text, "a.sav: Cannot open the folder");
 }
 
 TEST(Folders, KeepTheOldFileUntilTheNewOneIsFinished) {
@@ -231,7 +231,7 @@ TEST(Folders, CleanUpTemporaryFilesLeftByACrash) {
     support::WriteText(folder / "Save/one.sav", "whole");
     support::WriteText(folder / "Save/.unfinished-0123456789abcdef", "par");
     EXPECT_EQ(game.List("Save").size(), 1U);  // the temporary file isn't listed
-    game.SweepUnfinished();
+    game.DeleteTemporaryFiles();
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / "Save"), {}), 1);
 }
 
@@ -239,10 +239,10 @@ TEST(Folders, CanBeClaimedByOnlyOneProgramAtATime) {
     TemporaryFolder folder;
     std::optional<Folder> first(folder.path);
     const Folder second(folder.path);
-    EXPECT_TRUE(first->Claim());
-    EXPECT_FALSE(second.Claim());
+    EXPECT_TRUE(first->Lock());
+    EXPECT_FALSE(second.Lock());
     first.reset();
-    EXPECT_TRUE(second.Claim());
+    EXPECT_TRUE(second.Lock());
 }
 
 // Two processes write the same files and are killed at random moments. VARN_KILLS overrides the number of kills.
@@ -286,6 +286,6 @@ TEST(Folders, WritesAreAtomicEvenIfTheWriterIsKilled) {
         waitpid(writer, nullptr, 0);
     }
     EXPECT_GT(seen, kills / 2);
-    game.SweepUnfinished();
+    game.DeleteTemporaryFiles();
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / "Save"), {}), 2);
 }

@@ -12,10 +12,10 @@ namespace {
 constexpr GlyphSize Smooth{.stepsPerPixel = 8, .em = 24 * 8, .baseLine = 21 * 8};
 constexpr GlyphSize Hard{.em = 24, .baseLine = 21, .smooth = false};
 
-GlyphPicture Render(FontFace& face, char32_t code, char32_t selector = 0, const GlyphSize& size = Smooth) {
-    GlyphPicture picture;
-    EXPECT_TRUE(face.Render(code, selector, size, picture));
-    return picture;
+GlyphBitmap Render(FontFace& face, char32_t code, char32_t selector = 0, const GlyphSize& size = Smooth) {
+    GlyphBitmap bitmap;
+    EXPECT_TRUE(face.Render(code, selector, size, bitmap));
+    return bitmap;
 }
 
 TEST(FontFaces, DrawJapaneseGlyphs) {
@@ -23,14 +23,14 @@ TEST(FontFaces, DrawJapaneseGlyphs) {
     ASSERT_TRUE(face);
     for (const GlyphSize& size : {Smooth, Hard}) {
         SCOPED_TRACE(size.smooth);
-        const GlyphPicture one = Render(*face, U'一', 0, size);  // a single bar across the middle
+        const GlyphBitmap one = Render(*face, U'一', 0, size);  // a single bar across the middle
         EXPECT_EQ(one.advance, size.em);
         EXPECT_GE(one.width, 20);
         EXPECT_LE(one.height, 4);
         EXPECT_NEAR(one.top + one.height / 2, 12, 2);
         EXPECT_EQ(*std::ranges::max_element(one.coverage), 255);
 
-        const GlyphPicture forest = Render(*face, U'森', 0, size);
+        const GlyphBitmap forest = Render(*face, U'森', 0, size);
         EXPECT_GE(forest.top, 0);
         EXPECT_LE(forest.top + forest.height, 25);
         const int ink = std::accumulate(forest.coverage.begin(), forest.coverage.end(), 0) / 255;
@@ -45,7 +45,7 @@ TEST(FontFaces, AreFoundByAnyOfTheirNames) {
     const struct {
         const char* asked;
         const char* found;
-        bool isStandIn;
+        bool isSubstitute;
     } cases[] = {
         {"IPAGothic", "IPAGothic", false},
         {"ipaゴシック", "IPAGothic", false},
@@ -63,13 +63,13 @@ TEST(FontFaces, AreFoundByAnyOfTheirNames) {
         auto face = OpenFontFace(c.asked);
         ASSERT_TRUE(face);
         EXPECT_EQ(face->name, c.found);
-        EXPECT_EQ(face->isStandIn, c.isStandIn);
+        EXPECT_EQ(face->isSubstitute, c.isSubstitute);
         EXPECT_TRUE(!*c.asked || IsFaceInstalled(c.asked));
     }
     EXPECT_FALSE(IsFaceInstalled("No Such Face"));
     auto other = OpenFontFace("No Such Face");
     ASSERT_TRUE(other);
-    EXPECT_TRUE(other->isStandIn);
+    EXPECT_TRUE(other->isSubstitute);
 }
 
 TEST(FontFaces, UseFallbackFontsForMissingCharacters) {
@@ -79,7 +79,7 @@ TEST(FontFaces, UseFallbackFontsForMissingCharacters) {
     for (char32_t code : U"Aяあ漢한") {
         if (!code) continue;
         SCOPED_TRACE(uint32_t(code));
-        const GlyphPicture glyph = Render(*face, code);
+        const GlyphBitmap glyph = Render(*face, code);
         EXPECT_FALSE(glyph.coverage.empty());
         EXPECT_NE(glyph.coverage, missing);
     }
@@ -158,8 +158,8 @@ TEST(FontFaces, RejectOversizedGlyphs) {
     AddFont(support::Bytes(font), "odd.ttf");
     const auto face = OpenFontFace("OddGothic");
     ASSERT_EQ(face->metrics.unitsPerEm, 16);
-    GlyphPicture picture;
-    for (const GlyphSize& size : {Smooth, Hard}) EXPECT_FALSE(face->Render(U'漢', 0, size, picture));
+    GlyphBitmap bitmap;
+    for (const GlyphSize& size : {Smooth, Hard}) EXPECT_FALSE(face->Render(U'漢', 0, size, bitmap));
 }
 
 TEST(FontFaces, LineGapIsLimitedByHorizontalHeader) {
@@ -182,14 +182,14 @@ TEST(FontFaces, CanBeAddedFromFontFiles) {
     EXPECT_TRUE(IsFaceInstalled("OwnGothic"));
     auto face = OpenFontFace("OwnGothic");
     EXPECT_EQ(face->name, "OwnGothic");
-    EXPECT_FALSE(face->isStandIn);
+    EXPECT_FALSE(face->isSubstitute);
     EXPECT_FALSE(Render(*face, U'漢').coverage.empty());
 
-    static std::string told;
-    SetReportHook([](std::string_view line) { told = line; });
+    static std::string reported;
+    SetReportHook([](std::string_view line) { reported = line; });
     AddFont(support::Bytes("no font"), "readme.ttf");
     SetReportHook(nullptr);
-    EXPECT_EQ(told, "readme.ttf: The file is not a font, or is corrupt");
+    EXPECT_EQ(reported, "readme.ttf: The file is not a font, or is corrupt");
 }
 
 }  // namespace

@@ -42,12 +42,12 @@ TEST(SoundDecoder, ReadsAndSeeksInEveryFormat) {
         EXPECT_EQ(int64_t(all.size()), decoder->frames * c.channels);
         EXPECT_NEAR(double(all.size()), double(music.size()), 6000.0 * c.channels);  // encoders pad both ends
 
-        for (const int64_t place : {int64_t(0), int64_t(1), int64_t(c.rate * 2 + 77), decoder->frames - 500}) {
-            SCOPED_TRACE(place);
-            decoder->Seek(place);
+        for (const int64_t position : {int64_t(0), int64_t(1), int64_t(c.rate * 2 + 77), decoder->frames - 500}) {
+            SCOPED_TRACE(position);
+            decoder->Seek(position);
             std::vector<int16_t> part(400 * size_t(c.channels));
             ASSERT_EQ(decoder->Read(part), 400u);
-            EXPECT_TRUE(std::equal(part.begin(), part.end(), all.begin() + place * c.channels));
+            EXPECT_TRUE(std::equal(part.begin(), part.end(), all.begin() + position * c.channels));
         }
         decoder->Seek(decoder->frames + 10);
         std::vector<int16_t> part(10);
@@ -154,12 +154,12 @@ TEST(SoundDecoder, SeeksAccuratelyInAMovie) {
         const auto decoder = SoundDecoder::Open(file);
         ASSERT_TRUE(decoder);
         const std::vector<int16_t> all = ReadAll(*decoder);
-        for (const int place : {10000, 100000, 175000, 190000}) {
-            SCOPED_TRACE(testing::Message() << name << " " << place);
-            decoder->Seek(place);
+        for (const int position : {10000, 100000, 175000, 190000}) {
+            SCOPED_TRACE(testing::Message() << name << " " << position);
+            decoder->Seek(position);
             std::vector<int16_t> part(1000);
             ASSERT_EQ(decoder->Read(part), 1000u);
-            for (size_t i = 0; i < part.size(); i += 50) EXPECT_NEAR(part[i], all[size_t(place) + i], 50);
+            for (size_t i = 0; i < part.size(); i += 50) EXPECT_NEAR(part[i], all[size_t(position) + i], 50);
         }
     }
 }
@@ -240,9 +240,9 @@ TEST(MovieDecoder, SeeksInVariableFrameRateMovies) {
         expectPicture(120, 30);
         expectPicture(180, 45);
         EXPECT_FALSE(movie->Read(frame));
-        for (const auto& [place, shown] : {std::pair{100, 9}, {5, 5}, {179, 30}, {180, 45}}) {
-            ASSERT_TRUE(movie->Seek(place));
-            expectPicture(place, shown);
+        for (const auto& [position, shown] : {std::pair{100, 9}, {5, 5}, {179, 30}, {180, 45}}) {
+            ASSERT_TRUE(movie->Seek(position));
+            expectPicture(position, shown);
         }
     }
 }
@@ -269,13 +269,13 @@ TEST(MovieDecoder, FrameCountExtendsToTheEndOfTheLastFrame) {
 
 // Movies on DVD have a lower frame rate than the display, so some frames are flagged to be shown for longer.
 TEST(MovieDecoder, HonoursRepeatedFrameFlags) {
-    std::string film = MakeMovie(".m2v", "-c:v mpeg2video -q:v 2");
+    std::string bytes = MakeMovie(".m2v", "-c:v mpeg2video -q:v 2");
     constexpr std::string_view Extension("\0\0\1\xB5\x8F", 5);  // starts each frame's picture coding extension
-    int picture = 0;
-    for (size_t at = 0; (at = film.find(Extension, at)) != film.npos; at += 8)
-        if (picture++ % 2) film[at + 7] |= 2;  // shown twice
+    int image = 0;
+    for (size_t at = 0; (at = bytes.find(Extension, at)) != bytes.npos; at += 8)
+        if (image++ % 2) bytes[at + 7] |= 2;  // shown twice
     const support::TemporaryFolder folder;
-    support::WriteText(folder / "film.m2v", film);
+    support::WriteText(folder / "film.m2v", bytes);
     support::RunFfmpeg("-fflags +genpts -i " + folder / "film.m2v" + " -c copy " + folder / "film.vob");
     support::MemoryBytes file(support::ReadText(folder / "film.vob"));
     const auto movie = MovieDecoder::Open(file);

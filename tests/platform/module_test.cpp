@@ -11,7 +11,7 @@ namespace platform {
 
 TEST(Modules, AreFoundOnTheLinkersSearchPath) {
     const auto media = Module::Open("varn_media.so");
-    ASSERT_TRUE(media) << media.Why().text;
+    ASSERT_TRUE(media) << media.GetError().text;
     EXPECT_TRUE((*media)->Find("varnMedia"));
     EXPECT_FALSE((*media)->Find("varnNothing"));
 }
@@ -22,14 +22,14 @@ TEST(Modules, OnlyOurOwnAreLoadedFromNextToTheExecutable) {
     const std::string name = "planted" + std::to_string(getpid()) + ".so";
     std::filesystem::create_symlink("../varn_media.so", folder / name);
     EXPECT_FALSE(Module::Open(name));
-    EXPECT_TRUE(Module::OpenOwn(name));
+    EXPECT_TRUE(Module::OpenBundled(name));
     std::filesystem::remove(folder / name);
 }
 
 TEST(Modules, TheErrorNamesTheMissingModule) {
     const auto none = Module::Open("varn_none.so");
     ASSERT_FALSE(none);
-    EXPECT_TRUE(none.Why().text.starts_with("varn_none.so: ")) << none.Why().text;
+    EXPECT_TRUE(none.GetError().text.starts_with("varn_none.so: ")) << none.GetError().text;
 }
 
 }  // namespace platform

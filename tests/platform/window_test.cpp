@@ -32,12 +32,12 @@ protected:
         ASSERT_TRUE(window) << error;
         device = gpu::OpenDevice(*window);
         ASSERT_TRUE(device);
-        picture = device->CreateTexture({.width = 2, .height = 2, .usage = gpu::Sampled | gpu::Target});
+        image = device->CreateTexture({.width = 2, .height = 2, .usage = gpu::Sampled | gpu::Target});
         const uint32_t pixels[4] = {0xFFFF0000, 0xFF00FF00, 0xFF0000FF, 0xFFFFFFFF};
-        device->Update({picture.get()}, {0, 0, 2, 2}, pixels, 8);
+        device->Update({image.get()}, {0, 0, 2, 2}, pixels, 8);
     }
     void TearDown() override {
-        picture.reset();
+        image.reset();
         device.reset();
         window.reset();
         screen.reset();
@@ -47,8 +47,8 @@ protected:
     bool Until(const std::function<bool(const WindowState&)>& isTrue) {
         return Eventually([&] {
             window->PumpEvents();
-            const Rect& inside = window->State().inside;
-            device->Present(*picture, {0, 0, inside.Width(), inside.Height()}, gpu::Filter::Point, false);
+            const Rect& inside = window->State().clientArea;
+            device->Present(*image, {0, 0, inside.Width(), inside.Height()}, gpu::Filter::Point, false);
             return isTrue(window->State());
         });
     }
@@ -65,13 +65,13 @@ protected:
         return false;
     }
     static std::pair<int, int> SizeOf(const WindowState& state) {
-        return {state.inside.Width(), state.inside.Height()};
+        return {state.clientArea.Width(), state.clientArea.Height()};
     }
 
     std::optional<VirtualScreen> screen;
     std::unique_ptr<Window> window;
     std::unique_ptr<gpu::Device> device;
-    std::shared_ptr<gpu::Texture> picture;
+    std::shared_ptr<gpu::Texture> image;
 };
 
 INSTANTIATE_TEST_SUITE_P(, OpenWindow, testing::Values(VirtualScreen::X11, VirtualScreen::Wayland),
@@ -82,7 +82,7 @@ INSTANTIATE_TEST_SUITE_P(, OpenWindow, testing::Values(VirtualScreen::X11, Virtu
 TEST_P(OpenWindow, ReceivesKeyboardAndMouseInput) {
     ASSERT_TRUE(Until([](const WindowState& state) { return state.active && SizeOf(state) == std::pair(320, 240); }));
     const bool placed = GetParam() == VirtualScreen::X11;
-    Rect inside = window->State().inside;
+    Rect inside = window->State().clientArea;
     // Wayland doesn't report window positions, so search the screen for the image's top-right quarter.
     if (!placed) {
         ASSERT_TRUE(Until([&](const WindowState&) { return FindOnScreen(0x00FF00, inside); }));
@@ -121,19 +121,19 @@ TEST_P(OpenWindow, CanOwnASecondWindow) {
     if (GetParam() != VirtualScreen::X11) GTEST_SKIP() << "Wayland doesn't report window positions";
     ASSERT_TRUE(Until([](const WindowState& state) { return state.active; }));
     auto beside =
-        Window::Open({.title = "beside", .width = 100, .height = 80, .place = {{900, 300}}, .owner = window.get()});
+        Window::Open({.title = "beside", .width = 100, .height = 80, .position = {{900, 300}}, .owner = window.get()});
     ASSERT_TRUE(beside);
     const std::vector<uint32_t> paper(100 * 80, 0xFF123456);
     const auto pixel = [&](int x, int y) {
-        const Rect& inside = beside->State().inside;
+        const Rect& inside = beside->State().clientArea;
         return screen->PixelAt(inside.left + x, inside.top + y);
     };
     EXPECT_TRUE(Until([&](const WindowState& state) {
-        beside->ShowPicture(paper.data(), 100, 80, 400, {0, 0, 100, 80}, false);
+        beside->ShowImage(paper.data(), 100, 80, 400, {0, 0, 100, 80}, false);
         return state.active && pixel(50, 40) == 0x123456;
     }));
 
-    const Rect inside = beside->State().inside;
+    const Rect inside = beside->State().clientArea;
     screen->Do("mousemove " + std::to_string(inside.left + 30) + " " + std::to_string(inside.top + 20) + " click 1");
     EXPECT_TRUE(Until([&](const WindowState&) {
         EXPECT_EQ(GetMouse().buttons, 0u);
@@ -169,17 +169,17 @@ TEST_P(OpenWindow, ChangesSizeAndMode) {
         Until([](const WindowState& state) { return !state.fullScreen && SizeOf(state) == std::pair(640, 480); }));
 
     window->Maximize();
-    EXPECT_TRUE(Until([](const WindowState& state) { return state.maximized && state.inside.Width() > 1000; }));
+    EXPECT_TRUE(Until([](const WindowState& state) { return state.maximized && state.clientArea.Width() > 1000; }));
     window->Restore();
     EXPECT_TRUE(
         Until([](const WindowState& state) { return !state.maximized && SizeOf(state) == std::pair(640, 480); }));
 
     // A size imposed by the window manager, as when tiling, overrides SetSize.
     window->Maximize();
-    ASSERT_TRUE(Until([](const WindowState& state) { return state.maximized && state.inside.Width() > 1000; }));
+    ASSERT_TRUE(Until([](const WindowState& state) { return state.maximized && state.clientArea.Width() > 1000; }));
     window->SetSize(400, 300);
     window->PumpEvents();
-    EXPECT_GT(window->State().inside.Width(), 1000);
+    EXPECT_GT(window->State().clientArea.Width(), 1000);
 }
 
 namespace {
@@ -212,12 +212,12 @@ TEST_P(Desktop, ShowsImagesWithoutAGpuDevice) {
     const std::vector<uint32_t> pixels(320 * 240, 0xFF123456);
     EXPECT_TRUE(Eventually([&] {
         window->PumpEvents();
-        return window->ShowPicture(pixels.data(), 320, 240, 1280, {0, 0, 320, 240}, false) && Find(0x123456);
+        return window->ShowImage(pixels.data(), 320, 240, 1280, {0, 0, 320, 240}, false) && Find(0x123456);
     }));
     const std::vector<uint32_t> others(320 * 240, 0xFF654321);
     EXPECT_TRUE(Eventually([&] {
         window->PumpEvents();
-        return window->ShowPicture(others.data(), 320, 240, 1280, {0, 0, 320, 240}, false, Window::Rows{20, 220}) &&
+        return window->ShowImage(others.data(), 320, 240, 1280, {0, 0, 320, 240}, false, Window::Rows{20, 220}) &&
                Find(0x654321);
     }));
     EXPECT_TRUE(Find(0x123456)) << "the rows above and below are unchanged";
@@ -230,9 +230,9 @@ TEST_P(Desktop, ShowsAMessageBoxUntilItIsDismissed) {
             const bool seen = Eventually([&] { return Find(button).has_value(); });
             // Counts the dark pixels of the text at the top of the box, away from the button.
             int ink = 0;
-            const auto place = Find(paper).value_or(std::pair(0, 0));
-            for (int y = place.second; y < place.second + 24; ++y)
-                for (int x = place.first; x < place.first + 160; ++x) ink += screen->PixelAt(x, y) < 0x404040;
+            const auto position = Find(paper).value_or(std::pair(0, 0));
+            for (int y = position.second; y < position.second + 24; ++y)
+                for (int x = position.first; x < position.first + 160; ++x) ink += screen->PixelAt(x, y) < 0x404040;
             screen->Do(std::string("key ") + key);
             return seen ? ink : 0;
         });

@@ -34,7 +34,7 @@ protected:
         for (int i = 0; i < System()[sys::Maps].Count(); ++i) {
             const auto map = LoadMap(data, data.folder + GetText(System(), sys::MapFile.Of(i)));
             if (!map) {
-                ADD_FAILURE() << map.Why().text;
+                ADD_FAILURE() << map.GetError().text;
                 continue;
             }
             for (const auto& event : map->events)
@@ -77,9 +77,9 @@ TEST_F(SampleGame, ScriptsHaveNoErrors) {
     Game game;
     game.data = data;
     for (const CommandList& script : scripts) {
-        std::vector<ScriptMistake> mistakes;
-        Compile(game, script, 0, &mistakes);
-        for (const ScriptMistake& mistake : mistakes) ADD_FAILURE() << mistake.line << ": " << mistake.what;
+        std::vector<ScriptError> errors;
+        Compile(game, script, 0, &errors);
+        for (const ScriptError& mistake : errors) ADD_FAILURE() << mistake.line << ": " << mistake.what;
         for (const EventCommand& command : *script) {
             const Parameters& numbers = FindCommand(command.Code())->intParameters;
             EXPECT_TRUE(numbers.repeated || command.args.size() <= numbers.count + 1u) << command.args[0];

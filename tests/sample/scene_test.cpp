@@ -38,7 +38,7 @@ TEST_F(Scene, ReportsMissingOrCorruptFilesAtStartUp) {
     int looks = 0;
     const auto player = [&](Game& game) {
         EXPECT_EQ(game.state.map.id, -1);  // the game must not start
-        if (game.state.map.id != -1) game.now.outcome = Outcome::Ends;
+        if (game.state.map.id != -1) game.now.outcome = Outcome::Quit;
         InputDevices devices;
         devices.active = true;
         devices.keys[Key::Space] = ++looks % 2;
@@ -68,7 +68,7 @@ TEST_F(Scene, ScriptsCanFreezeTheDisplay) {
     int frame = 0;
     const auto watch = [&](Game& game) {
         SavedGame& state = game.state;
-        if (game.now.outcome != Outcome::GoesOn || state.map.id < 0) return InputDevices();
+        if (game.now.outcome != Outcome::Continue || state.map.id < 0) return InputDevices();
         const auto look = [&](int display) { state.map.x.display = display, state.map.y.display = 0; };
         switch (frame++) {
             case 0:  // remove everything else that could change the screen
@@ -80,11 +80,11 @@ TEST_F(Scene, ScriptsCanFreezeTheDisplay) {
                 break;
             case 2: colors[0] = color(), look(meadow); break;
             case 4: colors[1] = color(), look(house); break;
-            case 6: state.system.display = SystemState::StillMap; break;
+            case 6: state.system.display = SystemState::FrozenMap; break;
             case 8: look(meadow); break;
             case 10:
                 EXPECT_EQ(color(), colors[0]) << "a still picture";
-                state.system.display = SystemState::LivingMap;
+                state.system.display = SystemState::LiveMap;
                 break;
             case 12:
                 EXPECT_EQ(color(), colors[1]);
@@ -93,7 +93,7 @@ TEST_F(Scene, ScriptsCanFreezeTheDisplay) {
                 break;
             case 14:
                 EXPECT_EQ(color(), colors[1]) << "the last frame";
-                state.system.display = SystemState::LivingMap;
+                state.system.display = SystemState::LiveMap;
                 HoldScreen(game);
                 break;
             case 16: look(meadow); break;
@@ -102,7 +102,7 @@ TEST_F(Scene, ScriptsCanFreezeTheDisplay) {
                 state.system.transitionFrames = 0;
                 ShowScreen(game);
                 break;
-            case 20: EXPECT_EQ(color(), colors[1]); game.now.outcome = Outcome::Ends;
+            case 20: EXPECT_EQ(color(), colors[1]); game.now.outcome = Outcome::Quit;
         }
         return InputDevices();
     };

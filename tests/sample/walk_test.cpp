@@ -53,7 +53,7 @@ class WholeGame : public testing::Test {
 protected:
     WholeGame() {
         platform::StepClock();
-        platform::AssumeGraphicsCard();
+        platform::AssumeGpu();
         fs::create_directories(Pictures);
         fs::copy(SAMPLE_GAME, Loose, fs::copy_options::recursive);
         fs::create_directories(Packed);
@@ -61,9 +61,9 @@ protected:
         EXPECT_TRUE(library::PackArchive::Write(Loose + "/Data", Packed + "/Data.varn", "a key"));
         support::WriteText(Packed + "/Data.key", "a key\n");
     }
-    ~WholeGame() override { platform::AssumeGraphicsCard(false); }
+    ~WholeGame() override { platform::AssumeGpu(false); }
     // Game.ini lines that select a renderer. The default is OpenGL 3.
-    static constexpr const char *NewCards = "", *OldCards = "Old_DirectX_Use=1\r\n", *Software = "SoftModeFlag=1\r\n";
+    static constexpr const char *NewGpus = "", *OldGpus = "Old_DirectX_Use=1\r\n", *Software = "SoftModeFlag=1\r\n";
     int Play(const std::string& home, const char* way, PlayerHook player) {
         support::WriteText(home + "/Game.ini", way);
         platform::SetProgramPath(home + "/varn");
@@ -77,7 +77,7 @@ protected:
         const auto player = [&](Game& game) {
             InputDevices devices;
             devices.active = true;
-            if (game.now.outcome != Outcome::GoesOn) return devices;
+            if (game.now.outcome != Outcome::Continue) return devices;
             if (!std::exchange(started, true)) {
                 game.state.variables.random.state = 1;
                 game.state.replay = Replay(1);
@@ -87,7 +87,7 @@ protected:
             } else {
                 end = Saved(game.state);
                 Photograph("kept");
-                game.now.outcome = Outcome::Ends;
+                game.now.outcome = Outcome::Quit;
             }
             return devices;
         };
@@ -139,11 +139,11 @@ TEST_F(WholeGame, ReplayIsIdenticalWithEveryRendererAndFromAnArchive) {
         if (player->Done()) {
             recording = game.state.replay;
             end = Saved(game.state);
-            game.now.outcome = Outcome::Ends;
+            game.now.outcome = Outcome::Quit;
         }
         return devices;
     };
-    ASSERT_EQ(Play(Loose, NewCards, walk), 0);
+    ASSERT_EQ(Play(Loose, NewGpus, walk), 0);
     ASSERT_FALSE(HasFailure());
 
     fs::copy(Loose + "/Save", Packed + "/Save", fs::copy_options::recursive);
@@ -159,8 +159,8 @@ TEST_F(WholeGame, ReplayIsIdenticalWithEveryRendererAndFromAnArchive) {
         const std::string& home;
         const char* settings;
     } ways[] = {{"software", Loose, Software},
-                {"old-cards", Loose, OldCards},
-                {"packed", Packed, NewCards},
+                {"old-cards", Loose, OldGpus},
+                {"packed", Packed, NewGpus},
                 {"packed-software", Packed, Software}};
     for (const auto& way : ways) {
         SCOPED_TRACE(way.name);
@@ -169,13 +169,13 @@ TEST_F(WholeGame, ReplayIsIdenticalWithEveryRendererAndFromAnArchive) {
             if (!started) {
                 started = true;
                 game.state.replay = recording;
-                game.now.outcome = Outcome::ToTitle;
+                game.now.outcome = Outcome::ReturnToTitle;
             } else if (game.state.replay.playFrame == frames) {
                 compared = true;
                 EXPECT_TRUE(Saved(game.state) == end);
                 Photograph(way.name);
                 game.state.replay.playing = false;
-                game.now.outcome = Outcome::Ends;
+                game.now.outcome = Outcome::Quit;
             }
             return InputDevices{};
         };
@@ -233,7 +233,7 @@ TEST_F(WholeGame, RecoversFromGpuContextLoss) {
     int resets = 0, compared = 0;
     const auto play = [&](bool isDisturbed, const std::function<void(int, const library::Image&)>& look) {
         fs::remove_all(Loose + "/Save");
-        return PlayByKeys(NewCards, [&, next = KeptKeys(), frame = 0, changes = false](Game& game) mutable {
+        return PlayByKeys(NewGpus, [&, next = KeptKeys(), frame = 0, changes = false](Game& game) mutable {
             ++frame;
             // The frame in which the context is lost is dropped, and the next frame detects the loss. Transitions are
             // skipped, because they show the old map from a screen capture, which can't be restored.
@@ -274,14 +274,14 @@ TEST_F(WholeGame, MagentaIsNotTreatedAsAColorKey) {
         library::Image magenta = library::MakeImage(1, 1, library::XRGB32);
         *magenta.Row<uint32_t>(0) = 0xFF00FF;
         library::ClearScreen();
-        const int texture = library::MakeTexture(magenta).Or(-1);
+        const int texture = library::MakeTexture(magenta).ValueOr(-1);
         library::DrawTexture(texture, {0, 0});
         library::DeleteHandle(texture);
         seen = *library::ReadTexture(library::BackScreen)->Row<uint32_t>(0) & 0xFFFFFF;
-        game.now.outcome = Outcome::Ends;
+        game.now.outcome = Outcome::Quit;
         return InputDevices{};
     };
-    EXPECT_EQ(Play(Loose, NewCards, look), 0);
+    EXPECT_EQ(Play(Loose, NewGpus, look), 0);
     EXPECT_EQ(seen, 0xFF00FFu);
 }
 

@@ -24,48 +24,49 @@ struct Archive {
 };
 
 Archive Probe(const std::string& path) {
-    constexpr int knownKinds[] = {library::ArchiveHead::Plain, library::ArchiveHead::UnderKey};
+    constexpr int knownKinds[] = {library::ArchiveHeader::Plain, library::ArchiveHeader::Encrypted};
     const auto file = platform::File::Open(path);
     if (!file) return {};
-    const auto head = library::ReadArchiveHead(*file);
+    const auto head = library::ReadArchiveHeader(*file);
     if (!head) return {Archive::NoArchive};
-    if (head->version != library::ArchiveHead::CurrentVersion) return {Archive::TooOld};
+    if (head->version != library::ArchiveHeader::CurrentVersion) return {Archive::TooOld};
     return {std::ranges::count(knownKinds, head->kind) ? Archive::Readable : Archive::Unknown, head->kind};
 }
 
 // Returns the error message for an archive whose header is valid, or "" if it can be used.
-std::string FindFaultIn(const std::string& path, const ArchiveKey& key) {
-    switch (library::PackArchive::FindFault(path, key.text)) {
-        case library::ArchiveFault::None: return {};
-        case library::ArchiveFault::NoKey:
-            return Say("The game data is encrypted, and the key file is missing or empty.\r\n\r\n %s\r\n\r\n %s", path,
-                       key.file);
-        case library::ArchiveFault::WrongKey:
-            return Say("The key file does not match the game data.\r\n\r\n %s\r\n\r\n %s", path, key.file);
-        case library::ArchiveFault::NoMemory:
-            return Say("The game cannot start because its data could not be read.\r\n\r\n %s", path);
-        default: return Say("The game cannot start because its data is corrupt or has been modified.\r\n\r\n %s", path);
+std::string FindErrorIn(const std::string& path, const ArchiveKey& key) {
+    switch (library::PackArchive::FindError(path, key.text)) {
+        case library::ArchiveError::None: return {};
+        case library::ArchiveError::NoKey:
+            return Localize("The game data is encrypted, and the key file is missing or empty.\r\n\r\n %s\r\n\r\n %s",
+                            path, key.file);
+        case library::ArchiveError::WrongKey:
+            return Localize("The key file does not match the game data.\r\n\r\n %s\r\n\r\n %s", path, key.file);
+        case library::ArchiveError::NoMemory:
+            return Localize("The game cannot start because its data could not be read.\r\n\r\n %s", path);
+        default:
+            return Localize("The game cannot start because its data is corrupt or has been modified.\r\n\r\n %s", path);
     }
 }
 
-std::string FindFaultInside(const std::string& folder, const ArchiveKey& key) {
+std::string FindErrorInside(const std::string& folder, const ArchiveKey& key) {
     std::string first;
     int kind = 0;
     for (const auto& entry : platform::ListFiles(folder, ArchiveExtension)) {
         const std::string path = folder + entry.name;
         const Archive archive = Probe(path);
-        if (archive.state == Archive::Unknown) return Say(MadeForNewer, path);
+        if (archive.state == Archive::Unknown) return Localize(MadeForNewer, path);
         if (archive.state == Archive::TooOld)
-            return Say(
+            return Localize(
                 "The game cannot start because the format\r\nof this encrypted data is too old to read.\r\n\r\n %s",
                 path);
         if (archive.state != Archive::Readable) continue;
         if (!first.empty() && archive.kind != kind)
-            return Say(
+            return Localize(
                 "The game cannot start because these two data files are encrypted differently.\r\nAll data files must "
                 "use the same version of encryption.\r\n\r\n %s\r\n\r\n %s",
                 first, path);
-        if (std::string fault = FindFaultIn(path, key); !fault.empty()) return fault;
+        if (std::string error = FindErrorIn(path, key); !error.empty()) return error;
         first = path;
         kind = archive.kind;
     }
@@ -82,25 +83,25 @@ ArchiveKey ReadArchiveKey(const std::string& folder, const std::string& keyFile)
         if (text)
             key.text = *std::move(text);
         else
-            library::LogFormat("%s", text.Why().text);
+            library::LogFormat("%s", text.GetError().text);
     }
     return key;
 }
 
-std::string FindDataFault(const std::string& folder, const ArchiveKey& key) {
+std::string FindDataError(const std::string& folder, const ArchiveKey& key) {
     const std::string path = folder.substr(0, folder.size() - 1) + std::string(ArchiveExtension);
-    if (!AdmitDataFolder(folder, platform::FileExists(path)))
-        return Say(
+    if (!AllowDataFolder(folder, platform::FileExists(path)))
+        return Localize(
             "The game cannot start because this symbolic link points to files that are not part of it.\r\n\r\n %s",
             folder);
     switch (Probe(path).state) {
-        case Archive::Readable: return FindFaultIn(path, key);
-        case Archive::Unknown: return Say(MadeForNewer, path);
+        case Archive::Readable: return FindErrorIn(path, key);
+        case Archive::Unknown: return Localize(MadeForNewer, path);
         case Archive::Missing:
-            if (platform::FolderExists(folder)) return FindFaultInside(folder, key);
-            return Say("The game cannot start because its data folder was not found.\r\n\r\n %s", folder);
+            if (platform::FolderExists(folder)) return FindErrorInside(folder, key);
+            return Localize("The game cannot start because its data folder was not found.\r\n\r\n %s", folder);
         default:
-            return Say(
+            return Localize(
                 "The game cannot start because this file is too old to read\r\nor does not contain game data.\r\n\r\n "
                 "%s",
                 path);
@@ -122,19 +123,20 @@ void UseArchives(const std::string& folder, const ArchiveKey& key) {
 bool ReadBasicInfo(GameData& data) {
     const std::string inData = data.folder + "BasicData/Game.dat", beside = GamePath() + "Game.dat";
     for (const std::string& path : {inData, beside}) {
-        if (IsInsideGameFolder(data.folder, path) && library::GetFileSizeByPath(path) >= 0)
+        if (IsInsideGameFolder(data.folder, path) && library::GetFileSize(path) >= 0)
             return ReadOrReport(LoadBasicInfo(data, path), "Error");
         // If the file was there, don't fall back to defaults: the game would reject its own saves as another game's.
-        for (const std::string& damaged : {path, path + ".broken"})
-            if (platform::FileExists(damaged)) {
-                ReportFile(Say("File Read Error"),
-                           Say("The file %s may have been altered or damaged.\nIt was not loaded.", damaged));
+        for (const std::string& corrupt : {path, path + ".broken"})
+            if (platform::FileExists(corrupt)) {
+                ReportFile(Localize("File Read Error"),
+                           Localize("The file %s may have been altered or damaged.\nIt was not loaded.", corrupt));
                 return false;
             }
     }
-    ReportFile(Say("Error"), Say("The game's settings file, \"Game.dat\", was not found. The default settings will be "
-                                 "used.\r\n\r\nLocations searched:\r\n %s\r\n %s",
-                                 inData, beside));
+    ReportFile(Localize("Error"),
+               Localize("The game's settings file, \"Game.dat\", was not found. The default settings will be "
+                        "used.\r\n\r\nLocations searched:\r\n %s\r\n %s",
+                        inData, beside));
     data.basic = {};
     data.rules = DataRules(data.basic);
     return true;
@@ -149,13 +151,13 @@ bool ReadDataFiles(GameData& data) {
     return true;
 }
 
-void LoadArchivesAhead(const std::string& folder) {
+void PreloadArchives(const std::string& folder) {
     constexpr int64_t MiB = 1 << 20, largest = 128 * MiB, most = 3000 * MiB;
     int64_t left = std::min(platform::FreeMemory() * 6 / 10, most);
     const auto load = [&](const std::string& path, int64_t size) {
         if (size >= std::min(left, largest)) return;
         left -= size;
-        library::LoadArchiveAhead(path);
+        library::PreloadArchive(path);
     };
     const std::string whole = folder.substr(0, folder.size() - 1) + std::string(ArchiveExtension);
     if (const auto entry = platform::FindEntry(whole)) return load(whole, entry->size);

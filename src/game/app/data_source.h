@@ -18,7 +18,7 @@ struct ArchiveKey {
 ArchiveKey ReadArchiveKey(const std::string& folder, const std::string& keyFile);
 
 // Returns the reason why the data in this folder can't be used, in the player's language, or "" if it can be.
-std::string FindDataFault(const std::string& folder, const ArchiveKey& key = {});
+std::string FindDataError(const std::string& folder, const ArchiveKey& key = {});
 
 // Makes archives act as folders from now on. Only the data folder's archive and archives inside the game are allowed.
 void UseArchives(const std::string& folder, const ArchiveKey& key);
@@ -28,6 +28,6 @@ void UseArchives(const std::string& folder, const ArchiveKey& key);
 bool ReadBasicInfo(GameData& data);  // "Game.dat", from "BasicData" or the game folder; uses defaults if it is missing
 bool ReadDataFiles(GameData& data);  // databases, common events and tilesets; only the tilesets are optional
 
-void LoadArchivesAhead(const std::string& folder);  // preloads in the background, if there is plenty of free memory
+void PreloadArchives(const std::string& folder);  // preloads in the background, if there is plenty of free memory
 
 }  // namespace varn

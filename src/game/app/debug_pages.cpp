@@ -38,7 +38,7 @@ public:
     Sheet(const Game& game, int lineHeight)
         : width(game.run.start.screenWidth), height(game.run.start.screenHeight), lineHeight(lineHeight) {
         library::SetDefaultFont(
-            {.face = Say("MS Gothic"), .size = 11, .thickness = 5, .smoothing = library::Smoothing::Plain});
+            {.face = Localize("MS Gothic"), .size = 11, .thickness = 5, .smoothing = library::Smoothing::Plain});
     }
     ~Sheet() {
         library::SetDefaultFont(font);
@@ -54,7 +54,7 @@ public:
         pen = {};
     }
     void Darken(int opacity, int top = 0) {
-        library::DrawBox({0, top, width, height}, {0, 0, 0}, {.strength = opacity});
+        library::DrawBox({0, top, width, height}, {0, 0, 0}, {.opacity = opacity});
     }
     void Text(std::string_view text, library::Color color = White) { library::DrawText(text, pen, {.color = color}); }
     void Line(std::string_view text, library::Color color = White) {
@@ -68,16 +68,18 @@ public:
         if (pen.x > width - leastRoom) pen = {0, pen.y + lineHeight};
     }
     // Draws a scroll bar for the items from `first` up to `end`, out of `all`.
-    void Bar(library::Rect place, int first, int end, int all) {
-        const bool upright = place.Height() > place.Width();
-        library::Rect part = place;
+    void Bar(library::Rect destination, int first, int end, int all) {
+        const bool upright = destination.Height() > destination.Width();
+        library::Rect part = destination;
         const auto at = [&](int number, int from, int length) { return from + length * number / std::max(all, 1); };
         if (upright)
-            part.top = at(first, place.top, place.Height()), part.bottom = at(end, place.top, place.Height());
+            part.top = at(first, destination.top, destination.Height()),
+            part.bottom = at(end, destination.top, destination.Height());
         else
-            part.left = at(first, place.left, place.Width()), part.right = at(end, place.left, place.Width());
-        library::DrawBoxOutline(place, Frame, {.strength = 190});
-        library::DrawBox(part, Filled, {.strength = 190});
+            part.left = at(first, destination.left, destination.Width()),
+            part.right = at(end, destination.left, destination.Width());
+        library::DrawBoxOutline(destination, Frame, {.opacity = 190});
+        library::DrawBox(part, Filled, {.opacity = 190});
     }
 
 private:
@@ -95,8 +97,8 @@ std::string BeginningOf(std::string_view text, int bytes) {
 std::string Describe(const ScriptLocation& location, std::string_view eventWord) {
     std::string text;
     if (location.event != -1) text = library::FormatText(" Map%d%s%d", location.map, eventWord, location.event);
-    if (location.commonEvent != -1) text += Say(" Common%d", location.commonEvent);
-    if (location.line != -1) text += " / " + std::to_string(location.line) + Say("line ");
+    if (location.commonEvent != -1) text += Localize(" Common%d", location.commonEvent);
+    if (location.line != -1) text += " / " + std::to_string(location.line) + Localize("line ");
     return text;
 }
 
@@ -116,9 +118,9 @@ public:
     void DrawBox(const PictureRecord& picture) const {
         const auto [left, top] = At(picture.x.from, picture.y.from);
         const auto [right, bottom] = At(picture.x.to, picture.y.to);
-        const library::Rect place = {left, top, right + 1, bottom + 1};
-        library::DrawBox(place, {205, 105, 105}, {.strength = 120});
-        library::DrawBoxOutline(place, Outline);
+        const library::Rect destination = {left, top, right + 1, bottom + 1};
+        library::DrawBox(destination, {205, 105, 105}, {.opacity = 120});
+        library::DrawBoxOutline(destination, Outline);
     }
     void DrawQuad(const std::array<library::Point, 4>& corners) const {
         const auto onScreen = [&](size_t i) { return At(corners[i].x, corners[i].y); };
@@ -166,22 +168,22 @@ void DrawPictureEntry(Game& game, Sheet& sheet, const PictureRecord& picture) {
             corners[i] = {property(PropertyCode(x)), property(PropertyCode(x + 1))};
         }
         const auto& [a, b, c, d] = corners;
-        sheet.Line(Say("*ID: %d / LU[%d,%d] RU[%d,%d] LD[%d,%d] RD[%d,%d] / %s%s", picture.number, a.x, a.y, b.x, b.y,
-                       c.x, c.y, d.x, d.y, Say(kind), name));
+        sheet.Line(Localize("*ID: %d / LU[%d,%d] RU[%d,%d] LD[%d,%d] RD[%d,%d] / %s%s", picture.number, a.x, a.y, b.x,
+                            b.y, c.x, c.y, d.x, d.y, Localize(kind), name));
         screen.DrawQuad(corners);
     } else {
         const size_t anchor = size_t(picture.anchor);
-        sheet.Line(Say("*ID: %d / X:%d Y:%d [%s] Size=X:%d Y:%d / %s%s", picture.number, property(X), property(Y),
-                       anchor < std::size(anchors) ? Say(anchors[anchor]) : std::string(), property(Width),
-                       property(Height), Say(kind), name));
+        sheet.Line(Localize("*ID: %d / X:%d Y:%d [%s] Size=X:%d Y:%d / %s%s", picture.number, property(X), property(Y),
+                            anchor < std::size(anchors) ? Localize(anchors[anchor]) : std::string(), property(Width),
+                            property(Height), Localize(kind), name));
         screen.DrawBox(picture);
     }
-    sheet.Line(Say("  Opacity:%d / Angle:%d / Zoom X%d%% Y%d%% / Frames left:%d(Delay:%d)", property(Opacity),
-                   property(Angle), property(ZoomX), property(ZoomY), std::max(picture.moveLeft, 0),
-                   picture.delayed.empty() ? 0 : picture.delayed[0].delay),
+    sheet.Line(Localize("  Opacity:%d / Angle:%d / Zoom X%d%% Y%d%% / Frames left:%d(Delay:%d)", property(Opacity),
+                        property(Angle), property(ZoomX), property(ZoomY), std::max(picture.moveLeft, 0),
+                        picture.delayed.empty() ? 0 : picture.delayed[0].delay),
                Grey);
-    sheet.Line(Say("  Last shown by [%s] /  Last moved by [%s]", Describe(picture.shownBy, " Ev"),
-                   Describe(picture.movedBy, " MapEv")),
+    sheet.Line(Localize("  Last shown by [%s] /  Last moved by [%s]", Describe(picture.shownBy, " Ev"),
+                        Describe(picture.movedBy, " MapEv")),
                Grey);
     const int y = sheet.pen.y + 4;
     library::DrawLine({0, y}, {std::min(sheet.width - 30, 770), y}, {127, 127, 255});
@@ -193,13 +195,13 @@ void DrawRunningScripts(Game& game, Sheet& sheet) {
         sheet.Text(text, Red);
         sheet.pen.x = std::max(library::GetTextWidth(text + ' ', library::DefaultFont), 120);
     };
-    heading(Say("[Running Parallel Common Events]"));
+    heading(Localize("[Running Parallel Common Events]"));
     for (const ParallelCommonEvent& event : game.now.scripts->parallel)
         if (event.interpreter && event.interpreter->Running())
             sheet.Cell(library::FormatText("%d(%d),", event.commonEvent, event.interpreter->calls[0].Location().line));
 
     sheet.pen = {0, sheet.pen.y + 15};
-    heading(Say("[Running Events]"));
+    heading(Localize("[Running Events]"));
     const auto calls = DescribeCalls(game.now.scripts->main);
     for (size_t first = 0; first < calls.size(); first += 4) {
         std::string text;
@@ -211,7 +213,7 @@ void DrawRunningScripts(Game& game, Sheet& sheet) {
 }
 
 void DrawList(Sheet& sheet, varn::Text heading, const std::vector<std::string>& names) {
-    sheet.Line(Say(heading), Red);
+    sheet.Line(Localize(heading), Red);
     for (const std::string& name : names) sheet.Line(name);
 }
 
@@ -226,8 +228,8 @@ void DrawDebugOverlay(Game& game) {
     for (int kind = SoundManager::Music; kind <= SoundManager::Effect; ++kind)
         std::ranges::move(game.sound->LoadedNames(kind), std::back_inserter(sounds));
     for (const auto& [name, graphic] : game.images->images) sprites.push_back(name);
-    sheet.Text(Say("[Debug Data]    [Pictures %d(Images %d)] Sprites %d / [Sounds %d]", pictures.size(), images.size(),
-                   library::CountTextures(), sounds.size()));
+    sheet.Text(Localize("[Debug Data]    [Pictures %d(Images %d)] Sprites %d / [Sounds %d]", pictures.size(),
+                        images.size(), library::CountTextures(), sounds.size()));
 
     sheet.pen = {0, 22};
     DrawRunningScripts(game, sheet);
@@ -260,10 +262,10 @@ void ShowPictureDebugPage(Game& game) {
     const auto draw = [&](int page) {
         const int first = page * perPage, end = std::min(first + perPage, count);
         sheet.Begin();
-        sheet.Line(Say("*Picture [Up down key, wheel: switch pages / Cancel,Ctrl: Exit]"), Yellow);
+        sheet.Line(Localize("*Picture [Up down key, wheel: switch pages / Cancel,Ctrl: Exit]"), Yellow);
         sheet.Line({});
         for (int i = first; i < end; ++i) DrawPictureEntry(game, sheet, *pictures[size_t(i)]);
-        sheet.Text(Say("****  %d / %d ****", end, count), Yellow);
+        sheet.Text(Localize("****  %d / %d ****", end, count), Yellow);
         sheet.Bar({sheet.width - 20, 5, sheet.width - 4, sheet.height - 5}, first, end, count);
         library::PresentFrame();
     };
@@ -271,11 +273,11 @@ void ShowPictureDebugPage(Game& game) {
     int page = std::min(keptPage, lastPage);
     draw(page);
     while (keys.Next() && !keys.Closes()) {
-        if (page == lastPage && keys.Decides()) {
+        if (page == lastPage && keys.Confirms()) {
             keptPage = 0;
             return;
         }
-        if (page < lastPage && (keys.Decides() || keys.GoesDown()))
+        if (page < lastPage && (keys.Confirms() || keys.GoesDown()))
             draw(++page);
         else if (page > 0 && keys.GoesUp())
             draw(--page);
@@ -300,23 +302,23 @@ std::vector<PageLine> DescribeVariables(Game& game) {
     const auto number = [&](VariableId id) { return variables.Number(id); };
     const auto text = [&](VariableId id) { return BeginningOf(SpellOutTokens(variables.Text(id)), longestText); };
     const auto section = [&](varn::Text heading, int type, auto describe) {
-        if (heading) lines.push_back({Say(heading), true});
+        if (heading) lines.push_back({Localize(heading), true});
         for (int i = 0; i < database[type].Count(); ++i) lines.push_back({describe(i)});
     };
     // The page must not prompt the player for clipboard access.
     const auto consent = std::exchange(game.run.clipboardConsent, false);
     for (int set = 0; set < VariableStore::Sets; ++set)
         section(set ? varn::Text() : "* Normal Value-----", sys::Variables + set, [&](int i) {
-            return Say("* V%d-%.2i:%5d(%s)", set, i, number(VariableIds + IdsPerSet * set + i),
-                       name(sys::Variables + set, i));
+            return Localize("* V%d-%.2i:%5d(%s)", set, i, number(VariableIds + IdsPerSet * set + i),
+                            name(sys::Variables + set, i));
         });
     section("* String---", sys::StringNames,
-            [&](int i) { return Say("* S%.2i:%s(%s)", i, text(TextIds + i), name(sys::StringNames, i)); });
+            [&](int i) { return Localize("* S%.2i:%s(%s)", i, text(TextIds + i), name(sys::StringNames, i)); });
     section("* System Value-----", sys::SystemVariableNames, [&](int i) {
-        return Say("* Sys%.2i:%5d(%s)", i, number(SystemVariableIds + i), name(sys::SystemVariableNames, i));
+        return Localize("* Sys%.2i:%5d(%s)", i, number(SystemVariableIds + i), name(sys::SystemVariableNames, i));
     });
     section("* System String(Read Only)---", sys::SystemStringNames, [&](int i) {
-        return Say("* SysS%.2i:%s(%s)", i, text(SystemTextIds + i), name(sys::SystemStringNames, i));
+        return Localize("* SysS%.2i:%s(%s)", i, text(SystemTextIds + i), name(sys::SystemStringNames, i));
     });
     game.run.clipboardConsent = consent;
     return lines;
@@ -334,7 +336,7 @@ void ShowSystemVariablePage(Game& game) {
     const int count = int(lines.size());
     for (int first = 0; first < count;) {
         sheet.Begin();
-        if (!first) sheet.Line(Say("Ev%d CommonEv%d %dline", location.event, location.commonEvent, location.line));
+        if (!first) sheet.Line(Localize("Ev%d CommonEv%d %dline", location.event, location.commonEvent, location.line));
         int next = first;
         for (; next < count && sheet.pen.x < right; ++next) {
             const auto& [text, heading] = lines[size_t(next)];
@@ -346,7 +348,7 @@ void ShowSystemVariablePage(Game& game) {
         first = next;
         do {
             if (!keys.Next() || keys.Closes()) return;
-        } while (!keys.Decides());
+        } while (!keys.Confirms());
     }
 }
 

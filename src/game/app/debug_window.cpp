@@ -27,7 +27,7 @@ constexpr int ButtonWidth = 56, FootHeight = 29, Margin = 3, LineHeight = 13;
 constexpr size_t ShownBytes = 2000;
 constexpr int WheelStep = 40;  // a third of a notch scrolls by one line
 
-constexpr library::Color Paper = {250, 250, 250}, Edge = {130, 130, 130}, Foot = {225, 225, 225}, Black;
+constexpr library::Color Background = {250, 250, 250}, Edge = {130, 130, 130}, Foot = {225, 225, 225}, Black;
 
 library::Rect ButtonIn(int width, int height) {
     return {width - ButtonWidth, height - FootHeight + 1, width - 1, height - 1};
@@ -45,9 +45,10 @@ std::string_view EndOf(std::string_view text) {
 
 void DrawSheet(std::string_view text, int& linesBack, int width, int height) {
     const library::OwnedHandle font =
-        library::MakeFont({.face = Say("MS Gothic"), .size = 11, .smoothing = library::Smoothing::Plain}).Or(-1);
+        library::MakeFont({.face = Localize("MS Gothic"), .size = 11, .smoothing = library::Smoothing::Plain})
+            .ValueOr(-1);
     const int foot = height - FootHeight;
-    library::DrawBox({0, 0, width, foot}, Paper);
+    library::DrawBox({0, 0, width, foot}, Background);
     const auto lines = platform::BreakLines(EndOf(text), width - 2 * Margin,
                                             [&](std::string_view line) { return library::GetTextWidth(line, font); });
     const size_t rows = size_t(std::max(foot / LineHeight, 1));
@@ -64,10 +65,10 @@ void DrawSheet(std::string_view text, int& linesBack, int width, int height) {
         library::DrawText(label, {x, (area.top + area.bottom - LineHeight) / 2}, {.font = font, .color = Black});
     };
     library::DrawBox({0, foot, width, height}, Foot);
-    library::DrawBox(button, Paper);
+    library::DrawBox(button, Background);
     library::DrawBoxOutline(button, Edge);
-    centre({0, button.top, button.left, button.bottom}, Say(" F3:Debug Window On/Off"));
-    centre(button, Say("Save Log"));
+    centre({0, button.top, button.left, button.bottom}, Localize(" F3:Debug Window On/Off"));
+    centre(button, Localize("Save Log"));
 }
 
 }  // namespace
@@ -75,16 +76,16 @@ void DrawSheet(std::string_view text, int& linesBack, int width, int height) {
 void DebugWindow::Open(Game& game) {
     platform::Window* const owner = library::GetMainWindow();
     if (!owner) return;
-    const platform::Rect inside = owner->State().inside, frame = owner->FrameWidths();
+    const platform::Rect inside = owner->State().clientArea, frame = owner->FrameWidths();
     const auto displays = platform::ListDisplays();
     const size_t display = size_t(owner->State().display);
     const auto pixels = [scale = owner->State().scale](int units) { return int(std::lround(units * scale)); };
     const int right = display < displays.size() ? displays[display].area.right : inside.right + pixels(LeastRoom);
     const int left = std::min(inside.right + frame.right + 2, right - pixels(LeastRoom)), top = inside.top - frame.top;
-    window = platform::Window::Open({.title = Say("Debug Window"),
+    window = platform::Window::Open({.title = Localize("Debug Window"),
                                      .width = pixels(Width),
                                      .height = pixels(Height),
-                                     .place = {{left, top}},
+                                     .position = {{left, top}},
                                      .resizable = true,
                                      .owner = owner});
     game.run.debugText.clear();
@@ -110,14 +111,15 @@ void DebugWindow::Refresh(const Game& game) {
     changed = false;
     exposed = state.exposed;
 
-    const int width = ToUnits(state, state.inside.Width()), height = ToUnits(state, state.inside.Height());
+    const int width = ToUnits(state, state.clientArea.Width()), height = ToUnits(state, state.clientArea.Height());
     const library::OwnedHandle sheet =
-        library::MakeTexture({width, height}, {.format = library::TextureFormat::XRGB8, .target = true}).Or(-1);
+        library::MakeTexture({width, height}, {.format = library::TextureFormat::XRGB8, .renderTarget = true})
+            .ValueOr(-1);
     const library::DrawOn onSheet(sheet);
     DrawSheet(game.run.debugText, linesBack, width, height);
     if (const auto picture = library::ReadTexture(sheet))
-        window->ShowPicture(reinterpret_cast<const uint32_t*>(picture->pixels), width, height, picture->pitch,
-                            {0, 0, state.inside.Width(), state.inside.Height()}, false);
+        window->ShowImage(reinterpret_cast<const uint32_t*>(picture->pixels), width, height, picture->pitch,
+                          {0, 0, state.clientArea.Width(), state.clientArea.Height()}, false);
 }
 
 void DebugWindow::Update(Game& game) {
@@ -126,16 +128,17 @@ void DebugWindow::Update(Game& game) {
     const platform::WindowState state = window->State();
     if (clicks == state.clicks) return;
     clicks = state.clicks;
-    const library::Rect button = ButtonIn(ToUnits(state, state.inside.Width()), ToUnits(state, state.inside.Height()));
+    const library::Rect button =
+        ButtonIn(ToUnits(state, state.clientArea.Width()), ToUnits(state, state.clientArea.Height()));
     if (ToUnits(state, state.clickX) >= button.left && ToUnits(state, state.clickY) >= button.top) SaveLog(game);
 }
 
 void DebugWindow::SaveLog(Game& game) {
     constexpr std::string_view name = "DebugLog.txt";
     if (const auto written = WriteTextFile(name, ReplaceAll(game.run.debugText, "\r\n", "\n")); !written)
-        return ReportFile(Say("Write Error"), written.Why().text);
+        return ReportFile(Localize("Write Error"), written.GetError().text);
     platform::OpenWithDesktop(GamePath() + std::string(name));
-    ShowNotice(game, Say("Saved the contents of the debug window to DebugLog.txt"));
+    ShowNotice(game, Localize("Saved the contents of the debug window to DebugLog.txt"));
 }
 
 void ToggleDebugWindow(Game& game) {

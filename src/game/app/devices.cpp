@@ -8,7 +8,7 @@ namespace varn {
 // Controllers keep their numbers when others are disconnected, so the player's could have any number.
 static int ChoosePad() {
     int other = 0;
-    for (int pad = 1; pad <= library::MaximumPads; ++pad) {
+    for (int pad = 1; pad <= library::MaxPads; ++pad) {
         if (library::IsGamepad(pad)) return pad;
         if (!other && library::GetPad(pad)) other = pad;
     }

@@ -21,7 +21,7 @@
 namespace varn {
 namespace {
 
-void SkipMoreFrames(Game& game) { ChooseFrameSkip(game, (game.state.system.frameSkipLevel + 1) % 3); }
+void SkipMoreFrames(Game& game) { SetFrameSkip(game, (game.state.system.frameSkipLevel + 1) % 3); }
 
 void ChangeInformation(Game& game) { game.run.titleBar = {.showsRates = !game.run.titleBar.showsRates}; }
 
@@ -36,19 +36,19 @@ void ToggleFrame(Game& game) { SetWindowMode(game, GetWindowMode() == Framed ? F
 void ResetToTitle(Game& game) {
     if (!game.run.settings.f12Resets) return;
     game.state.system.resetHistory = 1;
-    game.now.outcome = Outcome::ToTitle;
+    game.now.outcome = Outcome::ReturnToTitle;
 }
 
 void TakeScreenshot(Game& game) {
     if (!game.run.settings.screenshots) return;
-    library::SetMainWindowTitle(Say("Taking Screenshot. Please wait."));
+    library::SetMainWindowTitle(Localize("Taking Screenshot. Please wait."));
     const auto now = platform::GetLocalTime();
     const std::string name = library::FormatText("ScreenShot_%d_%02d%02d_%02d_%02d_%02d.png", now.year, now.month,
                                                  now.day, now.hour, now.minute, now.second);
     if (SaveScreen(game, {0, 0, game.run.start.screenWidth, game.run.start.screenHeight}, name))
-        ShowNotice(game, Say("Screenshot taken") + "\n" + name);
+        ShowNotice(game, Localize("Screenshot taken") + "\n" + name);
     else
-        ShowErrorBox(Say("Unable to write to %s\r\nPlease check access permissions.", GamePath() + name));
+        ShowErrorBox(Localize("Unable to write to %s\r\nPlease check access permissions.", GamePath() + name));
     game.run.titleBar = {};
 }
 

@@ -18,18 +18,18 @@ namespace {
 constexpr std::string_view Light = "<LIGHT>";  // in the gauge's file name, selects additive blending
 constexpr int FrameMs = 16, MissingMs = 1500;  // duration of a fade step, and of the missing file message
 
-LoadingPictures::Picture Read(const GameData& data, std::string_view name) {
+LoadingImages::File Read(const GameData& data, std::string_view name) {
     if (name.empty()) return {};
-    LoadingPictures::Picture picture;
+    LoadingImages::File file;
     const std::string path = DataPath(data.folder, ReplaceAll(name, Light, ""));
-    if (auto image = library::LoadImage(path)) picture.image = *std::move(image);
-    if (!picture.image) picture.missing = name;
-    return picture;
+    if (auto image = library::LoadImage(path)) file.image = *std::move(image);
+    if (!file.image) file.missing = name;
+    return file;
 }
 
 void CoverScreen(int opacity) {
     const library::Size screen = library::GetScreenSize();
-    library::DrawBox({0, 0, screen.width, screen.height}, {0, 0, 0}, {.strength = opacity});
+    library::DrawBox({0, 0, screen.width, screen.height}, {0, 0, 0}, {.opacity = opacity});
 }
 
 std::string FillTitle(const BasicInfo& basic, std::string_view form) {
@@ -39,19 +39,19 @@ std::string FillTitle(const BasicInfo& basic, std::string_view form) {
 
 }  // namespace
 
-LoadingPictures::LoadingPictures(const GameData& data)
+LoadingImages::LoadingImages(const GameData& data)
     : background(Read(data, data.basic.strings[BasicInfo::LoadingImage])),
       gauge(Read(data, data.basic.strings[BasicInfo::LoadingGauge])) {}
 
-void LoadingScreen::Open(const LoadingPictures& pictures) {
+void LoadingScreen::Open(const LoadingImages& images) {
     next = library::GetMillisecondTime();
     std::string missing;
-    const auto take = [&](const LoadingPictures::Picture& picture) {
-        if (!picture.missing.empty()) missing += Say("Cannot find  %s", picture.missing) + "\n\n";
-        return library::OwnedHandle(picture.image ? library::MakeTexture(*picture.image).Or(-1) : -1);
+    const auto take = [&](const LoadingImages::File& file) {
+        if (!file.missing.empty()) missing += Localize("Cannot find  %s", file.missing) + "\n\n";
+        return library::OwnedHandle(file.image ? library::MakeTexture(*file.image).ValueOr(-1) : -1);
     };
-    background = take(pictures.background);
-    gauge = take(pictures.gauge);
+    background = take(images.background);
+    gauge = take(images.gauge);
     if (missing.empty()) return;
     library::SetDefaultFontSize(14);
     library::DrawText(missing, {10, 120});
@@ -112,7 +112,8 @@ void LoadingScreen::Fade(bool enabled, int progress, std::initializer_list<int> 
 
 std::string GameWindowTitle(const BasicInfo& basic) {
     const std::string& own = basic.strings[BasicInfo::TitleTemplate];
-    return FillTitle(basic, own.empty() ? Say("<TITLE><TITLE_PLUS>          F4:Change Display / F8:Change Info") : own);
+    return FillTitle(basic,
+                     own.empty() ? Localize("<TITLE><TITLE_PLUS>          F4:Change Display / F8:Change Info") : own);
 }
 
 void ShowStartTitle(const BasicInfo& basic, int step) {
@@ -122,9 +123,9 @@ void ShowStartTitle(const BasicInfo& basic, int step) {
         title = GameWindowTitle(basic);
     } else {
         title = basic.customTitle ? FillTitle(basic, basic.strings[BasicInfo::LoadingTemplate])
-                                  : Say("Starting up. Initializing.") + " <GUAGE>";
+                                  : Localize("Starting up. Initializing.") + " <GUAGE>";
         std::string gauge;
-        for (int cell = 0; cell < cells; ++cell) gauge += Say(cell < step ? Text("/") : Text("|"));
+        for (int cell = 0; cell < cells; ++cell) gauge += Localize(cell < step ? Text("/") : Text("|"));
         title = ReplaceAll(title, "<GUAGE>", gauge);
     }
     library::SetMainWindowTitle(title);

@@ -13,22 +13,22 @@ struct BasicInfo;
 struct GameData;
 
 // The loading screen's images, which can be loaded on any thread.
-struct LoadingPictures {
-    struct Picture {
+struct LoadingImages {
+    struct File {
         std::optional<library::Image> image;
         std::string missing;  // the file name, if the file could not be read
     };
-    Picture background, gauge;
+    File background, gauge;
 
-    LoadingPictures() = default;
-    explicit LoadingPictures(const GameData& data);
+    LoadingImages() = default;
+    explicit LoadingImages(const GameData& data);
 };
 
 class LoadingScreen {
 public:
     LoadingScreen(const GameData& data, int scale) : data(data), scale(scale) {}
 
-    void Open(const LoadingPictures& pictures);  // briefly shows the names of any missing images
+    void Open(const LoadingImages& images);  // briefly shows the names of any missing images
     void Close();
     // Draws one frame. `progress` fills the gauge, and `darkness` is the opacity of the black over it; both in percent.
     void Show(int progress, int darkness = 0);

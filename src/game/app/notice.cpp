@@ -21,14 +21,14 @@ namespace varn {
 constexpr int Margin = 10;
 
 // Shows the banner until the player has released all input and `isDone` then returns true, or the program exits.
-static void ShowBand(Game& game, std::string_view text, const std::function<bool(const PageInput&)>& isDone) {
+static void ShowBanner(Game& game, std::string_view text, const std::function<bool(const PageInput&)>& isDone) {
     // Scale the font with the game's messages, but keep it small enough for a long text to fit.
     constexpr int smallest = 12;
     const int scale = game.run.start.screenScale, largest = std::max(game.run.start.ViewHeight() / 20, smallest);
     const int size = std::clamp(game.state.system.messageFontSize * 3 / 4, smallest, largest);
     const library::OwnedHandle font =
-        library::MakeFont({.face = Say("MS Gothic"), .size = size * scale, .smoothing = library::Smoothing::Plain})
-            .Or(-1);
+        library::MakeFont({.face = Localize("MS Gothic"), .size = size * scale, .smoothing = library::Smoothing::Plain})
+            .ValueOr(-1);
     const library::Size screen = library::GetScreenSize();
     const auto lines = platform::BreakLines(text, screen.width - 2 * Margin,
                                             [&](std::string_view line) { return library::GetTextWidth(line, font); });
@@ -38,7 +38,7 @@ static void ShowBand(Game& game, std::string_view text, const std::function<bool
     const library::DrawOn whole(library::BackScreen);
     library::OwnedHandle under;  // restored afterwards, since another notice or a held screen may use this frame
     Capture(under);
-    library::DrawBox({0, top, screen.width, top + band}, {0, 90, 0}, {.strength = 180});
+    library::DrawBox({0, top, screen.width, top + band}, {0, 90, 0}, {.opacity = 180});
     int y = (screen.height - height) / 2;
     for (const std::string& line : lines) {
         const int x = (screen.width - library::GetTextWidth(line, font)) / 2;
@@ -52,15 +52,15 @@ static void ShowBand(Game& game, std::string_view text, const std::function<bool
     library::DrawTexture(under, {0, 0}, {.opaque = true});
 }
 
-void ShowNotice(Game& game, std::string_view text) { ShowBand(game, text, &PageInput::AnyDown); }
+void ShowNotice(Game& game, std::string_view text) { ShowBanner(game, text, &PageInput::AnyDown); }
 
 bool AskInNotice(Game& game, std::string_view question) {
     const SystemState& system = game.state.system;
     const std::string keys =
-        Say("%s: Yes      %s: No", GetKeyConfigName(system, 0, true), GetKeyConfigName(system, 1, true));
+        Localize("%s: Yes      %s: No", GetKeyConfigName(system, 0, true), GetKeyConfigName(system, 1, true));
     std::optional<bool> answer;
-    ShowBand(game, std::string(question) + "\n\n" + keys, [&](const PageInput& input) {
-        if (!answer && (input.Decides() || input.Cancels())) answer = !input.Cancels();
+    ShowBanner(game, std::string(question) + "\n\n" + keys, [&](const PageInput& input) {
+        if (!answer && (input.Confirms() || input.Cancels())) answer = !input.Cancels();
         return answer && !input.AnyDown();  // wait for the button to be released before resuming the game
     });
     return answer.value_or(false);

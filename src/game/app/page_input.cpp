@@ -13,7 +13,7 @@
 
 namespace varn {
 
-static bool Acts(const InputButton& button) {
+static bool IsPressedOrRepeating(const InputButton& button) {
     constexpr int repeats = 13;  // repeat interval, in polls
     return button.frames % repeats == 1;
 }
@@ -35,17 +35,19 @@ PageInput::~PageInput() {
 bool PageInput::Next() {
     constexpr int64_t pause = 16'000'000;
     platform::SleepFor(pause);
-    if (!library::PumpMessages()) game.now.outcome = Outcome::Ends;
-    if (game.now.outcome == Outcome::Ends) return false;
+    if (!library::PumpMessages()) game.now.outcome = Outcome::Quit;
+    if (game.now.outcome == Outcome::Quit) return false;
     input.PollLive(game, game.run.devices(game));
     UpdatePointer(game, input);
     game.run.debugWindow->Refresh(game);
     return true;
 }
 
-bool PageInput::Decides() const { return Acts(input.decide) || Acts(input.mouseButtons[0]); }
-bool PageInput::GoesDown() const { return Acts(input.sides[Input::Down]) || input.mouseWheel < 0; }
-bool PageInput::GoesUp() const { return Acts(input.sides[Input::Up]) || input.mouseWheel > 0; }
+bool PageInput::Confirms() const {
+    return IsPressedOrRepeating(input.confirm) || IsPressedOrRepeating(input.mouseButtons[0]);
+}
+bool PageInput::GoesDown() const { return IsPressedOrRepeating(input.sides[Input::Down]) || input.mouseWheel < 0; }
+bool PageInput::GoesUp() const { return IsPressedOrRepeating(input.sides[Input::Up]) || input.mouseWheel > 0; }
 
 bool PageInput::AnyDown() const {
     constexpr uint32_t directions = 15;  // an idle gamepad may report a direction as held

@@ -12,7 +12,7 @@ public:
 
     bool Next();  // waits briefly and polls again; returns false if the program should exit
     // The next three are for turning pages. They return true on a press, and repeatedly while the button is held.
-    bool Decides() const;   // confirm or the left mouse button
+    bool Confirms() const;  // confirm or the left mouse button
     bool GoesDown() const;  // down or the mouse wheel
     bool GoesUp() const;
     bool AnyDown() const;

@@ -18,7 +18,7 @@
 
 namespace varn {
 
-constexpr int ToldMs = 2000;
+constexpr int NoticeMs = 2000;
 
 void DrawReloadNotice(const Game& game) {
     constexpr struct {
@@ -36,8 +36,8 @@ void DrawReloadNotice(const Game& game) {
     const library::FontSettings font = library::GetDefaultFont();
     const library::DrawOn whole(library::BackScreen);
     library::SetDefaultFontSize(10);
-    library::DrawBox({0, 0, game.run.start.screenWidth, game.run.start.screenHeight}, {0, 0, 0}, {.strength = 180});
-    for (const auto& line : lines) library::DrawText(Say(line.text), {50, line.y}, {.color = {200, 200, 255}});
+    library::DrawBox({0, 0, game.run.start.screenWidth, game.run.start.screenHeight}, {0, 0, 0}, {.opacity = 180});
+    for (const auto& line : lines) library::DrawText(Localize(line.text), {50, line.y}, {.color = {200, 200, 255}});
     library::SetDefaultFont(font);
 }
 
@@ -73,7 +73,7 @@ void ReloadGameData(Game& game) {
     map.y.display = y;
     game.now.screen.map = {};
     ShowScreen(game);  // any script that was holding the screen has ended
-    game.now.reloadToldUntilMs = library::GetMillisecondTime() + ToldMs;
+    game.now.reloadNoticeUntilMs = library::GetMillisecondTime() + NoticeMs;
 }
 
 }  // namespace varn

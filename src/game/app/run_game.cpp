@@ -11,8 +11,8 @@
 #include "game/app/debug_window.h"
 #include "game/app/devices.h"
 #include "game/app/loading_screen.h"
+#include "game/app/main_loop.h"
 #include "game/app/notice.h"
-#include "game/app/scene.h"
 #include "game/app/title.h"
 #include "game/data/error_report.h"
 #include "game/data/files.h"
@@ -45,9 +45,10 @@ void ShowStartError(std::string_view caption, std::string_view text) {
     platform::ShowMessageBox(std::string(caption), ReplaceAll(text, "\r", ""));
 }
 
-void TellItRuns() {
-    ShowStartError(Say("Error"), Say("This game is already running. Look for its open window.\r\n\r\nIf it is not "
-                                     "responding, force the program \"varn\" to quit."));
+void ShowAlreadyRunning() {
+    ShowStartError(Localize("Error"),
+                   Localize("This game is already running. Look for its open window.\r\n\r\nIf it is not "
+                            "responding, force the program \"varn\" to quit."));
 }
 
 void LogGame(const BasicInfo& basic) {
@@ -83,12 +84,12 @@ void ApplySettings(Game& game) {
     game.run.settings = ReadSettings();
     const bool careful = game.run.settings.starting, windowed = careful || game.run.settings.windowMode != FullScreen;
     if (careful)
-        ShowStartError(Say("Starting up. Initializing."),
-                       Say("The game did not finish starting last time, so it will now run\r\nin a window without "
-                           "using the graphics card.\r\n\r\nIf this keeps happening, set \"SoftModeFlag=1\" in "
-                           "\"Game.ini\"\r\nto always run without the graphics card."));
-    const bool wantsDevice = game.run.settings.oldCards;  // use OpenGL even if there is no GPU
-    game.run.start.softMode = careful || game.run.settings.softMode || (!wantsDevice && !platform::HasGraphicsCard());
+        ShowStartError(Localize("Starting up. Initializing."),
+                       Localize("The game did not finish starting last time, so it will now run\r\nin a window without "
+                                "using the graphics card.\r\n\r\nIf this keeps happening, set \"SoftModeFlag=1\" in "
+                                "\"Game.ini\"\r\nto always run without the graphics card."));
+    const bool wantsDevice = game.run.settings.oldGpu;  // use OpenGL even if there is no GPU
+    game.run.start.softMode = careful || game.run.settings.softMode || (!wantsDevice && !platform::HasGpu());
     game.run.start.soundMask = game.run.settings.soundMask;
     if (game.run.start.softMode)
         library::LogFormat("Using the software renderer because %s", careful ? "the last start-up did not finish"
@@ -109,9 +110,9 @@ void AddFonts(const std::string& folder) {
         for (const auto& file : files) {
             if (file.isFolder || !platform::FoldName(file.name).ends_with(ending)) continue;
             const std::string path = folder + file.name;
-            if (library::GetFileSizeByPath(path) > room) {
+            if (library::GetFileSize(path) > room) {
                 library::LogFormat("%s: Skipped because the fonts in one folder are limited to 1 GiB in total", path);
-            } else if (const auto bytes = library::LoadFileIfAny(path)) {
+            } else if (const auto bytes = library::LoadOptionalFile(path)) {
                 platform::AddFont(*bytes, path);
                 room -= std::ssize(*bytes);
             }
@@ -150,30 +151,30 @@ public:
 
     // Shows the reports from the loading thread, which must have finished. They are deferred because a separate message
     // box would be hidden behind the game's window.
-    void ShowThoseWhileReading() {
+    void ShowDeferred() {
         for (const ErrorReport& report : std::exchange(whileReading, {})) Show(report);
     }
 
-    bool programEnds = false;  // a fatal error was reported
+    bool hadFatalError = false;
 
 private:
     Game& game;
     std::vector<ErrorReport> whileReading;
 
     void Show(const ErrorReport& report) {
-        if (report.ends) programEnds = true;
+        if (report.isFatal) hadFatalError = true;
         if (!library::IsLibraryStarted()) return ShowStartError(report.caption, report.text);
         game.run.debugText += report.text + '\n';
         game.run.debugWindow->Refresh(game);
         ShowNotice(game, report.caption.empty() ? report.text : report.caption + "\n" + report.text);
-        if (report.ends) game.now.outcome = Outcome::Ends;
+        if (report.isFatal) game.now.outcome = Outcome::Quit;
     }
 };
 
 bool ReadBasicData(GameData& data, const std::string& keyFile) {
     const ArchiveKey key = ReadArchiveKey(data.folder, keyFile);
-    if (const std::string fault = FindDataFault(data.folder, key); !fault.empty()) {
-        ShowStartError("Error!", fault);
+    if (const std::string error = FindDataError(data.folder, key); !error.empty()) {
+        ShowStartError("Error!", error);
         return false;
     }
     UseArchives(data.folder, key);
@@ -183,13 +184,13 @@ bool ReadBasicData(GameData& data, const std::string& keyFile) {
 // Returns false, after telling the player why, if the window can't be opened.
 bool OpenWindow() {
     library::SetWindowFrame(library::WindowFrame::Framed);
-    library::SetSingleCopy(true);
+    library::SetSingleInstance(true);
     if (library::StartLibrary()) return true;
-    const library::LibraryError fault = library::GetLastLibraryError();
-    if (fault.code == library::AlreadyRunning)
-        TellItRuns();
+    const library::LibraryError error = library::GetLastLibraryError();
+    if (error.code == library::AlreadyRunning)
+        ShowAlreadyRunning();
     else
-        ShowStartError(Say("Error"), Say("Could not open a window.\r\n\r\n%s", fault.reason));
+        ShowStartError(Localize("Error"), Localize("Could not open a window.\r\n\r\n%s", error.reason));
     return false;
 }
 
@@ -197,17 +198,17 @@ bool OpenWindow() {
 bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
     GameData& data = game.data;
     // Initialising the graphics driver takes most of the start-up time, so read the files in parallel.
-    auto pictures = std::async(std::launch::async, [&] { return LoadingPictures(data); });
+    auto images = std::async(std::launch::async, [&] { return LoadingImages(data); });
     auto read = std::async(std::launch::async, [&] { return ReadDataFiles(data); });
     ShowStartTitle(data.basic, -1);
     if (!OpenWindow()) return false;
-    game.run.start.softMode = !library::DrawsOnDevice();  // the GPU may have failed to initialise
+    game.run.start.softMode = !library::UsesGpu();  // the GPU may have failed to initialise
     LoadingScreen loading(data, game.run.start.screenScale);
     ShowStartTitle(data.basic, 0);
-    loading.Open(pictures.get());
+    loading.Open(images.get());
     library::UseKeyColor(false);                              // the game's images define their own transparency
     loading.FadeIn({90, 80, 70, 60, 50, 40, 30, 20, 10, 0});  // the screen is already black
-    LoadArchivesAhead(data.folder);
+    PreloadArchives(data.folder);
     loading.Show(7);
     ShowStartTitle(data.basic, 1);
     if (withDebugWindow && GetWindowMode() != FullScreen) game.run.debugWindow->Open(game);
@@ -217,13 +218,13 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
     while (read.wait_for(std::chrono::seconds(0)) != std::future_status::ready && library::WarmUpDraw(anyTimeMs)) {
     }
     bool playable = read.get();
-    reports.ShowThoseWhileReading();
+    reports.ShowDeferred();
     SetErrorLocator([&game] { return DescribeRunningScript(game); });
     StatusDisplay status;
     for (bool first = true; playable && library::PumpMessages(); first = false) {
         playable = StartTitle(game, loading, first);
         library::LogFormat(playable ? "Entering the title screen" : "Could not enter the title screen");
-        if (!playable || RunFrames(game, status) != Outcome::ToTitle) break;
+        if (!playable || RunFrames(game, status) != Outcome::ReturnToTitle) break;
     }
     loading.Close();
     game.run.debugWindow->Close();
@@ -237,17 +238,17 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
 
 int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     const CommandLine line = ReadCommandLine(std::span(arguments).subspan(std::min<size_t>(arguments.size(), 1)));
-    ChooseLanguage(platform::IsSystemJapanese() ? Language::Japanese : Language::English);
+    SetLanguage(platform::IsSystemJapanese() ? Language::Japanese : Language::English);
     const std::string home = GamePath();
     const platform::Folder folder = GameFolder();
-    if (!folder.Claim()) {  // two instances would write to the same saves
-        TellItRuns();
+    if (!folder.Lock()) {  // two instances would write to the same saves
+        ShowAlreadyRunning();
         return 1;
     }
     library::SetLogFileOutput(line.testPlay);
-    library::SetFaultOutput(false);
+    library::SetErrorOutput(false);
     library::LogFormat("varn %s, for games up to version %.2f", VARN_VERSION, BasicInfo::RuntimeVersion / 100.0);
-    SetKeepDamagedFiles(line.testPlay);
+    SetKeepCorruptFiles(line.testPlay);
 
     const auto game = std::make_unique<Game>();
     GameData& data = game->data;
@@ -260,7 +261,7 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     ReportsToPlayer reports(*game);
     (void)folder.Delete("Game_ErrorLog.txt");
     ClearNetDownloadFolder();
-    folder.SweepUnfinished();
+    folder.DeleteTemporaryFiles();
 
     if (!ReadBasicData(data, line.keyFile)) return 1;
     LogGame(data.basic);
@@ -274,7 +275,7 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     const bool played = Play(*game, reports, line.debugWindow);
     FinishSaves(*game);
     WriteStartMarker(*game, false);
-    return played && !reports.programEnds ? 0 : 1;
+    return played && !reports.hadFatalError ? 0 : 1;
 }
 
 }  // namespace varn

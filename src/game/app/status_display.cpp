@@ -33,9 +33,9 @@ std::string TimeBar(int64_t microseconds) {
         if (i < 10)
             add("|");
         else if (i <= 25 && i % 3 == 0)
-            add(Say("-"));
+            add(Localize("-"));
         else if (i > 25 && i % 5 == 0)
-            add(Say("*"));
+            add(Localize("*"));
     }
     return bar;
 }
@@ -44,21 +44,22 @@ std::string AuthorTitle(const Game& game, int mostCommands) {
     constexpr const char* skips[] = {"NoSkip", "Skipx2", "Skipx3"};
     const SystemState& system = game.state.system;
     const int64_t drawTime = game.now.drawTimeUs;
-    return Say("FPS[Screen%d=%I64d.%I64dms<%s>/Inner%d]MouseX%d Y%d/Sprite%d [(%d.%dk)Ev time]=%s", system.drawnFps,
-               drawTime / Ms, drawTime % Ms / 100, skips[system.frameSkipLevel], system.measuredFps, game.input.mouseX,
-               game.input.mouseY, library::CountTextures(), mostCommands / 1000, mostCommands % 1000 / 100,
-               TimeBar(*std::ranges::max_element(game.now.frameTimesUs)));
+    return Localize("FPS[Screen%d=%I64d.%I64dms<%s>/Inner%d]MouseX%d Y%d/Sprite%d [(%d.%dk)Ev time]=%s",
+                    system.drawnFps, drawTime / Ms, drawTime % Ms / 100, skips[system.frameSkipLevel],
+                    system.measuredFps, game.input.mouseX, game.input.mouseY, library::CountTextures(),
+                    mostCommands / 1000, mostCommands % 1000 / 100,
+                    TimeBar(*std::ranges::max_element(game.now.frameTimesUs)));
 }
 
 std::string PlayerTitle(const Game& game) {
     constexpr Text qualities[] = {"High Spec/Smooth", "Med Spec/ Normal", "Low Spec / Rough"};
     const SystemState& system = game.state.system;
-    const std::string quality = Say(qualities[system.frameSkipLevel]);
+    const std::string quality = Localize(qualities[system.frameSkipLevel]);
     if (game.run.mouse.allowed)
-        return Say("[ScreenFPS%d/InnerFPS%d] [%s(F5:Change)]  F8:Change Info / F9:Cursor Lock[%s]", system.drawnFps,
-                   system.measuredFps, quality, game.run.mouse.locked ? "ON" : "OFF");
-    return Say("[ScreenFPS%d/InnerFPS%d] [%s(F5:Change)]  F8:Change Info", system.drawnFps, system.measuredFps,
-               quality);
+        return Localize("[ScreenFPS%d/InnerFPS%d] [%s(F5:Change)]  F8:Change Info / F9:Cursor Lock[%s]",
+                        system.drawnFps, system.measuredFps, quality, game.run.mouse.locked ? "ON" : "OFF");
+    return Localize("[ScreenFPS%d/InnerFPS%d] [%s(F5:Change)]  F8:Change Info", system.drawnFps, system.measuredFps,
+                    quality);
 }
 
 void DrawReplayClock(int frames) {
@@ -100,7 +101,7 @@ void StatusDisplay::DrawFrame(Game& game) {
     UpdateTitle(game);
     if (game.run.start.testPlay && game.input.KeyDown(Key::F8)) DrawDebugOverlay(game);
     if (game.run.showsLog) library::DrawLog();
-    if (now < game.now.reloadToldUntilMs) DrawReloadNotice(game);
+    if (now < game.now.reloadNoticeUntilMs) DrawReloadNotice(game);
 }
 
 void StatusDisplay::UpdateTitle(Game& game) {

@@ -23,12 +23,12 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
     if (!first) {
         game.now.screen = {};  // so that no mask covers the loading screen
         ReleaseImages(game);
-        loading.Open(LoadingPictures(data));
+        loading.Open(LoadingImages(data));
         loading.FadeIn({100, 67, 34, 1});
         loading.Show(20);
         if (!ReadBasicInfo(data) || !ReadDataFiles(data)) return false;  // the author may have changed the files
     }
-    if (game.now.outcome == Outcome::Ends) return false;  // a fatal error was reported
+    if (game.now.outcome == Outcome::Quit) return false;  // a fatal error was reported
     library::SetRunsInBackground(data.basic.settings[BasicInfo::RunInBackground] != 0);
     ApplySmoothing(game);
     if (first) ShowStartTitle(data.basic, 2);

@@ -126,8 +126,8 @@ enum SetFlag {
     ToHoldsId = 1,  // the variable holds the id of the actual destination
     AHoldsId = 2,
     BHoldsId = 4,
-    PlainA = 8,  // the operand is a literal number, however large
-    PlainB = 16,
+    LiteralA = 8,  // the operand is a literal number, however large
+    LiteralB = 16,
     Wraps = 32,  // wraps around instead of saturating
 };
 
@@ -199,12 +199,12 @@ enum class EffectCode : int {
     Shift,  // an offset from the picture's position
     Shake,
     Focus,  // zooms around a point on the screen
-    FlashToAndFro,
-    FlashAgain,
+    FlashPingPong,
+    FlashRepeat,
     Beat,
     PatternsOnce,
-    PatternsRound,
-    PatternsToAndFro,
+    PatternsLoop,
+    PatternsPingPong,
     Orbit,  // an offset that rotates with the picture
     Zoom,
     Turn,
@@ -213,7 +213,7 @@ enum class EffectCode : int {
     Move,   // like Copy, but erases the other picture
     Pulse,  // a colour that fades in and out
     MovieSpeed,
-    MoviePlace,
+    MoviePosition,
     MovieVolume,
     TurnHue,
     SetHue,
@@ -253,7 +253,7 @@ enum class PropertyCode : int {
     ZoomX,
     ZoomY,
     CornerX,  // top left corner; x and y of each of the other corners follow
-    MoviePlace = 21,
+    MoviePosition = 21,
     MovieLength,
 };
 

@@ -12,21 +12,21 @@ struct DataRules {
 
     // Text
     bool oldLines = version < 203;              // line heights ignore the screen scale, and empty lines have no height
-    int leastFontSize = version < 220 ? 7 : 4;  // pixels
+    int minFontSize = version < 220 ? 7 : 4;    // pixels
     bool placeKeepsLineHeight = version < 220;  // "\ay" doesn't reset the line height
-    bool rubyAtOnce = version < 230;            // ruby text appears at the same time as its base text
+    bool instantRuby = version < 230;           // ruby text appears at the same time as its base text
     bool textsUpright = version < 230;          // text doesn't rotate with its picture
     // Choices
     bool oldestChoiceFrame = version < 228;  // the bottom edge of the frame is positioned differently
-    bool oldChoicePlaces = version < 230;    // the frame and cursor are at fixed distances from the text
+    bool oldChoiceLayout = version < 230;    // the frame and cursor are at fixed distances from the text
     // Pictures
-    bool oneZoom = version < 230;          // a rotated picture uses the same zoom on both axes
-    bool touchedByBox = version < 230;     // mouse hit tests use a rotated picture's unrotated rectangle
-    bool untonedPictures = version < 306;  // the screen tone doesn't affect pictures between the map's layers
+    bool oneZoom = version < 230;            // a rotated picture uses the same zoom on both axes
+    bool hitByUnrotatedBox = version < 230;  // mouse hit tests use a rotated picture's unrotated rectangle
+    bool untonedPictures = version < 306;    // the screen tone doesn't affect pictures between the map's layers
     // Characters and scripts
-    bool fleesStraight = version < 220;  // fleeing characters never move diagonally
-    bool scriptsFirst = version < 231;   // scripts run before the hero moves
-    bool restsLater = version < 306;     // a new idle pattern is not shown immediately
+    bool fleesStraight = version < 220;      // fleeing characters never move diagonally
+    bool scriptsFirst = version < 231;       // scripts run before the hero moves
+    bool delaysIdlePattern = version < 306;  // a new idle pattern is not shown immediately
     // Sound
     bool oldVolumes = version < 211;  // uses a different volume curve
 

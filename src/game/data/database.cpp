@@ -11,9 +11,9 @@ static const T* At(const std::vector<T>& list, int index) {
     return index >= 0 && size_t(index) < list.size() ? &list[size_t(index)] : nullptr;
 }
 
-std::vector<Field> PlaceFields(std::vector<Field> fields) {
+std::vector<Field> AssignFieldIndexes(std::vector<Field> fields) {
     int numbers = 0, texts = 0;
-    for (Field& field : fields) field.place = field.isText ? texts++ : numbers++;
+    for (Field& field : fields) field.index = field.isText ? texts++ : numbers++;
     return fields;
 }
 
@@ -26,23 +26,23 @@ int DataTable::FirstTextField() const { return int(std::ranges::find(fields, tru
 
 const int* DataTable::Number(int entry, int field) const {
     const Entry* found = IsNumber(field) ? At(entries, entry) : nullptr;
-    return found ? At(found->numbers, fields[size_t(field)].place) : nullptr;
+    return found ? At(found->numbers, fields[size_t(field)].index) : nullptr;
 }
 const std::string* DataTable::Text(int entry, int field) const {
     const Entry* found = IsText(field) ? At(entries, entry) : nullptr;
-    return found ? At(found->texts, fields[size_t(field)].place) : nullptr;
+    return found ? At(found->texts, fields[size_t(field)].index) : nullptr;
 }
 
 // Adds any missing values to an entry.
 static void Complete(Entry& entry, const std::vector<Field>& fields) {
     const size_t givenNumbers = entry.numbers.size();
     for (const Field& field : fields) {
-        const size_t place = size_t(field.place);
+        const size_t position = size_t(field.index);
         if (field.isText) {
-            if (place >= entry.texts.size()) entry.texts.resize(place + 1);
-        } else if (place >= givenNumbers) {
-            if (place >= entry.numbers.size()) entry.numbers.resize(place + 1);
-            entry.numbers[place] = field.initial;
+            if (position >= entry.texts.size()) entry.texts.resize(position + 1);
+        } else if (position >= givenNumbers) {
+            if (position >= entry.numbers.size()) entry.numbers.resize(position + 1);
+            entry.numbers[position] = field.initial;
         }
     }
 }
@@ -59,22 +59,22 @@ static std::string NameAt(const std::vector<std::string>& names, int entry) {
 void DataTable::Resize(int count) {
     const int present = Count();
     entries.resize(size_t(std::clamp(count, 0, Database::MaxEntries)), NewEntry());
-    for (int entry = present; entry < Count() && !moved; ++entry)
+    for (int entry = present; entry < Count() && !rearranged; ++entry)
         entries[size_t(entry)].name = NameAt(firstNames, entry);
-    index.Forget();
+    index.Invalidate();
 }
 bool DataTable::Insert(int at, int count) {
     if (at < 0 || at > Count() || count < 0) return false;
     entries.insert(entries.begin() + at, size_t(std::min(count, Database::MaxEntries - Count())), NewEntry());
-    moved = true;
-    index.Forget();
+    rearranged = true;
+    index.Invalidate();
     return true;
 }
-bool DataTable::Extract(int at, int count) {
+bool DataTable::Remove(int at, int count) {
     if (at < 0 || at >= Count() || count < 0) return false;
     entries.erase(entries.begin() + at, entries.begin() + at + std::min(count, Count() - at));
-    moved = true;
-    index.Forget();
+    rearranged = true;
+    index.Invalidate();
     return true;
 }
 
@@ -89,7 +89,7 @@ static std::vector<Field> FieldsOf(const std::vector<int>& codes) {
 static std::vector<int> CodesOf(const std::vector<Field>& fields) {
     std::vector<int> codes;
     for (const Field& field : fields)
-        codes.push_back(field.place + (field.isText ? TableContents::TextField : TableContents::NumberField));
+        codes.push_back(field.index + (field.isText ? TableContents::TextField : TableContents::NumberField));
     return codes;
 }
 
@@ -136,17 +136,17 @@ bool HasField(const Database& database, sys::Column column) { return database[co
 
 std::array<std::string, 2> DescribeMissingCell(const Database& database, Cell cell) {
     static constexpr Text names[] = {"User DB", "Variant DB", "System DB"};
-    const std::string name = Say(names[database.kind]);
+    const std::string name = Localize(names[database.kind]);
     const DataTable& table = database[cell.table];
     if (!database.Has(cell.table))
-        return {Say("[%s] ERROR: Attempted to read type %d, which does not exist", name, cell.table),
-                Say("This DB has no type %d. Please check that you selected the right DB", cell.table)};
+        return {Localize("[%s] ERROR: Attempted to read type %d, which does not exist", name, cell.table),
+                Localize("This DB has no type %d. Please check that you selected the right DB", cell.table)};
     if (!At(table.entries, cell.entry))
-        return {
-            Say("[%s] ERROR: Type %d: Attempted to read entry %d, which does not exist", name, cell.table, cell.entry)};
-    return {
-        Say("ERROR: Attempted to read a field number that does not exist"),
-        Say("[%s] Type %d Entry %d Field %d (max %d)", name, cell.table, cell.entry, cell.field, table.fields.size())};
+        return {Localize("[%s] ERROR: Type %d: Attempted to read entry %d, which does not exist", name, cell.table,
+                         cell.entry)};
+    return {Localize("ERROR: Attempted to read a field number that does not exist"),
+            Localize("[%s] Type %d Entry %d Field %d (max %d)", name, cell.table, cell.entry, cell.field,
+                     table.fields.size())};
 }
 
 static void Check(const Database& database, Cell cell) {
@@ -165,21 +165,21 @@ std::string GetText(const Database& database, Cell cell) {
     return std::string(TextOr(database, cell, "<<ERROR>>"));
 }
 
-int NumberOr(const Database& database, Cell cell, int otherwise) {
+int NumberOr(const Database& database, Cell cell, int fallback) {
     const int* number = NumberAt(database, cell);
-    return number ? *number : otherwise;
+    return number ? *number : fallback;
 }
 
-std::string_view TextOr(const Database& database, Cell cell, std::string_view otherwise) {
+std::string_view TextOr(const Database& database, Cell cell, std::string_view fallback) {
     const std::string* text = TextAt(database, cell);
-    return text ? *text : otherwise;
+    return text ? *text : fallback;
 }
 
 // Writing to a missing cell, or writing the string that a cell already holds, doesn't copy a shared table.
 bool Put(Database& database, Cell cell, int value) {
     if (!NumberAt(database, cell)) return false;
     DataTable& table = database.Edit(cell.table);
-    table.entries[size_t(cell.entry)].numbers[size_t(table.fields[size_t(cell.field)].place)] = value;
+    table.entries[size_t(cell.entry)].numbers[size_t(table.fields[size_t(cell.field)].index)] = value;
     return true;
 }
 bool Put(Database& database, Cell cell, std::string_view text) {
@@ -187,15 +187,15 @@ bool Put(Database& database, Cell cell, std::string_view text) {
     if (!before) return false;
     if (*before == text) return true;
     DataTable& table = database.Edit(cell.table);
-    table.entries[size_t(cell.entry)].texts[size_t(table.fields[size_t(cell.field)].place)] = text;
-    if (table.naming == DataTable::FirstText && cell.field == table.FirstTextField()) table.index.Forget();
+    table.entries[size_t(cell.entry)].texts[size_t(table.fields[size_t(cell.field)].index)] = text;
+    if (table.naming == DataTable::FirstText && cell.field == table.FirstTextField()) table.index.Invalidate();
     return true;
 }
 
 bool CopyEntries(const Database& from, int fromTable, int fromEntry, Database& to, int toTable, int toEntry,
                  int count) {
     if (!from.Has(fromTable) || !to.Has(toTable) || fromEntry < 0 || toEntry < 0) return false;
-    const Shared<DataTable> source = from.tables[size_t(fromTable)];  // a snapshot, in case it is also the target
+    const CopyOnWrite<DataTable> source = from.tables[size_t(fromTable)];  // a snapshot, in case it is also the target
     const int64_t end = std::min<int64_t>(int64_t(fromEntry) + count, source->Count());
     for (int entry = fromEntry; entry < end && toEntry < Database::MaxEntries; ++entry, ++toEntry)
         for (int field = 0; field < int(source->fields.size()); ++field) {
@@ -221,7 +221,7 @@ bool ResetEntries(Database& database, const Database& loaded, int table, int ent
     }
     DataTable& edited = database.Edit(table);
     const int64_t end = std::min<int64_t>(int64_t(entry) + count, edited.Count());
-    edited.index.Forget();
+    edited.index.Invalidate();
     for (; entry < end; ++entry) {
         const Entry* start = At(loaded[table].entries, entry);
         edited.entries[size_t(entry)] = start ? *start : edited.NewEntry();
@@ -229,7 +229,7 @@ bool ResetEntries(Database& database, const Database& loaded, int table, int ent
     return true;
 }
 
-static std::string NameOr(const std::string* name) { return name ? *name : Say("X NoData"); }
+static std::string NameOr(const std::string* name) { return name ? *name : Localize("X NoData"); }
 
 std::string GetTableName(const Database& database, int table) {
     return NameOr(database.Has(table) ? &database[table].name : nullptr);
@@ -264,7 +264,7 @@ static std::optional<NameSource> FindNames(const AllDatabases& all, const Databa
 
 std::string GetEntryName(const AllDatabases& all, const Database& database, int table, int entry) {
     const auto names = FindNames(all, database, table);
-    if (!names) return Say("X LoopError");
+    if (!names) return Localize("X LoopError");
     return NameOr(entry < database[table].Count() ? names->Find(entry) : nullptr);
 }
 
@@ -290,8 +290,8 @@ static Entry Convert(const DataTable& table, const DataTable& saved, int from) {
     for (int i = 0; i < int(table.fields.size()); ++i) {
         const Field& field = table.fields[size_t(i)];
         if (const int* number = saved.Number(from, i); number && !field.isText)
-            entry.numbers[size_t(field.place)] = *number;
-        if (const auto* text = saved.Text(from, i); text && field.isText) entry.texts[size_t(field.place)] = *text;
+            entry.numbers[size_t(field.index)] = *number;
+        if (const auto* text = saved.Text(from, i); text && field.isText) entry.texts[size_t(field.index)] = *text;
     }
     return entry;
 }
@@ -317,9 +317,9 @@ bool ReadChangeable(SaveReader& reader, Database& database) {
             database.tables.push_back(std::move(saved));
         }
         DataTable& table = database.Edit(i);
-        table.moved = names[size_t(i)].has_value();
-        table.index.Forget();
-        const auto& ownNames = table.moved ? *names[size_t(i)] : table.firstNames;
+        table.rearranged = names[size_t(i)].has_value();
+        table.index.Invalidate();
+        const auto& ownNames = table.rearranged ? *names[size_t(i)] : table.firstNames;
         for (int entry = 0; entry < table.Count(); ++entry) table.entries[size_t(entry)].name = NameAt(ownNames, entry);
     }
     return true;
@@ -332,7 +332,7 @@ void WriteChangeable(SaveWriter& writer, const Database& database) {
     for (const auto& table : database.tables) {
         writer(CodesOf(table->fields), table->entries);
         names.emplace_back();
-        if (!table->moved) continue;
+        if (!table->rearranged) continue;
         names.back().emplace();
         for (const Entry& entry : table->entries) names.back()->push_back(entry.name);
     }

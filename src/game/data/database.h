@@ -9,13 +9,13 @@
 #include <utility>
 #include <vector>
 
+#include "game/data/copy_on_write.h"
 #include "game/data/name_index.h"
 #include "game/data/serialization.h"
-#include "game/data/shared.h"
 
 namespace varn {
 
-// One row of a table: its own name and its values, indexed by `Field::place`.
+// One row of a table: its own name and its values, indexed by `Field::index`.
 struct Entry {
     std::string name;  // in files, this is stored in the table's definition
     std::vector<int> numbers;
@@ -29,10 +29,10 @@ void Fields(Archive& a, Entry& entry) {
 struct Field {
     std::string name;
     bool isText = false;
-    int place = 0;    // index into Entry::numbers or Entry::texts
+    int index = 0;    // index into Entry::numbers or Entry::texts
     int initial = 0;  // the number's value in a new entry; strings start empty
 };
-std::vector<Field> PlaceFields(std::vector<Field> fields);  // assigns each `place` in field order, for a new table
+std::vector<Field> AssignFieldIndexes(std::vector<Field> fields);  // in field order, for a new table
 
 struct TableDefinition;
 struct TableContents;
@@ -46,8 +46,8 @@ struct DataTable {
     std::vector<Entry> entries;
     Naming naming = OwnNames;
     int namingTable = 0;                  // the table from which the names are borrowed
-    std::vector<std::string> firstNames;  // the entries' own names as loaded, by index; valid until `moved` is set
-    bool moved = false;                   // scripts have inserted or removed entries
+    std::vector<std::string> firstNames;  // the entries' own names as loaded, by index; valid until `rearranged` is set
+    bool rearranged = false;              // scripts have inserted or removed entries
     NameIndex index;                      // for looking up entries by name
 
     int Count() const { return int(entries.size()); }
@@ -64,7 +64,7 @@ struct DataTable {
     void Resize(int count);  // `count` is clamped to MaxEntries
     // These insert or remove entries, and return false if out of range. Entries that move keep their own names.
     bool Insert(int at, int count);  // inserts before entry `at`
-    bool Extract(int at, int count);
+    bool Remove(int at, int count);
 
     // In files, a table is stored in two parts.
     static DataTable Join(TableDefinition definition, TableContents contents);
@@ -108,7 +108,7 @@ struct Database {
     static constexpr int MaxTables = 100, MaxEntries = 10000, MaxFields = 100;  // limited by the range of variable ids
 
     Kind kind = User;
-    std::vector<Shared<DataTable>> tables;
+    std::vector<CopyOnWrite<DataTable>> tables;
 
     bool Has(int table) const { return table >= 0 && size_t(table) < tables.size(); }
     const DataTable& operator[](int table) const;                        // returns an empty table if there is none
@@ -168,9 +168,9 @@ const std::string* TextAt(const Database& database, Cell cell);  // returns null
 bool Put(Database& database, Cell cell, int value);              // returns false if there is no such number
 bool Put(Database& database, Cell cell, std::string_view text);  // returns false if there is no such string
 
-// These return the value of an optional cell, or `otherwise` if it is missing or has the wrong type.
-int NumberOr(const Database& database, Cell cell, int otherwise);
-std::string_view TextOr(const Database& database, Cell cell, std::string_view otherwise = {});
+// These return the value of an optional cell, or `fallback` if it is missing or has the wrong type.
+int NumberOr(const Database& database, Cell cell, int fallback);
+std::string_view TextOr(const Database& database, Cell cell, std::string_view fallback = {});
 
 // These return the value of a required cell, and report an error to the player if it is missing. The result is 0 or
 // "<<ERROR>>" if the cell is missing or has the wrong type.

@@ -45,7 +45,7 @@ void ShowErrorBox(std::string_view line1, std::string_view line2, std::string_vi
     Report({{}, std::move(text)});
 }
 
-void EndAfterFileReport() { fileIsGone = true; }
+void MakeNextFileReportFatal() { fileIsGone = true; }
 void ReportFile(std::string_view caption, std::string_view text) {
     Report({std::string(caption), std::string(text), fileIsGone.exchange(false)});
 }

@@ -12,9 +12,9 @@
 namespace varn {
 
 struct ErrorReport {
-    std::string caption;  // empty for errors in a running script
-    std::string text;     // lines separated by "\n"
-    bool ends = false;    // the error is fatal: the program must exit with code 1
+    std::string caption;   // empty for errors in a running script
+    std::string text;      // lines separated by "\n"
+    bool isFatal = false;  // the program must exit with code 1
 };
 using ErrorPresenter = std::function<void(const ErrorReport&)>;
 void SetErrorPresenter(ErrorPresenter presenter);  // without one, reports go to standard error
@@ -23,12 +23,12 @@ void ShowErrorBox(std::string_view line1, std::string_view line2 = {}, std::stri
 
 // Reports a file that could not be read or written. Works even before the window is open.
 void ReportFile(std::string_view caption, std::string_view text);
-void EndAfterFileReport();  // makes the next ReportFile fatal; used when a required file is lost
+void MakeNextFileReportFatal();  // used when a required file is lost
 
 // Returns whether the read succeeded. If it failed, reports the reason to the player.
 template <class T>
 bool ReadOrReport(const platform::Result<T>& result, Text caption = "File Read Error") {
-    if (!result) ReportFile(Say(caption), result.Why().text);
+    if (!result) ReportFile(Localize(caption), result.GetError().text);
     return bool(result);
 }
 

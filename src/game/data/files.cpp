@@ -25,16 +25,16 @@ struct DataFileHeader {
 static_assert(sizeof(DataFileHeader) == 16);
 
 static bool keepDamagedFiles = false;
-void SetKeepDamagedFiles(bool keep) { keepDamagedFiles = keep; }
+void SetKeepCorruptFiles(bool keep) { keepDamagedFiles = keep; }
 
 void ScrambleFileBuffer(std::span<std::byte> bytes, std::array<uint8_t, 3> seeds) {
     const uint32_t key = uint32_t(seeds[0] | seeds[1] << 8 | seeds[2] << 16);
     if (key == 0) return;
-    // Each 32-bit little-endian word i, counted from the start of `bytes`, is XORed with Mix(key + i * Golden).
+    // Each 32-bit little-endian word i, counted from the start of `bytes`, is XORed with Mix(key + i * GoldenRatio).
     const auto change = [&](size_t at, size_t size) {
         uint32_t word = 0;
         std::memcpy(&word, &bytes[at], size);
-        word ^= Mix(key + uint32_t(at / 4) * Golden);
+        word ^= Mix(key + uint32_t(at / 4) * GoldenRatio);
         std::memcpy(&bytes[at], &word, size);
     };
     const size_t tail = bytes.size() % 4, whole = bytes.size() - tail;
@@ -69,55 +69,55 @@ static bool RenameBroken(std::string_view path) {
 // A running game can continue without a map or a ".common" file, but needs every other kind.
 static bool IsNeeded(char kind) { return kind != 'M' && kind != 'E'; }
 
-bool BeginsLikeDataFile(std::span<const std::byte> file) {
+bool HasDataFileSignature(std::span<const std::byte> file) {
     DataFileHeader header;
     if (file.size() < sizeof header) return false;
     std::memcpy(&header, file.data(), sizeof header);
     return header.word == ProductWord;
 }
 
-enum class Fault { None, Missing, Damaged, Newer, WrongSum };
+enum class Error { None, Missing, Corrupt, Newer, WrongSum };
 
-static Fault ReadOnce(std::string_view path, char kind, FileBody& body) {
-    auto file = library::LoadFileIfAny(path);
-    if (!file) return Fault::Missing;
+static Error ReadOnce(std::string_view path, char kind, FileBody& body) {
+    auto file = library::LoadOptionalFile(path);
+    if (!file) return Error::Missing;
     DataFileHeader header;
-    if (file->size() < sizeof header) return Fault::Damaged;
+    if (file->size() < sizeof header) return Error::Corrupt;
     std::memcpy(&header, file->data(), sizeof header);
-    if (header.word != ProductWord || header.kind != kind) return Fault::Damaged;
-    if (header.version > FormatVersion) return Fault::Newer;
+    if (header.word != ProductWord || header.kind != kind) return Error::Corrupt;
+    if (header.version > FormatVersion) return Error::Newer;
     body.file = std::move(*file);
     const auto clear = std::span(body.file).subspan(sizeof header);
     ScrambleFileBuffer(clear, header.seeds);
     body.bytes = {reinterpret_cast<const uint8_t*>(clear.data()), clear.size()};
-    if (CheckSum(body.bytes) != header.checkSum) return Fault::WrongSum;
+    if (CheckSum(body.bytes) != header.checkSum) return Error::WrongSum;
     body.version = header.version;
     body.decode = FindTextDecoder(header.version, header.encoding == 'U');
-    return Fault::None;
+    return Error::None;
 }
 
-platform::Result<FileBody> ReadFileBody(std::string_view path, char kind, const FileTexts& texts) {
+platform::Result<FileBody> ReadFileBody(std::string_view path, char kind, const FileErrorTexts& texts) {
     FileBody body;
-    Fault fault = ReadOnce(path, kind, body);
-    if (fault == Fault::WrongSum) fault = ReadOnce(path, kind, body);  // a write may have been in progress
-    Text why;
-    switch (fault) {
-        case Fault::None: return body;
-        case Fault::Missing: why = texts.missing; break;
-        case Fault::Damaged: why = texts.damaged; break;
-        case Fault::Newer: why = "This file was made for a newer version of this program.\r\n\r\n %s"; break;
-        case Fault::WrongSum:
-            why = FileTexts().damaged;
+    Error error = ReadOnce(path, kind, body);
+    if (error == Error::WrongSum) error = ReadOnce(path, kind, body);  // a write may have been in progress
+    Text text;
+    switch (error) {
+        case Error::None: return body;
+        case Error::Missing: text = texts.missing; break;
+        case Error::Corrupt: text = texts.corrupt; break;
+        case Error::Newer: text = "This file was made for a newer version of this program.\r\n\r\n %s"; break;
+        case Error::WrongSum:
+            text = FileErrorTexts().corrupt;
             if (!RenameBroken(path)) break;
-            why = "The file %s may have been altered or damaged.\nIt has been renamed.";
-            if (IsNeeded(kind)) EndAfterFileReport();
+            text = "The file %s may have been altered or damaged.\nIt has been renamed.";
+            if (IsNeeded(kind)) MakeNextFileReportFatal();
     }
-    return platform::Fault{Say(why, path)};
+    return platform::Error{Localize(text, path)};
 }
 
 std::optional<FileBody> PeekFileBody(std::string_view path, char kind) {
     FileBody body;
-    if (ReadOnce(path, kind, body) != Fault::None) return std::nullopt;
+    if (ReadOnce(path, kind, body) != Error::None) return std::nullopt;
     return body;
 }
 

@@ -15,10 +15,10 @@
 namespace varn {
 
 // Error messages for a file that can't be used; "%s" is its path.
-struct FileTexts {
+struct FileErrorTexts {
     Text missing = "Cannot find data file %s";
-    Text damaged = "The file %s may have been altered or damaged.\nIt was not loaded.";
-    Text record = damaged;  // the header and checksum are valid, but the contents are not
+    Text corrupt = "The file %s may have been altered or damaged.\nIt was not loaded.";
+    Text record = corrupt;  // the header and checksum are valid, but the contents are not
 };
 
 // Converts a string from a data file or save to the current format: UTF-8, with length-prefixed tokens.
@@ -33,14 +33,14 @@ struct FileBody {
     int version = FormatVersion;
     TextDecoder decode = nullptr;
 };
-bool BeginsLikeDataFile(std::span<const std::byte> file);
-platform::Result<FileBody> ReadFileBody(std::string_view path, char kind, const FileTexts& texts = {});
+bool HasDataFileSignature(std::span<const std::byte> file);
+platform::Result<FileBody> ReadFileBody(std::string_view path, char kind, const FileErrorTexts& texts = {});
 std::optional<FileBody> PeekFileBody(std::string_view path, char kind);
 bool WriteFileBody(std::string_view path, char kind, std::span<const uint8_t> bytes);
 
 // A file with a wrong checksum normally gets the suffix ".broken", so that it isn't loaded again. Set `keep` in test
 // play, where an editor may be in the middle of writing the file, to disable the renaming.
-void SetKeepDamagedFiles(bool keep);
+void SetKeepCorruptFiles(bool keep);
 
 // Validates a struct after reading. Structs that have constraints declare their own overload next to their definition.
 template <class T>
@@ -55,16 +55,16 @@ std::optional<T> ReadRecord(const FileBody& body, int characterSet) {
     reader.characterSet = characterSet;
     std::optional<T> record(std::in_place);
     reader(*record);
-    if (!reader.Ok() || reader.Left() || !Valid(*record)) record.reset();
+    if (!reader.Ok() || reader.Remaining() || !Valid(*record)) record.reset();
     return record;
 }
 
 template <class T>
-platform::Result<T> LoadRecord(std::string_view path, char kind, int characterSet, const FileTexts& texts = {}) {
+platform::Result<T> LoadRecord(std::string_view path, char kind, int characterSet, const FileErrorTexts& texts = {}) {
     const auto body = ReadFileBody(path, kind, texts);
-    if (!body) return body.Why();
+    if (!body) return body.GetError();
     if (auto record = ReadRecord<T>(*body, characterSet)) return *std::move(record);
-    return platform::Fault{Say<std::string_view>(texts.record, path)};
+    return platform::Error{Localize<std::string_view>(texts.record, path)};
 }
 
 // Reads a file before it is needed. Thread-safe. Returns nothing if the file is missing or corrupt; never renames it.

@@ -45,39 +45,42 @@ bool Valid(const MapData& map) {
 }
 
 template <class T>
-static platform::Result<T> Load(const GameData& data, std::string_view path, char kind, const FileTexts& texts = {}) {
+static platform::Result<T> Load(const GameData& data, std::string_view path, char kind,
+                                const FileErrorTexts& texts = {}) {
     return LoadRecord<T>(path, kind, data.basic.settings[BasicInfo::CharacterSet], texts);
 }
 
 // Loads one of the files in "BasicData" that every game has.
 template <class T>
-static platform::Result<T> LoadBasic(const GameData& data, std::string_view name, char kind, const FileTexts& texts) {
+static platform::Result<T> LoadBasic(const GameData& data, std::string_view name, char kind,
+                                     const FileErrorTexts& texts) {
     const std::string path = data.folder + "BasicData/" + std::string(name);
-    if (!IsInsideGameFolder(data.folder, path)) return platform::Fault{Say<std::string_view>(texts.missing, path)};
+    if (!IsInsideGameFolder(data.folder, path)) return platform::Error{Localize<std::string_view>(texts.missing, path)};
     return Load<T>(data, path, kind, texts);
 }
 
 platform::Result<> LoadBasicInfo(GameData& data, std::string_view path) {
-    constexpr FileTexts texts = {.damaged = "Basic info data Game.dat is corrupted."};
+    constexpr FileErrorTexts texts = {.corrupt = "Basic info data Game.dat is corrupted."};
     auto read = Load<BasicInfo>(data, path, 'G', texts);
-    if (!read) return read.Why();
+    if (!read) return read.GetError();
     const int before = data.basic.dataVersion;  // the file is re-read for each title screen; warn only once
     data.basic = *std::move(read);
     data.rules = DataRules(data.basic);
-    ChooseLanguage(data.basic.FirstLanguage());
+    SetLanguage(data.basic.FirstLanguage());
     const int version = data.basic.dataVersion, known = BasicInfo::RuntimeVersion;
     if (version > known && version != BasicInfo::NoVersion && version != before) {
         const auto name = [](int number) { return library::FormatText("%d.%02d", number / 100, number % 100); };
-        ReportFile(Say("Error"), Say("This game was made for a newer version of this program\r\nand may not work "
-                                     "correctly.\r\n\r\nGame version: %s\r\nProgram version: %s",
-                                     name(version), name(known)));
+        ReportFile(Localize("Error"),
+                   Localize("This game was made for a newer version of this program\r\nand may not work "
+                            "correctly.\r\n\r\nGame version: %s\r\nProgram version: %s",
+                            name(version), name(known)));
     }
     return {};
 }
 
 platform::Result<MapData> LoadMap(const GameData& data, std::string_view path) {
     if (path.empty() || path.ends_with('/'))  // no file name, only the folder
-        return platform::Fault{Say("Attempted to move to a map that has no map file name.")};
+        return platform::Error{Localize("Attempted to move to a map that has no map file name.")};
     return Load<MapData>(
         data, path, 'M',
         {"Cannot find map file %s", "Error: Map Data %s is corrupted\r\nor is not in the correct format."});
@@ -92,14 +95,14 @@ static platform::Result<Database> LoadDatabase(const GameData& data, Database::K
     static constexpr std::string_view names[] = {"DataBase", "CDataBase", "SysDataBase"};
     const std::string name(names[kind]);
     const bool first = !data.databases[kind];  // the game can't start without it
-    const FileTexts texts = {first ? Text("The game will close because a database file could not be "
-                                          "read.\n\r\n\r%s\r\nPlease check that this file exists")
-                                   : Text("Cannot find database file \n%s"),
-                             "The database file\n%s\nis corrupted, or its version may be too old."};
+    const FileErrorTexts texts = {first ? Text("The game will close because a database file could not be "
+                                               "read.\n\r\n\r%s\r\nPlease check that this file exists")
+                                        : Text("Cannot find database file \n%s"),
+                                  "The database file\n%s\nis corrupted, or its version may be too old."};
     auto definitions = LoadBasic<std::vector<TableDefinition>>(data, name + ".project", 'P', texts);
-    if (!definitions) return definitions.Why();
+    if (!definitions) return definitions.GetError();
     auto contents = LoadBasic<std::vector<TableContents>>(data, name + ".dat", 'D', texts);
-    if (!contents) return contents.Why();
+    if (!contents) return contents.GetError();
     definitions->resize(contents->size());
     Database database = {kind};
     for (size_t i = 0; i < contents->size(); ++i)
@@ -112,7 +115,7 @@ platform::Result<> LoadDatabases(GameData& data, bool keepChangeable) {
     for (const auto kind : {Database::User, Database::Changeable, Database::System}) {
         if (kind == Database::Changeable && keepChangeable && loaded[kind]) continue;
         auto database = LoadDatabase(data, kind);
-        if (!database) return database.Why();
+        if (!database) return database.GetError();
         if (kind == Database::System)
             for (const int table : {sys::Music, sys::AmbientSounds, sys::SoundEffects})
                 if (database->Has(table))
@@ -135,15 +138,16 @@ bool SaveDatabase(std::string_view path, const Database& database) {
            SaveRecord(std::string(path) + ".dat", 'D', contents);
 }
 
-static constexpr FileTexts CommonEventTexts = {"Cannot find common event file \n%s", "Exception : \"%s\" is broken."};
+static constexpr FileErrorTexts CommonEventTexts = {"Cannot find common event file \n%s",
+                                                    "Exception : \"%s\" is broken."};
 
 platform::Result<> LoadCommonEvents(GameData& data) {
     auto read = LoadBasic<CommonEventList>(data, "CommonEvent.dat", 'C', CommonEventTexts);
-    if (!read) return read.Why();
+    if (!read) return read.GetError();
     data.commonEvents = *std::move(read);
     if (data.commonEvents.empty()) data.commonEvents.emplace_back();
     data.commonEventFiles.clear();
-    data.commonEventNames.Forget();
+    data.commonEventNames.Invalidate();
     return {};
 }
 
@@ -151,9 +155,9 @@ platform::Result<int> LoadCommonEventFile(GameData& data, std::string_view path)
     const std::string key = library::FileKey(path);
     if (const auto known = data.commonEventFiles.find(key); known != data.commonEventFiles.end()) return known->second;
     if (std::ssize(data.commonEvents) > CommonEvent::MaxId)
-        return platform::Fault{Say("A new event could not be created. You can not create any more events.")};
+        return platform::Error{Localize("A new event could not be created. You can not create any more events.")};
     auto event = Load<CommonEvent>(data, path, 'E', CommonEventTexts);
-    if (!event) return event.Why();
+    if (!event) return event.GetError();
     event->start = {};  // the trigger belongs to the game it was written for; here it runs only when called
     data.commonEvents.push_back(*std::move(event));
     return data.commonEventFiles[key] = int(data.commonEvents.size()) - 1;
@@ -167,23 +171,23 @@ int FindCommonEvent(const GameData& data, std::string_view name) {
 
 platform::Result<> LoadTileSets(GameData& data) {
     auto read = LoadBasic<TileSetList>(data, "TileSetData.dat", 'T',
-                                       {.damaged = "Failed to load the tile sets. The file may be corrupted"});
+                                       {.corrupt = "Failed to load the tile sets. The file may be corrupted"});
     if (read) data.tileSets = *std::move(read);
     if (data.tileSets.empty()) data.tileSets.push_back(std::make_shared<const TileSet>());
-    if (!read) return read.Why();
+    if (!read) return read.GetError();
     return {};
 }
 
 std::shared_ptr<const TileSet> GetTileSet(const GameData& data, int number) {
     if (number >= 0 && size_t(number) < data.tileSets.size()) return data.tileSets[size_t(number)];
-    ReportFile(Say("File Read Error"), Say("Failed to read the tile set data"));
+    ReportFile(Localize("File Read Error"), Localize("Failed to read the tile set data"));
     return std::make_shared<const TileSet>();
 }
 
-platform::Result<std::vector<MapPlace>> LoadMapTree(const GameData& data) {
-    return LoadBasic<std::vector<MapPlace>>(data, "MapTree.dat", 'R',
-                                            {.damaged = "The file BasicData\\MapTree.dat is corrupted/Start",
-                                             .record = "The file BasicData\\MapTree.dat is corrupted/End"});
+platform::Result<std::vector<MapTreeNode>> LoadMapTree(const GameData& data) {
+    return LoadBasic<std::vector<MapTreeNode>>(data, "MapTree.dat", 'R',
+                                               {.corrupt = "The file BasicData\\MapTree.dat is corrupted/Start",
+                                                .record = "The file BasicData\\MapTree.dat is corrupted/End"});
 }
 
 }  // namespace varn

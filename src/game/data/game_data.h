@@ -44,7 +44,7 @@ platform::Result<int> LoadCommonEventFile(GameData& data, std::string_view path)
 std::shared_ptr<const TileSet> GetTileSet(const GameData& data, int number);
 
 platform::Result<MapData> LoadMap(const GameData& data, std::string_view path);
-platform::Result<std::vector<MapPlace>> LoadMapTree(const GameData& data);  // for editors; the game doesn't use it
+platform::Result<std::vector<MapTreeNode>> LoadMapTree(const GameData& data);  // for editors; the game doesn't use it
 
 int FindCommonEvent(const GameData& data, std::string_view name);  // returns the last one with this name, or -1
 

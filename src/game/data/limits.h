@@ -18,7 +18,7 @@ constexpr size_t CallLevels = 500;        // script call depth; infinite recursi
 constexpr size_t Reserved = 10000;        // queued common events; a loop could queue them indefinitely
 constexpr size_t Pictures = 100000;       // existing at once; each takes about 1 KB, and one command can address 2^32
 constexpr size_t DelayedCommands = 1000;  // per picture; a loop could add them indefinitely
-constexpr int Places = 1000000;           // consecutive variables written by one command; covers all string variables
+constexpr int VariableRun = 1000000;      // consecutive variables written by one command; covers all string variables
 constexpr int64_t Download = 1 << 30;     // bytes per download, which is held in memory until it is written
 constexpr int64_t Unpacked = 1 << 30;     // total unpacked bytes of a downloaded archive, also held in memory
 constexpr size_t UnpackedFiles = 10000;   // files per downloaded archive; a gigabyte could hold millions of empty ones
@@ -29,7 +29,7 @@ constexpr int Pixels = 500000;     // a position, distance or size; larger than 
 constexpr int Frames = 100000000;  // a duration: 19 days
 constexpr int Percent = 1000000;
 
-constexpr int Cut(int value, int most) { return std::clamp(value, -most, most); }
+constexpr int Clamp(int value, int most) { return std::clamp(value, -most, most); }
 
 }  // namespace limits
 }  // namespace varn

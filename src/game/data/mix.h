@@ -7,7 +7,7 @@
 
 namespace varn {
 
-constexpr uint32_t Golden = 0x9E3779B9;
+constexpr uint32_t GoldenRatio = 0x9E3779B9;
 
 constexpr uint32_t Mix(uint32_t x) {  // every input bit affects every output bit
     x ^= x >> 16;
@@ -25,7 +25,7 @@ struct GameRandom {
     int state = 0;
 
     int Next() {  // returns 0 to 2147483647; all bits are equally random
-        state = int(uint32_t(state) + Golden);
+        state = int(uint32_t(state) + GoldenRatio);
         return int(Mix(uint32_t(state)) & 0x7FFFFFFF);
     }
 };

@@ -15,9 +15,9 @@ public:
     // Returns the last of the first `end` entries that has this name, or -1 if there is none. `nameOf(i)` must return
     // the name of entry i, for all `count` entries.
     int Find(std::string_view name, int count, int end, auto nameOf) const {
-        constexpr int fewEntries = 16, fewQuestions = 4;
-        if (table && std::ssize(table->before) != count) Forget();
-        if (!table && (count <= fewEntries || ++questions <= fewQuestions)) {
+        constexpr int fewEntries = 16, fewLookups = 4;
+        if (table && std::ssize(table->before) != count) Invalidate();
+        if (!table && (count <= fewEntries || ++lookups <= fewLookups)) {
             int at = std::min(count, end) - 1;
             while (at >= 0 && nameOf(at) != name) --at;
             return at;
@@ -27,9 +27,9 @@ public:
         while (at >= 0 && (at >= end || nameOf(at) != name)) at = table->before[size_t(at)];
         return at;
     }
-    void Forget() const {  // call when the names have changed
+    void Invalidate() const {  // call when the names have changed
         table.reset();
-        questions = 0;
+        lookups = 0;
     }
 
 private:
@@ -38,13 +38,13 @@ private:
         std::vector<int> last, before;
 
         Table(int count, auto nameOf) : last(std::bit_ceil(size_t(count)), -1) {
-            for (int i = 0; i < count; ++i) before.push_back(std::exchange(last[Place(nameOf(i))], i));
+            for (int i = 0; i < count; ++i) before.push_back(std::exchange(last[Bucket(nameOf(i))], i));
         }
-        size_t Place(std::string_view name) const { return std::hash<std::string_view>()(name) & (last.size() - 1); }
-        int Last(std::string_view name) const { return last[Place(name)]; }
+        size_t Bucket(std::string_view name) const { return std::hash<std::string_view>()(name) & (last.size() - 1); }
+        int Last(std::string_view name) const { return last[Bucket(name)]; }
     };
     mutable std::shared_ptr<const Table> table;  // shared between copies
-    mutable int questions = 0;
+    mutable int lookups = 0;
 };
 
 }  // namespace varn

@@ -72,7 +72,7 @@ static bool IsInside(const std::optional<fs::path>& folder, std::string_view pat
         const auto whole = FollowLinks(path);
         return folder && whole && std::ranges::mismatch(*folder, *whole).in1 == folder->end();
     };
-    const std::string_view cut = platform::CutPathEnd(path);  // a lookup may find this name instead
+    const std::string_view cut = platform::TrimPathEnd(path);  // a lookup may find this name instead
     return lies(path) && (cut.size() == path.size() || lies(cut));
 }
 
@@ -91,7 +91,7 @@ static bool IsLink(std::string_view path) {
 // The target of the data folder's link when it was accepted. Scripts can redirect it by deleting and creating files.
 static std::optional<fs::path> linkedData;
 
-bool AdmitDataFolder(const std::string& dataFolder, bool isPacked) {
+bool AllowDataFolder(const std::string& dataFolder, bool isPacked) {
     linkedData.reset();
     if (!IsLink(dataFolder) || IsInside(FollowLinks(GamePath()), dataFolder)) return true;
     const auto behind = FollowLinks(dataFolder);
@@ -137,7 +137,7 @@ static bool IsDataFile(std::string_view path, std::span<const std::string_view> 
     if (library::IsKeyFile(*old)) return true;
     std::array<std::byte, 16> head;
     const auto known = std::span(head).first(old->ReadAt(0, head));
-    return BeginsLikeDataFile(known) || known.size() < std::min(size_t(old->Size()), head.size());
+    return HasDataFileSignature(known) || known.size() < std::min(size_t(old->Size()), head.size());
 }
 
 // Returns whether the file exists and is a script or ELF executable, regardless of its name.
@@ -160,13 +160,13 @@ static bool IsProgramName(std::string_view name) {
            std::ranges::count(extensions, platform::FoldName(Extension(name)), platform::FoldName) > 0;
 }
 
-WriteFault FindWriteFault(std::string_view path) {
-    if (!IsSafeRelativePath(path)) return WriteFault::Outside;
+WriteError FindWriteError(std::string_view path) {
+    if (!IsSafeRelativePath(path)) return WriteError::Outside;
     const auto parts = Components(path);
-    if (IsDataFile(path, parts)) return WriteFault::DataFile;
+    if (IsDataFile(path, parts)) return WriteError::DataFile;
     const auto isHidden = [](std::string_view part) { return part.starts_with('.'); };  // they configure other programs
     const bool isDangerous = IsProgramName(parts.back()) || std::ranges::any_of(parts, isHidden) || IsProgram(path);
-    return isDangerous ? WriteFault::Dangerous : WriteFault::None;
+    return isDangerous ? WriteError::Dangerous : WriteError::None;
 }
 
 void ClearNetDownloadFolder() { GameFolder().Clear("_NetDownloadData"); }
@@ -174,19 +174,19 @@ void ClearNetDownloadFolder() { GameFolder().Clear("_NetDownloadData"); }
 platform::Result<> WriteTextFile(std::string_view name, std::string_view text) {
     const std::string lines = ReplaceAll(ReplaceAll(text, "\r\n", "\n"), "\n", "\r\n");
     if (library::WriteWholeFile(GameFolder(), name, std::as_bytes(std::span(lines)))) return {};
-    return platform::Fault{
-        Say("Unable to write to %s\r\nPlease check access permissions.", GamePath() + std::string(name))};
+    return platform::Error{
+        Localize("Unable to write to %s\r\nPlease check access permissions.", GamePath() + std::string(name))};
 }
 
 platform::Result<std::vector<std::byte>> ReadFileBytes(std::string_view name) {
-    if (auto bytes = library::LoadFileIfAny(GameFolder(), name)) return *std::move(bytes);
-    return platform::Fault{Say("VARN_FileReadText \r\nUnable to read %s\r\nPlease check access permissions.",
-                               GamePath() + std::string(name))};
+    if (auto bytes = library::LoadOptionalFile(GameFolder(), name)) return *std::move(bytes);
+    return platform::Error{Localize("VARN_FileReadText \r\nUnable to read %s\r\nPlease check access permissions.",
+                                    GamePath() + std::string(name))};
 }
 
 platform::Result<std::string> ReadTextFile(std::string_view name) {
     const auto bytes = ReadFileBytes(name);
-    if (!bytes) return bytes.Why();
+    if (!bytes) return bytes.GetError();
     std::string_view text(reinterpret_cast<const char*>(bytes->data()), bytes->size());
     if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
     return ReplaceAll(text, "\r\n", "\n");
@@ -195,8 +195,8 @@ platform::Result<std::string> ReadTextFile(std::string_view name) {
 std::string DescribeFullDisk(size_t bytes) {
     const std::string folder = GamePath();
     if (!platform::FolderExists(folder) || platform::FreeSpace(folder) >= int64_t(bytes)) return {};
-    return Say("Save error: Not enough space on HDD") + "\n" +
-           Say("Please delete files you no longer need to free up space");
+    return Localize("Save error: Not enough space on HDD") + "\n" +
+           Localize("Please delete files you no longer need to free up space");
 }
 
 }  // namespace varn

@@ -14,7 +14,7 @@ std::string GamePath();  // ends with "/"
 
 // Returns the game folder, which is also the program's folder. Scripts, downloads and the player's settings write only
 // through this object, so that a symbolic link can't redirect a write outside the folder:
-//     if (const auto written = GameFolder().Write("Save/notes.txt", bytes); !written) Report(written.Why().text);
+//     if (const auto written = GameFolder().Write("Save/notes.txt", bytes); !written) Report(written.GetError().text);
 platform::Folder GameFolder();
 
 // Returns whether the file is inside the game folder or the data folder, after following symbolic links. Any other
@@ -25,7 +25,7 @@ bool IsInsideGameFolder(const std::string& dataFolder, std::string_view path);
 // read, even if the link changes later. A link that leaves the game folder is therefore rejected if it can't be the
 // game's data: when the game is packed, or when the target contains the game folder. Must be called before any other
 // thread accesses files.
-bool AdmitDataFolder(const std::string& dataFolder, bool isPacked);
+bool AllowDataFolder(const std::string& dataFolder, bool isPacked);
 
 // Resolves a file name from the game's data or scripts, relative to the data folder. "../" reaches the game folder but
 // no further. Returns "" if the file is outside both folders, including by way of a symbolic link.
@@ -42,14 +42,14 @@ bool IsMovieFileName(std::string_view name);
 bool IsSafeRelativePath(std::string_view path);
 
 // Reasons why event commands may not write to a path.
-enum class WriteFault {
+enum class WriteError {
     None,
     Outside,    // not a safe relative path
     DataFile,   // one of the game's data files, or an archive that could override them
     Dangerous,  // a program or a hidden file, which could be executed or configure other programs
 };
-WriteFault FindWriteFault(std::string_view path);
-inline bool MayScriptsWrite(std::string_view path) { return FindWriteFault(path) == WriteFault::None; }
+WriteError FindWriteError(std::string_view path);
+inline bool MayScriptsWrite(std::string_view path) { return FindWriteError(path) == WriteError::None; }
 
 void ClearNetDownloadFolder();  // empties "_NetDownloadData" in the game folder
 

@@ -27,7 +27,7 @@ void Fields(Archive& a, MoveCommand& command) {
 
 // Describes how a character moves: its route, options and speed.
 struct MoveRoute {
-    enum Kind : uint8_t { Stands, Own, Random, TowardHero };
+    enum Kind : uint8_t { Stationary, Custom, Random, TowardHero };
     enum Option : uint8_t {
         Steps = 1,  // animates while standing still
         Walks = 2,  // animates while moving
@@ -40,7 +40,7 @@ struct MoveRoute {
     };
     enum Flag : uint8_t { Repeat = 1, SkipBlocked = 2, Wait = 4 };  // Wait applies only to the Route command
 
-    uint8_t kind = Stands;
+    uint8_t kind = Stationary;
     uint8_t animationSpeed = 3;  // 0 to 6
     uint8_t speed = 3;           // 0 to 6; the game's step table converts it to pixels per frame
     uint8_t frequency = 3;       // idles for 20 x frequency² frames between autonomous moves; 0 means no pause
@@ -100,7 +100,7 @@ void Fields(Archive& a, Condition& condition) {
 
 // The trigger and conditions of a page or a common event.
 struct StartCondition {
-    enum PageKind : uint8_t { DecideKey, Auto, Parallel, HeroTouch, EventTouch };
+    enum PageKind : uint8_t { ConfirmKey, Auto, Parallel, HeroTouch, EventTouch };
     enum CommonKind : uint8_t { OnlyCalled, Automatic, ParallelWhile, ParallelAlways };
 
     uint8_t kind = 0;            // a PageKind or a CommonKind
@@ -117,8 +117,10 @@ void Fields(Archive& a, StartCondition& start) {
 // that is -1, any condition on a self variable fails.
 template <class GetInt>
 bool ConditionsHold(const StartCondition& start, int event, GetInt getInt) {
-    const auto isOwn = [](VariableId id) { return FindPlace(id).kind == Place::OwnEventSelf; };
-    const auto read = [&](VariableId id) { return getInt(isOwn(id) ? EventSelfId(event, FindPlace(id).index) : id); };
+    const auto isOwn = [](VariableId id) { return DecodeVariableId(id).kind == VariableAddress::OwnEventSelf; };
+    const auto read = [&](VariableId id) {
+        return getInt(isOwn(id) ? EventSelfId(event, DecodeVariableId(id).index) : id);
+    };
     return std::ranges::all_of(start.all, [&](const Condition& condition) {
         if (event < 0 && (isOwn(condition.variable) || isOwn(condition.value))) return false;
         return Holds(read(condition.variable), condition.compare, read(condition.value));
@@ -225,12 +227,12 @@ bool Valid(const CommonEvent& event);
 bool Valid(const CommonEventList& events);
 
 // A map's position in the editor's map tree.
-struct MapPlace {
+struct MapTreeNode {
     int map = 0;
     int parent = -1;  // -1 for a top-level map
 };
 template <class Archive>
-void Fields(Archive& a, MapPlace& place) {
+void Fields(Archive& a, MapTreeNode& place) {
     a(place.map, place.parent);
 }
 

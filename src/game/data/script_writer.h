@@ -29,7 +29,7 @@ public:
     ScriptWriter& Say(std::string text) { return Do(Code::Message, {}, {std::move(text)}); }
     ScriptWriter& Move(int character, std::vector<MoveCommand> steps, uint8_t flags = MoveRoute::Wait) {
         Do(Code::Route, {character});
-        lines.back().route = MoveRoute{.kind = MoveRoute::Own, .flags = flags, .commands = std::move(steps)};
+        lines.back().route = MoveRoute{.kind = MoveRoute::Custom, .flags = flags, .commands = std::move(steps)};
         return *this;
     }
 

@@ -167,7 +167,7 @@ public:
     void Text32(std::string& text) { GetText<int32_t>(text); }
     template <class T>
     void Run(std::vector<T>& list, size_t count) {
-        if (count > Left() / sizeof(T)) return Fail();
+        if (count > Remaining() / sizeof(T)) return Fail();
         list.resize(count);
         Copy(list.data(), count * sizeof(T));
     }
@@ -177,7 +177,7 @@ private:
     void GetText(std::string& text) {
         Length size = 0;
         Get(size);
-        if (size < 1 || size_t(size) > Left()) return Fail();
+        if (size < 1 || size_t(size) > Remaining()) return Fail();
         text.resize(size_t(size));
         Copy(text.data(), text.size());
         text.resize(std::strlen(text.c_str()));
@@ -198,7 +198,7 @@ private:
     void Get(std::string& text) {
         uint32_t size = 0;
         Get(size);
-        if (size > Left()) return Fail();
+        if (size > Remaining()) return Fail();
         text.resize(size);
         Copy(text.data(), size);
         if (decode) text = decode(std::move(text), characterSet);
@@ -215,7 +215,7 @@ private:
     }
     template <class T>
     void GetItems(std::vector<T>& list, size_t count) {
-        list.reserve(std::min(count, Left() / 4));  // a corrupt count must not cause a huge allocation
+        list.reserve(std::min(count, Remaining() / 4));  // a corrupt count must not cause a huge allocation
         for (; count > 0 && Ok(); --count) Get(list.emplace_back());
     }
     template <class T, size_t N>
@@ -256,7 +256,7 @@ void As(Archive& a, T&... values) {
 // Serialises numbers and clamps them to the range -most to most on reading, so that a corrupt file can't cause an
 // overflow when they are added up later.
 template <class Archive, class... T>
-void Cut(Archive& a, int most, T&... numbers) {
+void AsClamped(Archive& a, int most, T&... numbers) {
     a(numbers...);
     if constexpr (Archive::Reading) ((numbers = std::clamp(numbers, -most, most)), ...);
 }

@@ -53,11 +53,11 @@ TokenUse ReadToken(std::string_view text, size_t& position) {
 // Keeps only the base of the "base,ruby]" after a ruby token, and drops the "file]" after an image token.
 std::string StripTextTokens(std::string_view text) {
     std::string result;
-    enum { Seen, Base, Hidden } now = Seen;
+    enum { Visible, Base, Hidden } now = Visible;
     const auto onText = [&](std::string_view piece) {
         for (const char letter : piece) {
             if (now == Hidden)
-                now = letter == ']' ? Seen : Hidden;
+                now = letter == ']' ? Visible : Hidden;
             else if (now == Base && letter == ',')
                 now = Hidden;
             else

@@ -14,7 +14,7 @@ constexpr int EventSelfNumbers = 10;                 // count per map event
 constexpr int CommonSelfNumbers = 100;               // count per common event
 constexpr int FirstCommonText = 5, CommonTexts = 5;  // the common event self variables that hold strings
 
-struct Place {
+struct VariableAddress {
     enum Kind : uint8_t {
         Nothing,        // the id refers to nothing
         Literal,        // the id itself is the number
@@ -41,7 +41,7 @@ struct Place {
     int type = 0, data = 0;  // a cell's type (table) and entry
     int map = -1;            // -1 means the current map
 
-    bool operator==(const Place&) const = default;
+    bool operator==(const VariableAddress&) const = default;
 };
 
 constexpr int FirstId = 1000000;  // smaller values are literal numbers
@@ -73,7 +73,7 @@ enum Number : VariableId {
     ChoiceFrame,
     KeyRepeatDelay,
     KeyRepeatInterval,
-    DecideSound,
+    ConfirmSound,
     MoveSound,
     CancelSound,
     ChoiceCursorLine,
@@ -105,13 +105,13 @@ enum Number : VariableId {
     DownloadState,
     CharacterShiftY,
     ImmediateRoutes,
-    DecideKeyCode = SystemVariableIds + 52,
+    ConfirmKeyCode = SystemVariableIds + 52,
     CancelKeyCode,
     SubKeyCode,
-    DecideButtonCode,
+    ConfirmButtonCode,
     CancelButtonCode,
     SubButtonCode,
-    DecideRepeats = SystemVariableIds + 59,
+    ConfirmRepeats = SystemVariableIds + 59,
     CancelRepeats,
     FogNumber,
     FogDriftX,
@@ -179,10 +179,10 @@ enum Number : VariableId {
     MouseLockable,
 };
 enum Text : VariableId {
-    DecideKeyName = SystemTextIds,
+    ConfirmKeyName = SystemTextIds,
     CancelKeyName,
     SubKeyName,
-    DecideButtonName,
+    ConfirmButtonName,
     CancelButtonName,
     SubButtonName,
     HeroImage,
@@ -224,34 +224,37 @@ constexpr bool IsCommonText(int index) {  // `index` is a self variable of a com
 }
 constexpr int CharacterImageField = 7;  // a string; the other nine fields are numbers
 
-constexpr Place FindPlace(VariableId id) {
-    const Place::Kind field = id % 10 == CharacterImageField ? Place::Image : Place::Field;
+constexpr VariableAddress DecodeVariableId(VariableId id) {
+    const VariableAddress::Kind field =
+        id % 10 == CharacterImageField ? VariableAddress::Image : VariableAddress::Field;
     const auto in = [id](int first, int end) { return id >= first && id < end; };
-    if (id < FirstId) return {Place::Literal, 0, id};
-    if (in(VariableIds, 3000000)) return {Place::Variable, (id - VariableIds) / IdsPerSet, id % IdsPerSet};
-    if (in(TextIds, 4000000)) return {Place::Text, 0, id - TextIds};
+    if (id < FirstId) return {VariableAddress::Literal, 0, id};
+    if (in(VariableIds, 3000000)) return {VariableAddress::Variable, (id - VariableIds) / IdsPerSet, id % IdsPerSet};
+    if (in(TextIds, 4000000)) return {VariableAddress::Text, 0, id - TextIds};
     if (in(OwnCommonSelfIds, 1700000))
-        return {IsCommonText(id % 100) ? Place::OwnCommonText : Place::OwnCommonSelf, 0, id % 100};
-    if (in(OwnEventSelfIds, 1200000)) return {Place::OwnEventSelf, 0, id % 10};
-    if (in(EventSelfIds, 1100000)) return {Place::EventSelf, (id - EventSelfIds) / 10, id % 10};
-    if (in(1500000, 1600000)) return {Place::Old};
-    if (in(RandomIds, 5000000)) return {Place::Random, 0, id - RandomIds};
-    if (in(SystemVariableIds, 9099920)) return {Place::SystemVariable, 0, id - SystemVariableIds};
+        return {IsCommonText(id % 100) ? VariableAddress::OwnCommonText : VariableAddress::OwnCommonSelf, 0, id % 100};
+    if (in(OwnEventSelfIds, 1200000)) return {VariableAddress::OwnEventSelf, 0, id % 10};
+    if (in(EventSelfIds, 1100000)) return {VariableAddress::EventSelf, (id - EventSelfIds) / 10, id % 10};
+    if (in(1500000, 1600000)) return {VariableAddress::Old};
+    if (in(RandomIds, 5000000)) return {VariableAddress::Random, 0, id - RandomIds};
+    if (in(SystemVariableIds, 9099920)) return {VariableAddress::SystemVariable, 0, id - SystemVariableIds};
     if (in(9099930, OwnFieldIds)) return {field, (id - 9099000) / 10 - 100, id % 10};
     if (in(OwnFieldIds, 9200000)) return {field, -1, id % 10};
-    if (in(SystemTextIds, 10000000)) return {Place::SystemText, 0, id - SystemTextIds};
+    if (in(SystemTextIds, 10000000)) return {VariableAddress::SystemText, 0, id - SystemTextIds};
     if (in(CommonSelfIds, 16000000))
-        return {IsCommonText(id % 100) ? Place::CommonText : Place::CommonSelf, (id - CommonSelfIds) / 100, id % 100};
+        return {IsCommonText(id % 100) ? VariableAddress::CommonText : VariableAddress::CommonSelf,
+                (id - CommonSelfIds) / 100, id % 100};
     for (const auto& [first, database] : {std::pair(1000000000, 0), {1100000000, 1}, {1300000000, 2}})
         if (in(first, first + 100000000))
-            return {Place::Cell, database, id % 100, (id - first) / 1000000, id / 100 % 10000};
+            return {VariableAddress::Cell, database, id % 100, (id - first) / 1000000, id / 100 % 10000};
     return {};
 }
 
 // Returns whether the id is a self variable of the running script. A saved game has no such variables.
-constexpr bool NamesOwnVariable(VariableId id) {
-    const auto kind = FindPlace(id).kind;
-    return kind == Place::OwnEventSelf || kind == Place::OwnCommonSelf || kind == Place::OwnCommonText;
+constexpr bool IsOwnVariable(VariableId id) {
+    const auto kind = DecodeVariableId(id).kind;
+    return kind == VariableAddress::OwnEventSelf || kind == VariableAddress::OwnCommonSelf ||
+           kind == VariableAddress::OwnCommonText;
 }
 
 // Returns the id of a map event's self variable n. If `event` is negative, returns variable 0 of the running event.

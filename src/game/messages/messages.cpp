@@ -16,7 +16,7 @@ static_assert(
     "each English text must appear only once in the catalogue");
 
 static std::atomic<Language> displayLanguage = Language::English;
-void ChooseLanguage(Language language) { displayLanguage = language; }
+void SetLanguage(Language language) { displayLanguage = language; }
 Language DisplayLanguage() { return displayLanguage; }
 
 std::string_view InDisplayLanguage(Text text) {

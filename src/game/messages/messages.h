@@ -1,8 +1,8 @@
 // The program's built-in messages. The code refers to each one by its English text, and the catalogue supplies the
 // Japanese. It is a compile error to use a text that is not in the catalogue, or to pass arguments that don't match its
 // placeholders.
-//     Say("Cannot find %s", path);
-//     Say(on ? Text("Start") : Text("End"));  // chosen at run time
+//     Localize("Cannot find %s", path);
+//     Localize(on ? Text("Start") : Text("End"));  // chosen at run time
 // All functions are thread-safe.
 #pragma once
 #include <cstdint>
@@ -20,7 +20,7 @@ enum class Language : uint8_t { Japanese, English };
 // Converts a language number, as stored in data files, to a Language.
 constexpr Language LanguageOf(int number) { return number > 0 ? Language::English : Language::Japanese; }
 
-void ChooseLanguage(Language language);  // sets the language of all subsequent messages
+void SetLanguage(Language language);  // sets the language of all subsequent messages
 Language DisplayLanguage();
 
 // Refers to one row of the catalogue.
@@ -66,7 +66,7 @@ std::string_view InDisplayLanguage(Text text);  // returns the text without fill
 
 // Formats the text in the display language.
 template <class... Values>
-std::string Say(std::type_identity_t<TextWith<Values...>> text, const Values&... values) {
+std::string Localize(std::type_identity_t<TextWith<Values...>> text, const Values&... values) {
     return library::FormatText(InDisplayLanguage(text), values...);
 }
 

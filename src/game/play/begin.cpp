@@ -19,7 +19,7 @@
 
 namespace varn {
 
-void ChooseFrameSkip(Game& game, int level) {
+void SetFrameSkip(Game& game, int level) {
     game.run.settings.frameSkip = game.state.system.frameSkipLevel = std::clamp(level, 0, 2);
 }
 
@@ -39,7 +39,7 @@ void BeginNewGame(Game& game) {
     const int resetHistory = game.state.system.resetHistory;
     Replay replay = std::move(game.state.replay);
     const int seed = replay.playing ? replay.Seed() : int(std::random_device()() >> 1);
-    game.now = Moment(game.data);
+    game.now = TransientState(game.data);
     game.state = NewGameState(game);
     game.state.system.resetHistory = resetHistory;
     game.state.variables.random.state = seed;
@@ -50,7 +50,7 @@ void BeginNewGame(Game& game) {
     AbortDownload(game);
     game.run.mouse = {};
     game.run.titleBar = {.showsRates = game.run.start.testPlay};
-    ChooseFrameSkip(game, game.run.settings.frameSkip);
+    SetFrameSkip(game, game.run.settings.frameSkip);
     library::SetMouseCursorVisible(game.state.system.showMouseCursor);
 
     const auto start = [&](sys::Column column) { return GetNumber(game.now.system, column.Of(0)); };
@@ -71,8 +71,8 @@ void RestoreRunningGame(Game& game, SavedGame saved, MapData map) {
     game.state = std::move(saved);
     game.state.replay = std::move(recording);
     game.state.system.holdsSave = false;
-    game.now = Moment(game.data);
-    ChooseFrameSkip(game, game.run.settings.frameSkip);
+    game.now = TransientState(game.data);
+    SetFrameSkip(game, game.run.settings.frameSkip);
     if (!game.run.start.testPlay) game.run.titleBar = {};
 
     game.state.variables.Fit(data, game.now.system);
@@ -89,7 +89,7 @@ void RestoreRunningGame(Game& game, SavedGame saved, MapData map) {
     }
     library::SetMouseCursorVisible(system.showMouseCursor);
     library::SetDefaultFontSize(system.messageFontSize);
-    if (system.language != -1) ChooseLanguage(LanguageOf(system.language));
+    if (system.language != -1) SetLanguage(LanguageOf(system.language));
     game.sound->ResumeAfterLoad(game);
 }
 

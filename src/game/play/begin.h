@@ -16,6 +16,6 @@ void BeginNewGame(Game& game);
 // Resumes from a validated save. `map` is the contents of its map file. Must not be called from inside a script.
 void RestoreRunningGame(Game& game, SavedGame saved, MapData map);
 
-void ChooseFrameSkip(Game& game, int level);  // 0 to 2; also stored in the player's settings
+void SetFrameSkip(Game& game, int level);  // 0 to 2; also stored in the player's settings
 
 }  // namespace varn

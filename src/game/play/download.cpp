@@ -51,7 +51,7 @@ namespace {
 constexpr int GoodStatus = 200;
 
 std::string OutsideText() {
-    return Say("Error: No file output/reading outside the game folder. ([./] also cannot be used)");
+    return Localize("Error: No file output/reading outside the game folder. ([./] also cannot be used)");
 }
 
 // Returns the file name for a URL, or "" if the URL has none. Replaces ":", which file names must not contain.
@@ -87,7 +87,7 @@ bool Download::Fetch(std::stop_token stop, std::vector<std::byte>& body) {
     library::LogFormat("Download of %s failed: status %d %s", http.url, httpStatus, response.error);
     // A failure to connect is not reported: the game can query the status of the download.
     if (!response.complete && progress.received > 0 && !stop.stop_requested())
-        report = {Say("Download of file %s was interrupted", fileName), http.url};
+        report = {Localize("Download of file %s was interrupted", fileName), http.url};
     return false;
 }
 
@@ -101,7 +101,7 @@ bool Download::Store(const std::string& target, std::span<const std::byte> bytes
         written.push_back(target);
         return true;
     }
-    report = {Say("[Download] The file could not be saved. Please check whether the following file is read-only."),
+    report = {Localize("[Download] The file could not be saved. Please check whether the following file is read-only."),
               GamePath() + target};
     return false;
 }
@@ -110,11 +110,11 @@ bool Download::Store(const std::string& target, std::span<const std::byte> bytes
 bool Download::Unzip(std::stop_token stop, std::span<const std::byte> file) {
     auto entries = platform::ReadZip(file, limits::Unpacked, stop);
     if (!entries) {
-        report = {Say("Failed to download file %s", fileName), http.url};
+        report = {Localize("Failed to download file %s", fileName), http.url};
         return false;
     }
     if (entries->size() > limits::UnpackedFiles) {
-        report = {Say("Cannot unpack %s because it contains more than %d files", fileName, limits::UnpackedFiles),
+        report = {Localize("Cannot unpack %s because it contains more than %d files", fileName, limits::UnpackedFiles),
                   http.url};
         return false;
     }
@@ -141,7 +141,7 @@ bool StartDownload(Game& game, DownloadRequest request) {
 
     const std::string fileName = FileNameOf(request.url);
     if (fileName.empty()) {
-        ReportLines(game, Say("There is no file name designated in the URL"),
+        ReportLines(game, Localize("There is no file name designated in the URL"),
                     library::FormatText("URL : %s", request.url));
         return true;
     }
@@ -150,7 +150,8 @@ bool StartDownload(Game& game, DownloadRequest request) {
         if (game.run.start.testPlay)
             ReportLines(
                 game,
-                Say("[Download] Error for Test Play only: The path is absolute or refers to a parent folder (..)."),
+                Localize(
+                    "[Download] Error for Test Play only: The path is absolute or refers to a parent folder (..)."),
                 OutsideText());
         return true;
     }
@@ -195,7 +196,7 @@ void PollDownload(Game& game) {
     if (!download->succeeded) progress.received = progress.total = -1;  // the body may have been an error page
     game.state.system.httpStatus = download->httpStatus;
     if (download->succeeded && download->request.text) Variables(game).Put(download->request.text, download->text);
-    FilesHaveChanged(game, download->written);
+    InvalidateFiles(game, download->written);
     if (!download->report[0].empty()) ReportLines(game, download->report[0], download->report[1]);
 }
 
@@ -205,7 +206,7 @@ void AbortDownload(Game& game) {
     game.downloads = {};
     download->thread.request_stop();
     download->thread.join();
-    FilesHaveChanged(game, download->written);
+    InvalidateFiles(game, download->written);
 }
 
 bool IsDownloading(const Game& game) { return game.downloads->running != nullptr; }

@@ -1,10 +1,10 @@
 #include "game/play/frame.h"
 
 #include "game/play/download.h"
-#include "game/play/look_ahead.h"
 #include "game/play/map/map_change.h"
 #include "game/play/map/map_view.h"
 #include "game/play/map/people.h"
+#include "game/play/preloader.h"
 #include "game/play/saves.h"
 #include "game/play/scripts/scripts.h"
 #include "game/presentation/choice_window.h"
@@ -26,15 +26,15 @@ constexpr int PlayFrames = 10'000'000;
 // here.
 bool FinishScripts(Game& game) {
     UpdateSaves(game);
-    const std::vector<LoadGame> loads = std::exchange(game.now.loads, {});
+    const std::vector<LoadRequest> loads = std::exchange(game.now.loads, {});
     for (const auto& [slot, name, replay] : loads) {
-        if (game.now.outcome != Outcome::GoesOn) break;
-        NeedScreen(game);  // the save's pictures may show a screenshot
+        if (game.now.outcome != Outcome::Continue) break;
+        EnsureScreenDrawn(game);  // the save's pictures may show a screenshot
         if (!LoadSaveFile(game, slot, name, replay ? LoadMode::Replay : LoadMode::Play)) continue;
         game.now.justLoaded = true;
         return false;
     }
-    return game.now.outcome == Outcome::GoesOn;
+    return game.now.outcome == Outcome::Continue;
 }
 
 bool EnterMap(Game& game) {
@@ -44,7 +44,7 @@ bool EnterMap(Game& game) {
         ReleaseImages(game);
         game.sound->UnloadIdleSounds();
         game.now.screen.map = {};
-        game.now.lookAhead->Continue(game);
+        game.now.preloader->Continue(game);
     }
     return FinishScripts(game);  // the map's parallel events have run
 }
@@ -52,11 +52,11 @@ bool EnterMap(Game& game) {
 bool RunScripts(Game& game) {
     game.now.scripts->main.RunFrame(game);
     auto& parallel = game.now.scripts->parallel;
-    for (size_t i = 0; i < parallel.size() && game.now.outcome == Outcome::GoesOn; ++i) parallel[i].RunFrame(game);
+    for (size_t i = 0; i < parallel.size() && game.now.outcome == Outcome::Continue; ++i) parallel[i].RunFrame(game);
     return FinishScripts(game);
 }
 
-void DrawLivingMap(Game& game, library::Ink ink) {
+void DrawLiveMap(Game& game, library::Ink ink) {
     Pictures& pictures = *game.state.pictures;
     MapView& view = *game.now.screen.map;
     view.DrawPanorama(game, ink);
@@ -68,19 +68,19 @@ void DrawLivingMap(Game& game, library::Ink ink) {
 }
 
 void DrawMap(Game& game) {
-    library::OwnedHandle& still = game.now.screen.stillMap;
+    library::OwnedHandle& still = game.now.screen.frozenMap;
     const library::Ink ink = MapInk(game);
-    if (game.state.system.display != SystemState::StillMap) {
+    if (game.state.system.display != SystemState::FrozenMap) {
         still = {};
-        return DrawLivingMap(game, ink);
+        return DrawLiveMap(game, ink);
     }
     if (still < 0) {
         library::Ink untoned = ink;
-        untoned.bright = {255, 255, 255};
-        DrawLivingMap(game, untoned);
+        untoned.tint = {255, 255, 255};
+        DrawLiveMap(game, untoned);
         Capture(still);
     }
-    library::DrawTexture(still, {0, 0}, {.bright = ink.bright, .opaque = true});
+    library::DrawTexture(still, {0, 0}, {.tint = ink.tint, .opaque = true});
 }
 
 // Text fields are drawn on top of everything, regardless of which script opened them.
@@ -96,9 +96,9 @@ void DrawTextFields(Game& game) {
 
 Outcome PlayFrame(Game& game) {
     SavedGame& state = game.state;
-    Moment& now = game.now;
+    TransientState& now = game.now;
     if (state.map.id == -1 && !EnterMap(game)) return now.outcome;
-    if (now.outcome != Outcome::GoesOn) return now.outcome;
+    if (now.outcome != Outcome::Continue) return now.outcome;
     state.system.playFrames = (state.system.playFrames + 1) % PlayFrames;
 
     const bool scriptsFirst = game.data.rules.scriptsFirst;
@@ -120,13 +120,13 @@ Outcome PlayFrame(Game& game) {
     UpdateScreenEffects(game);
     if (scriptsFirst) game.now.screen.map->UpdateScroll(game);
     PollDownload(game);
-    now.lookAhead->Continue(game);
+    now.preloader->Continue(game);
     return now.outcome;
 }
 
 bool DrawFrame(Game& game) {
     if (game.state.system.display == SystemState::LastFrame) return false;
-    game.now.screen.drawLeftOut = nullptr;
+    game.now.screen.drawSkippedFrame = nullptr;
     if (BeginScreen(game)) {
         DrawMap(game);
         FinishMap(game);
@@ -141,10 +141,10 @@ bool DrawFrame(Game& game) {
     return true;
 }
 
-void LeaveOutFrame(Game& game) {
+void SkipFrame(Game& game) {
     if (game.state.system.display == SystemState::LastFrame || game.now.screen.transition.held) return;
     for (PictureRecord& picture : game.state.pictures->pictures) picture.Place(game);
-    game.now.screen.drawLeftOut = [](Game& game) { DrawFrame(game); };
+    game.now.screen.drawSkippedFrame = [](Game& game) { DrawFrame(game); };
 }
 
 }  // namespace varn

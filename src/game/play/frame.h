@@ -7,6 +7,6 @@ namespace varn {
 Outcome PlayFrame(Game& game);  // the frame's input must already have been read
 bool DrawFrame(Game& game);     // returns false if the previous frame stays on screen
 // Replaces DrawFrame for a frame that won't be shown. Scripts can't detect the difference.
-void LeaveOutFrame(Game& game);
+void SkipFrame(Game& game);
 
 }  // namespace varn

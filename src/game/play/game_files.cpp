@@ -14,7 +14,7 @@ namespace varn {
 static platform::Result<> Change(Game& game, std::string_view name, auto change) {
     AwaitGameFile(game, name);
     const platform::Result<> done = change();
-    if (done) FilesHaveChanged(game, {std::string(name)});
+    if (done) InvalidateFiles(game, {std::string(name)});
     return done;
 }
 
@@ -32,14 +32,14 @@ platform::Result<> AppendToGameFile(Game& game, std::string_view name, std::span
 
 platform::Result<> DeleteGameFile(Game& game, std::string_view name) {
     // A new save must be on disk before the one it replaces is deleted.
-    if (!FinishSaves(game)) return platform::Fault{"A new save could not be written"};
+    if (!FinishSaves(game)) return platform::Error{"A new save could not be written"};
     return Change(game, name, [&] { return GameFolder().Delete(name); });
 }
 
 void AwaitGameFile(Game& game, std::string_view name) {
     UpdateSaves(game);
     library::AwaitWrites(GamePath() + std::string(name));
-    library::AwaitWrites(GamePath() + std::string(platform::CutPathEnd(name)));  // lookup may fall back to this
+    library::AwaitWrites(GamePath() + std::string(platform::TrimPathEnd(name)));  // lookup may fall back to this
 }
 
 }  // namespace varn

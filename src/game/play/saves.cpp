@@ -66,14 +66,14 @@ std::vector<uint8_t> Pack(const Game& game, const SavedGame& saved) {
 
 // The result of reading a save file. `saved` is set only if the file is valid.
 struct ReadSave {
-    enum Fault { None, Missing, Unreadable, Damaged, Changed, Foreign, Newer } fault = None;
+    enum Error { None, Missing, Unreadable, Corrupt, Changed, Foreign, Newer } error = None;
     std::string title;
     std::shared_ptr<SavedGame> saved;
 
-    bool IsUseless() const { return fault >= Damaged; }  // retrying won't make the file loadable
+    bool IsPermanent() const { return error >= Corrupt; }  // retrying won't make the file loadable
 };
 ReadSave Unpack(Game& game, std::span<std::byte> file) {
-    if (file.size() < HeaderSize) return {ReadSave::Damaged};
+    if (file.size() < HeaderSize) return {ReadSave::Corrupt};
     const auto header = [&](size_t at) { return uint8_t(file[at]); };
     const std::array<uint8_t, 3> seeds = {header(SeedsAt[0]), header(SeedsAt[1]), header(SeedsAt[2])};
     const Bytes body = file.subspan(HeaderSize);
@@ -86,8 +86,8 @@ ReadSave Unpack(Game& game, std::span<std::byte> file) {
     a.decode = FindTextDecoder(FormatVersion, isUtf8);
     a.characterSet = game.data.basic.settings[BasicInfo::CharacterSet];
     ReadSave read;
-    const auto refuse = [&](ReadSave::Fault fault) {
-        read.fault = unchanged ? fault : ReadSave::Changed;
+    const auto refuse = [&](ReadSave::Error error) {
+        read.error = unchanged ? error : ReadSave::Changed;
         return read;
     };
     uint8_t first = 0, last = 0;
@@ -95,7 +95,7 @@ ReadSave Unpack(Game& game, std::span<std::byte> file) {
     a(first);
     a.Text16(read.title);
     a(version);
-    if (!a.Ok() || first != Marker) return refuse(ReadSave::Damaged);
+    if (!a.Ok() || first != Marker) return refuse(ReadSave::Corrupt);
     if (read.title != game.data.basic.strings[BasicInfo::Title]) return refuse(ReadSave::Foreign);
     if (version > FormatVersion) return refuse(ReadSave::Newer);
     a.version = version;
@@ -106,18 +106,18 @@ ReadSave Unpack(Game& game, std::span<std::byte> file) {
     a(saved->system, saved->variables, saved->people->hero, *saved->pictures);
     const bool sound = ReadChangeable(a, saved->changeable);
     a(saved->replay, last);
-    if (!sound || !a.Ok() || last != Marker || a.Left() >= SpareBytes) return refuse(ReadSave::Damaged);
-    if (!unchanged && !sumsUp(body.first(body.size() - a.Left()))) return refuse(ReadSave::Changed);
+    if (!sound || !a.Ok() || last != Marker || a.Remaining() >= SpareBytes) return refuse(ReadSave::Corrupt);
+    if (!unchanged && !sumsUp(body.first(body.size() - a.Remaining()))) return refuse(ReadSave::Changed);
     saved->variables.Fit(game.data, game.now.system);  // the file stores only the variables that were in use
     saved->system.holdsSave = true;
-    CutSystemVariables(game, *saved);
+    ClampSystemVariables(game, *saved);
     read.saved = std::move(saved);
     return read;
 }
 
 std::optional<std::vector<std::byte>> LoadBytes(const std::string& path) {
     if (const auto unfinished = library::FindUnfinished(path)) return *unfinished;
-    return library::LoadFileIfAny(path);
+    return library::LoadOptionalFile(path);
 }
 
 ReadSave ReadSaveFile(Game& game, const std::string& file) {
@@ -139,62 +139,63 @@ std::string SetAside(const std::string& file, std::string_view ending) {
 }
 
 // Reports why a save can't be read, without renaming the file.
-void Tell(const ReadSave& read, const std::string& file) {
+void ReportUnreadable(const ReadSave& read, const std::string& file) {
     const std::string path = PathOf(file);
-    switch (read.fault) {
+    switch (read.error) {
         case ReadSave::None:
         case ReadSave::Missing: return;
         case ReadSave::Unreadable:
-            return ShowErrorBox(Say("[ERROR] The file [ %s ] could not be read correctly.", path));
-        case ReadSave::Damaged:
+            return ShowErrorBox(Localize("[ERROR] The file [ %s ] could not be read correctly.", path));
+        case ReadSave::Corrupt:
         case ReadSave::Changed:
-            return ShowErrorBox(Say("The file %s may have been altered or damaged.\nIt was not loaded.", path));
+            return ShowErrorBox(Localize("The file %s may have been altered or damaged.\nIt was not loaded.", path));
         case ReadSave::Foreign:
-            return ShowErrorBox(Say("[Save Error]"), Say("This save belongs to another game, [%s]", read.title), path);
+            return ShowErrorBox(Localize("[Save Error]"),
+                                Localize("This save belongs to another game, [%s]", read.title), path);
         case ReadSave::Newer:
-            return ShowErrorBox(Say("[Save Error]"), Say("This save was made by a newer version of this program"),
-                                path);
+            return ShowErrorBox(Localize("[Save Error]"),
+                                Localize("This save was made by a newer version of this program"), path);
     }
 }
 
 // Reports why a save that is to be loaded or overwritten can't be read. A file that is corrupt, or comes from another
 // game or a newer version, is also renamed.
-void Refuse(const ReadSave& read, const std::string& file) {
-    if (!read.IsUseless()) return Tell(read, file);
-    const bool broken = read.fault == ReadSave::Damaged || read.fault == ReadSave::Changed;
+void ReportAndSetAside(const ReadSave& read, const std::string& file) {
+    if (!read.IsPermanent()) return ReportUnreadable(read, file);
+    const bool broken = read.error == ReadSave::Corrupt || read.error == ReadSave::Changed;
     const std::string name = SetAside(file, broken ? ".broken" : ".anotherGame"), path = PathOf(file);
-    if (name.empty()) return Tell(read, file);
-    if (read.fault == ReadSave::Damaged)
-        return ShowErrorBox(Say("The save data is corrupted. It has been renamed to a .broken file"), path);
-    if (read.fault == ReadSave::Changed)
-        return ShowErrorBox(Say("The file %s may have been altered or damaged.\nIt has been renamed.", path));
-    const std::string reason = read.fault == ReadSave::Foreign
-                                   ? Say("Attempted to load save data from a different game [%s]", read.title)
-                                   : Say("This save was made by a newer version of this program");
-    ShowErrorBox(Say("[Save Error]"), reason, Say("The file has been kept as [%s]", name));
+    if (name.empty()) return ReportUnreadable(read, file);
+    if (read.error == ReadSave::Corrupt)
+        return ShowErrorBox(Localize("The save data is corrupted. It has been renamed to a .broken file"), path);
+    if (read.error == ReadSave::Changed)
+        return ShowErrorBox(Localize("The file %s may have been altered or damaged.\nIt has been renamed.", path));
+    const std::string reason = read.error == ReadSave::Foreign
+                                   ? Localize("Attempted to load save data from a different game [%s]", read.title)
+                                   : Localize("This save was made by a newer version of this program");
+    ShowErrorBox(Localize("[Save Error]"), reason, Localize("The file has been kept as [%s]", name));
 }
 
 // Returns whether a save may be written to this file, and reports the reason if not. A forbidden path fails every time,
 // so repeated reports are suppressed. A DataFile error is always shown, because it can also mean that the old save was
 // briefly unreadable.
 bool MaySave(Game& game, const std::string& file) {
-    const WriteFault fault = FindWriteFault(file);
-    if (fault == WriteFault::None) return true;
-    if (fault == WriteFault::DataFile)
-        ShowErrorBox(Say(CannotWrite), PathOf(file));
+    const WriteError error = FindWriteError(file);
+    if (error == WriteError::None) return true;
+    if (error == WriteError::DataFile)
+        ShowErrorBox(Localize(CannotWrite), PathOf(file));
     else if (game.run.start.testPlay)
-        ReportLines(game,
-                    Say("[Save] Error for Test Play only: The path is absolute or refers to a parent folder (..)."),
-                    Say("Files cannot be written outside the game folder."));
+        ReportLines(
+            game, Localize("[Save] Error for Test Play only: The path is absolute or refers to a parent folder (..)."),
+            Localize("Files cannot be written outside the game folder."));
     else
-        ReportLines(game, Say(CannotWrite), PathOf(file));
+        ReportLines(game, Localize(CannotWrite), PathOf(file));
     return false;
 }
 
 // A script may change a save in every frame, so repeated reports of a failed change are suppressed.
-void TellUnwritten(Game& game, const platform::Fault& why, size_t size, bool isChange = false) {
+void ReportWriteError(Game& game, const platform::Error& error, size_t size, bool isChange = false) {
     const std::string full = DescribeFullDisk(size);
-    const std::string line1 = full.empty() ? Say(CannotWrite) : full, line2 = full.empty() ? why.text : "";
+    const std::string line1 = full.empty() ? Localize(CannotWrite) : full, line2 = full.empty() ? error.text : "";
     isChange ? ReportLines(game, line1, line2) : ShowErrorBox(line1, line2);
 }
 
@@ -202,9 +203,9 @@ bool WriteSnapshot(Game& game, const std::string& file, const SavedGame& saved, 
     const std::vector<uint8_t> bytes = Pack(game, saved);
     const auto written = library::WriteBehind(GameFolder(), file, std::as_bytes(std::span(bytes)));
     if (written)
-        FilesHaveChanged(game, {file});
+        InvalidateFiles(game, {file});
     else
-        TellUnwritten(game, written.Why(), bytes.size(), isChange);
+        ReportWriteError(game, written.GetError(), bytes.size(), isChange);
     return bool(written);
 }
 
@@ -216,7 +217,7 @@ bool WriteSaveFile(Game& game, int slot, std::string_view name) {
     const std::string file = FileName(slot, name);
     if (!MaySave(game, file)) return false;
     UpdateSaves(game);  // write earlier changes first
-    if (const ReadSave old = ReadSaveFile(game, file); old.IsUseless()) Refuse(old, file);
+    if (const ReadSave old = ReadSaveFile(game, file); old.IsPermanent()) ReportAndSetAside(old, file);
     game.state.map.tilesSaved = game.state.map.id != -1 && !game.state.system.saveWithoutTiles;
     if (!WriteSnapshot(game, file, game.state)) return false;
     game.state.system.saveSlot = slot;
@@ -232,21 +233,22 @@ bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode) {
     const ReadSave read = ReadSaveFile(game, file);
     const auto& saved = read.saved;
     if (!saved) {
-        Refuse(read, file);
+        ReportAndSetAside(read, file);
         return false;
     }
     if (mode == LoadMode::Replay) {
         game.state.replay = saved->replay;
         game.state.replay.playing = true;
-        game.now.outcome = Outcome::ToTitle;
+        game.now.outcome = Outcome::ReturnToTitle;
         return true;
     }
     if (saved->changeable.tables.empty()) {
-        ShowErrorBox(Say("The save data cannot be loaded because it contains no Variant DB."), GetErrorLocationText());
+        ShowErrorBox(Localize("The save data cannot be loaded because it contains no Variant DB."),
+                     GetErrorLocationText());
         return false;
     }
     if (saved->map.id < 0) {  // the file was created by the WriteSave command
-        ShowErrorBox(Say("This save contains only variables, so the game cannot be resumed from it"));
+        ShowErrorBox(Localize("This save contains only variables, so the game cannot be resumed from it"));
         return false;
     }
     auto map = ReadMapFile(game, saved->map.id);
@@ -262,7 +264,7 @@ SavedGame* FindSave(Game& game, int slot, std::string_view name) {
     const auto [entry, isNew] = game.now.saves.try_emplace(library::FileKey(PathOf(file)));
     if (isNew) {
         const ReadSave read = ReadSaveFile(game, file);
-        Tell(read, file);
+        ReportUnreadable(read, file);
         entry->second = read.saved;
     }
     return entry->second.get();
@@ -277,8 +279,9 @@ void ChangeSave(Game& game, int slot, std::string_view name, const std::function
     if (auto known = game.now.saves.extract(key)) saved = std::move(known.mapped());
     if (!saved) {
         const ReadSave read = ReadSaveFile(game, file);
-        if (read.fault == ReadSave::Unreadable) return Tell(read, file);  // it may be valid, so don't overwrite it
-        if (!game.state.replay.playing) Refuse(read, file);
+        if (read.error == ReadSave::Unreadable)
+            return ReportUnreadable(read, file);  // it may be valid, so don't overwrite it
+        if (!game.state.replay.playing) ReportAndSetAside(read, file);
         saved = read.saved;
     }
     if (!saved) {
@@ -302,7 +305,7 @@ bool UpdateSaves(Game& game) {
     const auto failures = library::TakeFailedWrites();
     for (const auto& failed : failures) {
         game.now.saves.erase(library::FileKey(failed.path));
-        TellUnwritten(game, failed.why, failed.size);
+        ReportWriteError(game, failed.error, failed.size);
     }
     return failures.empty();
 }

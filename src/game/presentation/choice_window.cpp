@@ -22,7 +22,7 @@ constexpr int FadeIn = 64, Opaque = 255;
 constexpr int LeftResult = 98, RightResult = 99, EndedResult = 100;
 constexpr int LeftOption = 1, RightOption = 2, EndedOption = 4;
 
-enum Sound { Decide, Move, Cancel };  // indices into SystemState::choiceSounds
+enum Sound { Confirm, Move, Cancel };  // indices into SystemState::choiceSounds
 
 // Before data version 230, the frame and cursor were at fixed distances from the text, whose area had extra padding.
 constexpr int OldRoom = 26;
@@ -46,17 +46,17 @@ int OldMargin(const Game& game) { return game.run.start.tileSize * 4 / 10; }
 
 library::Point Margin(const Game& game) {
     const auto [x, y] = game.state.system.choiceMargin;
-    return {limits::Cut(x, limits::Pixels), limits::Cut(y, limits::Pixels)};
+    return {limits::Clamp(x, limits::Pixels), limits::Clamp(y, limits::Pixels)};
 }
 
-bool HasOldPlace(const Game& game) { return game.data.rules.oldChoicePlaces; }
+bool HasOldPlace(const Game& game) { return game.data.rules.oldChoiceLayout; }
 
 // Draws one nine-slice image from a vertical strip of `pictures` equally sized ones.
 void DrawFrame(const Texture& sheet, int pictures, int picture, const library::Rect& area, int zoom, library::Ink ink) {
     const library::Size part = {sheet.size.width / 3, sheet.size.height / 3 / pictures};
-    ForEachSlice(area, part, zoom, [&](const library::Rect& place, int column, int row) {
+    ForEachSlice(area, part, zoom, [&](const library::Rect& destination, int column, int row) {
         const library::Point from = {column * part.width, (picture * 3 + row) * part.height};
-        library::DrawPartStretched(sheet.handle, library::AreaAt(from, part), place, ink);
+        library::DrawPartStretched(sheet.handle, library::AreaAt(from, part), destination, ink);
     });
 }
 
@@ -82,15 +82,15 @@ void ChoiceWindow::Open(Game& game) {
     const int room = HasOldPlace(game) ? OldRoom : 0, zoom = game.run.start.screenScale;
     const library::Size size = text.MeasureText(game);
     const int width = size.width + room, height = size.height + room;
-    const int x = limits::Cut(system.choiceX, limits::Pixels), y = limits::Cut(system.choiceY, limits::Pixels);
+    const int x = limits::Clamp(system.choiceX, limits::Pixels), y = limits::Clamp(system.choiceY, limits::Pixels);
     area.left = (x == -1 ? 10 * game.run.start.tileSize : x) - width / 2;
     area.top = y == -1 ? std::max(170 / zoom - height / 2, 0) : y;
     area.right = area.left + width;
     area.bottom = area.top + height;
-    const library::Point place = HasOldPlace(game)
-                                     ? library::Point{area.left + OldMargin(game) + 2, area.top + OldMargin(game) + 2}
-                                     : library::Point{area.left, area.top + Margin(game).y};
-    text.position = {float(place.x * zoom), float(place.y * zoom)};
+    const library::Point position =
+        HasOldPlace(game) ? library::Point{area.left + OldMargin(game) + 2, area.top + OldMargin(game) + 2}
+                          : library::Point{area.left, area.top + Margin(game).y};
+    text.position = {float(position.x * zoom), float(position.y * zoom)};
 
     open = true;
     frameAlpha = 0;
@@ -140,7 +140,7 @@ void ChoiceWindow::Choose(Game& game) {
         MoveCursor(direction == 8 ? -1 : 1);
         game.sound->PlaySystemSound(game, game.state.system.choiceSounds[Move]);
     }
-    if (input.decide.pressed) return Leave(game, line, Decide);
+    if (input.confirm.pressed) return Leave(game, line, Confirm);
     if (input.cancel.pressed && cancel != -1) return Leave(game, cancel, Cancel);
     if (options & LeftOption && input.sides[input.Left].pressed) return Leave(game, LeftResult, Cancel);
     if (options & RightOption && input.sides[input.Right].pressed) return Leave(game, RightResult, Cancel);
@@ -149,14 +149,14 @@ void ChoiceWindow::Choose(Game& game) {
     // While the mouse is idle, the keys control the cursor.
     const bool points = input.mouseMoveX || input.mouseMoveY || input.mouseButtons[0].pressed;
     for (int i = 0; i < int(lines.size()); ++i) {
-        const library::Rect place = CursorArea(game, i);
-        if (points && lines[size_t(i)].height && input.mouseX >= place.left && input.mouseX < place.right &&
-            input.mouseY >= place.top && input.mouseY < place.bottom) {
+        const library::Rect destination = CursorArea(game, i);
+        if (points && lines[size_t(i)].height && input.mouseX >= destination.left && input.mouseX < destination.right &&
+            input.mouseY >= destination.top && input.mouseY < destination.bottom) {
             line = i;
             break;
         }
     }
-    if (input.mouseButtons[0].pressed) return Leave(game, line, Decide);
+    if (input.mouseButtons[0].pressed) return Leave(game, line, Confirm);
     if (input.mouseButtons[1].pressed && cancel != -1) return Leave(game, cancel, Cancel);
 }
 
@@ -214,12 +214,12 @@ void ChoiceWindow::Draw(Game& game) {
     const library::Ink ink = ScreenInk(game);
     if (frame && system.choiceFrame && frameAlpha) {
         library::Ink fading = ink;
-        fading.strength = frameAlpha;
+        fading.opacity = frameAlpha;
         DrawFrame(*frame, 1, 0, FrameArea(game), zoom, fading);
     }
     if (cursor.image && (!system.choiceFrame || frameAlpha == Opaque)) {
         library::Ink pulsing = ink;
-        pulsing.strength = std::abs(pulse - 70) + 185;
+        pulsing.opacity = std::abs(pulse - 70) + 185;
         if (system.choiceCursorBlend == 1) pulsing.blend = library::Blend::Add;
         DrawFrame(*cursor.image, cursor.frames, cursor.FrameAt(cursorTick), CursorArea(game, line), zoom, pulsing);
     }

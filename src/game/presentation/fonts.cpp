@@ -62,25 +62,25 @@ void SetupFontFaces(Game& game) {
 }
 
 void ClearFontCache(Game& game) {
-    game.fonts->made.clear();
+    game.fonts->cache.clear();
     ++game.fonts->changes;
 }
 
-int GetFont(Game& game, const FontLook& look) {
+int GetFont(Game& game, const FontStyle& style) {
     Fonts& fonts = *game.fonts;
-    if (const auto made = fonts.made.find(look); made != fonts.made.end()) return made->second;
-    const library::FontSettings settings = {.face = fonts.faces[size_t(look.face)],
-                                            .size = look.size,
-                                            .thickness = look.thickness,
-                                            .smoothing = look.smooth ? Smooth : library::Smoothing::Hard,
-                                            .edge = look.edge,
+    if (const auto made = fonts.cache.find(style); made != fonts.cache.end()) return made->second;
+    const library::FontSettings settings = {.face = fonts.faces[size_t(style.face)],
+                                            .size = style.size,
+                                            .thickness = style.thickness,
+                                            .smoothing = style.smooth ? Smooth : library::Smoothing::None,
+                                            .outline = style.outline,
                                             .charSet = CharSetOf(game)};
     // Leaves some of the library's fonts free for notices and the debug window. Evicted fonts are recreated on demand.
     constexpr size_t mostFonts = 32;
-    if (fonts.made.size() >= mostFonts) fonts.made.clear();
-    const int handle = library::MakeFont(settings).Or(-1);
+    if (fonts.cache.size() >= mostFonts) fonts.cache.clear();
+    const int handle = library::MakeFont(settings).ValueOr(-1);
     if (handle < 0) ShowErrorBox(settings.face, "This font was not generable.");
-    return fonts.made[look] = handle;
+    return fonts.cache[style] = handle;
 }
 
 void SetFontSlotFace(Game& game, int slot, std::string_view face) {

@@ -12,13 +12,13 @@ namespace varn {
 
 struct Game;
 
-struct FontLook {
+struct FontStyle {
     int face = 0;  // slot 0 to 3
     int size = 0;  // pixels
     int thickness = 5;
-    int edge = 0;  // outline width, 0 to 9
+    int outline = 0;  // outline width, 0 to 9
     bool smooth = true;
-    auto operator<=>(const FontLook&) const = default;
+    auto operator<=>(const FontStyle&) const = default;
 };
 
 struct Fonts {
@@ -29,7 +29,7 @@ struct Fonts {
     bool smooth = true;
     bool pixelFont = false;  // text is laid out at half size and then scaled up
 
-    std::map<FontLook, library::OwnedHandle> made;
+    std::map<FontStyle, library::OwnedHandle> cache;
     int changes = 0;  // incremented whenever the appearance of text may have changed
 
     int Enlarged() const { return pixelFont ? 2 : 1; }
@@ -37,7 +37,7 @@ struct Fonts {
 
 void SetupFontFaces(Game& game);  // call at start-up, after the library is initialised
 void ClearFontCache(Game& game);
-int GetFont(Game& game, const FontLook& look);
+int GetFont(Game& game, const FontStyle& style);
 
 // Sets the typeface of slot 0 to 3, or of slot 4, which is used for the program's own text. If `face` is empty or not
 // installed, the game's default is used.

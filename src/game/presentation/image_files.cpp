@@ -12,8 +12,8 @@
 
 namespace varn {
 
-constexpr int64_t MostIdle = 32 << 20, MostAhead = 24 << 20;  // pixels
-constexpr size_t MostAtOnce = 8;                              // files
+constexpr int64_t MaxIdlePixels = 32 << 20, MaxPreloadPixels = 24 << 20;
+constexpr size_t MaxConcurrentLoads = 8;  // files
 
 TexturePtr ShareTexture(library::OwnedHandle texture) {
     const auto size = library::GetTextureSize(texture);
@@ -44,37 +44,37 @@ ImageFiles::File* ImageFiles::Find(const std::string& name, const std::string& p
 }
 
 TexturePtr ImageFiles::Load(const std::string& dataFolder, const std::string& name) {
-    ReadAhead(dataFolder);  // preload the next files while this one is loading
+    Preload(dataFolder);  // preload the next files while this one is loading
     const std::string path = DataPath(dataFolder, name);
     File* file = Find(name, path);
     if (!file) return nullptr;
     TexturePtr image = file->image;
     if (!image) {
-        if (file->loading < 0) file->loading = library::LoadTexture(path).Or(-1);
+        if (file->loading < 0) file->loading = library::LoadTexture(path).ValueOr(-1);
         image = file->image = ShareTexture(std::move(file->loading));
-        DropOldest();
+        EvictOldest();
     }
     if (!image || IsMovie(name, *image)) files.erase(name);
     return image;
 }
 
-void ImageFiles::Forget(const IsChanged& isChanged) {
+void ImageFiles::EvictChanged(const IsChanged& isChanged) {
     std::erase_if(files, [&isChanged](const auto& file) { return isChanged(file.first); });
 }
 
-void ImageFiles::Expect(const std::vector<std::string>& names) {
+void ImageFiles::QueuePreload(const std::vector<std::string>& names) {
     if (std::ranges::any_of(names, IsMovieFileName)) platform::LoadDecoders();
-    expected.insert(expected.end(), names.begin(), names.end());
+    preloadQueue.insert(preloadQueue.end(), names.begin(), names.end());
 }
 
-void ImageFiles::ExpectNothing() {
-    expected.clear();
+void ImageFiles::ClearPreloadQueue() {
+    preloadQueue.clear();
     usesBefore = uses;
 }
 
-void ImageFiles::ReadAhead(const std::string& dataFolder) {
-    if (!IsReadingAhead()) return;
-    const size_t read = std::erase_if(begun, [this](const std::string& name) {
+void ImageFiles::Preload(const std::string& dataFolder) {
+    if (!IsPreloading()) return;
+    const size_t read = std::erase_if(loadingFiles, [this](const std::string& name) {
         const auto found = files.find(name);
         if (found == files.end() || found->second.loading < 0) return true;  // already loaded on demand, or evicted
         if (library::GetLoadState(found->second.loading) == library::LoadState::Loading) return false;
@@ -82,27 +82,27 @@ void ImageFiles::ReadAhead(const std::string& dataFolder) {
         if (!found->second.image) files.erase(found);
         return true;
     });
-    if (read) DropOldest();
+    if (read) EvictOldest();
     const library::InBackground others;
-    while (!expected.empty() && begun.size() < MostAtOnce && HasRoomAhead()) {
-        const std::string name = std::move(expected.front());
-        expected.pop_front();
+    while (!preloadQueue.empty() && loadingFiles.size() < MaxConcurrentLoads && HasPreloadBudget()) {
+        const std::string name = std::move(preloadQueue.front());
+        preloadQueue.pop_front();
         const std::string path = DataPath(dataFolder, name);
         File* file = Find(name, path);
         if (!file || file->image || file->loading >= 0) continue;
-        file->loading = library::LoadTexture(path).Or(-1);
-        begun.push_back(name);
+        file->loading = library::LoadTexture(path).ValueOr(-1);
+        loadingFiles.push_back(name);
     }
 }
 
-bool ImageFiles::HasRoomAhead() const {
+bool ImageFiles::HasPreloadBudget() const {
     int64_t pixels = 0;
     for (const auto& [name, file] : files)
         if (file.lastUse > usesBefore && file.IsIdle()) pixels += file.Pixels();
-    return pixels < MostAhead;
+    return pixels < MaxPreloadPixels;
 }
 
-void ImageFiles::DropOldest() {
+void ImageFiles::EvictOldest() {
     std::vector<std::pair<int64_t, const std::string*>> idle;
     for (const auto& [name, file] : files)
         if (file.IsIdle()) idle.emplace_back(-file.lastUse, &name);
@@ -111,7 +111,7 @@ void ImageFiles::DropOldest() {
     for (const auto& [lastUse, name] : idle) {
         const auto file = files.find(*name);
         pixels += file->second.Pixels();
-        if (pixels > MostIdle) files.erase(file);
+        if (pixels > MaxIdlePixels) files.erase(file);
     }
 }
 

@@ -30,13 +30,13 @@ public:
     // Returns the file's current image, or null if it can't be loaded. Movies aren't shared: each caller gets its own,
     // positioned at the start.
     TexturePtr Load(const std::string& dataFolder, const std::string& name);
-    void Forget(const IsChanged& isChanged);  // needed because modification times are only accurate to a second
+    void EvictChanged(const IsChanged& isChanged);  // needed because modification times are only accurate to a second
 
     // Adds files to the end of the preload queue. They are loaded as far as the memory budget allows.
-    void Expect(const std::vector<std::string>& names);
-    void ExpectNothing();
-    void ReadAhead(const std::string& dataFolder);  // advances preloading; call once per frame
-    bool IsReadingAhead() const { return !expected.empty() || !begun.empty(); }
+    void QueuePreload(const std::vector<std::string>& names);
+    void ClearPreloadQueue();
+    void Preload(const std::string& dataFolder);  // advances preloading; call once per frame
+    bool IsPreloading() const { return !preloadQueue.empty() || !loadingFiles.empty(); }
 
 private:
     struct File {
@@ -50,14 +50,14 @@ private:
         int64_t Pixels() const;
     };
     std::map<std::string, File, std::less<>> files;  // by name
-    std::deque<std::string> expected;
-    std::vector<std::string> begun;  // the queued files that are now loading
+    std::deque<std::string> preloadQueue;
+    std::vector<std::string> loadingFiles;  // the queued files that are now loading
     int64_t uses = 0;
     int64_t usesBefore = 0;  // value of `uses` when the preload queue was last cleared
 
     File* Find(const std::string& name, const std::string& path);
-    bool HasRoomAhead() const;
-    void DropOldest();
+    bool HasPreloadBudget() const;
+    void EvictOldest();
 };
 
 }  // namespace varn

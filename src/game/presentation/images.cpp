@@ -26,14 +26,15 @@ static TexturePtr ReadTexture(Game& game, std::string_view name) {
         library::PlayMovie(image->handle, true);
         return image;
     }
-    if (library::GetFileSizeByPath(DataPath(folder, name)) < 0)
-        ShowErrorBox(Say("LoadGraphic ERROR: Cannot find the following files"),
-                     Say("*ERROR: Cannot find [%s]\n", folder + file),
-                     Say("File Read Error  * The game may crash if you continue"));
+    if (library::GetFileSize(DataPath(folder, name)) < 0)
+        ShowErrorBox(Localize("LoadGraphic ERROR: Cannot find the following files"),
+                     Localize("*ERROR: Cannot find [%s]\n", folder + file),
+                     Localize("File Read Error  * The game may crash if you continue"));
     else if (IsMovieFileName(name))
-        ShowErrorBox(Say("LoadGraphic ERROR: Video files cannot be read."), name);
+        ShowErrorBox(Localize("LoadGraphic ERROR: Video files cannot be read."), name);
     else
-        ShowErrorBox(Say("[ERROR] The file [ %s ] could not be read correctly.", name), {}, GetErrorLocationText());
+        ShowErrorBox(Localize("[ERROR] The file [ %s ] could not be read correctly.", name), {},
+                     GetErrorLocationText());
     return {};
 }
 
@@ -48,16 +49,16 @@ TexturePtr LoadTexture(Game& game, std::string_view name) {
 
 static std::string FindTextIcon(const Game& game, int icon) {
     const std::string &data = game.run.start.dataFolder, folder = "BasicData/";
-    if (const auto list = library::LoadFileIfAny(DataPath(data, folder + "EncodedIconList.xxxxx"))) {
+    if (const auto list = library::LoadOptionalFile(DataPath(data, folder + "EncodedIconList.xxxxx"))) {
         const std::string_view text(reinterpret_cast<const char*>(list->data()), list->size());
         std::string file;
         for (const std::string_view line : Lines(text))  // e.g. "icon012.png"; the last match wins
             if (line.size() > 4 && ReadNumber(line.substr(4, 4)) == icon) file = folder + std::string(line);
-        return library::GetFileSizeByPath(DataPath(data, file)) > 0 ? file : "";
+        return library::GetFileSize(DataPath(data, file)) > 0 ? file : "";
     }
     for (const char* digits : {"%03d", "%02d", "%d", "%04d"}) {
         const std::string file = folder + "icon" + library::FormatText(digits, icon) + ".png";
-        if (library::GetFileSizeByPath(DataPath(data, file)) >= 0) return file;
+        if (library::GetFileSize(DataPath(data, file)) >= 0) return file;
     }
     return {};
 }
@@ -74,7 +75,7 @@ void ReleaseImages(Game& game) {
     ++game.fonts->changes;  // makes text reload its icons and images
 }
 
-void ForgetImages(Game& game, const IsChanged& isChanged) {
+void EvictImages(Game& game, const IsChanged& isChanged) {
     const bool any = std::erase_if(game.images->images, [&](const auto& image) { return isChanged(image.first); });
     // Window images persist across maps, so they may no longer be in `images`.
     const auto ofWindow = [&](int entry) { return isChanged(TextOr(game.now.system, sys::WindowImage.Of(entry))); };
@@ -84,7 +85,7 @@ void ForgetImages(Game& game, const IsChanged& isChanged) {
     LoadWindowImages(game);
 }
 
-void ForgetTextIcons(Game& game) {
+void EvictTextIcons(Game& game) {
     game.images->icons.clear();
     ++game.fonts->changes;
 }

@@ -28,7 +28,7 @@ TexturePtr GetTextIcon(Game& game, int icon);
 
 void ReleaseImages(Game& game);  // files that have changed are read again when next used
 // Evicts the images of changed files and makes maps, text and windows load them again.
-void ForgetImages(Game& game, const IsChanged& isChanged);
-void ForgetTextIcons(Game& game);
+void EvictImages(Game& game, const IsChanged& isChanged);
+void EvictTextIcons(Game& game);
 
 }  // namespace varn

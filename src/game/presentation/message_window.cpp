@@ -22,7 +22,7 @@ void MessageWindow::Place(const Game& game) {
     const SystemState& system = game.state.system;
     const StartValues& start = game.run.start;
     const auto place = [&start](int asked, int usual) {
-        return float(asked == -1 ? usual : limits::Cut(asked, limits::Pixels) * start.screenScale);
+        return float(asked == -1 ? usual : limits::Clamp(asked, limits::Pixels) * start.screenScale);
     };
     text.position = {place(system.messageX, start.screenWidth / 40),
                      place(system.messageY, start.screenHeight * 19 / 30)};
@@ -44,7 +44,7 @@ void MessageWindow::Update(Game& game) {
     }
     const SystemState& system = game.state.system;
     const bool typing = system.textInputState == 1;  // the text field has the keyboard focus
-    const bool pressed = !typing && (input.decide.pressed || input.cancel.pressed ||
+    const bool pressed = !typing && (input.confirm.pressed || input.cancel.pressed ||
                                      (system.mouseOperatesWindows && input.mouseButtons[0].pressed));
     if (text.waitsForKey) {
         text.waitsForKey = !pressed;
@@ -68,7 +68,7 @@ void MessageWindow::DrawCursor(const Game& game) const {
     const int zoom = game.run.start.screenScale, screenHeight = game.run.start.screenHeight;
     const library::Size size = {cursor.image->size.width, cursor.image->size.height / cursor.frames};
     const int left = zoom * (system.waitCursorX - size.width / 2);
-    const int y = limits::Cut(system.messageY, limits::Pixels);
+    const int y = limits::Clamp(system.messageY, limits::Pixels);
     const int top =
         y == -1 ? screenHeight * 71 / 75 : zoom * std::clamp(y + system.waitCursorY, 0, screenHeight / zoom * 29 / 30);
     library::DrawPartStretched(cursor.image->handle,

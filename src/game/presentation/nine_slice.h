@@ -4,16 +4,17 @@
 
 namespace varn {
 
-// Calls draw(place, column, row) for each slice that isn't empty. `area` is in base-size pixels, and `place` is in
-// window pixels.
+// Calls draw(place, column, row) for each slice that isn't empty. `area` is in base-size pixels, and `destination` is
+// in window pixels.
 template <class Draw>
 void ForEachSlice(const library::Rect& area, library::Size part, int zoom, Draw draw) {
     const int x[] = {area.left, area.left + part.width, area.right - part.width, area.right};
     const int y[] = {area.top, area.top + part.height, area.bottom - part.height, area.bottom};
     for (int row = 0; row < 3; ++row)
         for (int column = 0; column < 3; ++column) {
-            const library::Rect place = {x[column] * zoom, y[row] * zoom, x[column + 1] * zoom, y[row + 1] * zoom};
-            if (!place.IsEmpty()) draw(place, column, row);
+            const library::Rect destination = {x[column] * zoom, y[row] * zoom, x[column + 1] * zoom,
+                                               y[row + 1] * zoom};
+            if (!destination.IsEmpty()) draw(destination, column, row);
         }
 }
 

@@ -13,7 +13,7 @@ using library::Point;
 
 // Scripts can pass any number, so clamp it to prevent overflow. An excessive value is still excessive afterwards.
 static int Within(int64_t value, int most) { return int(std::clamp<int64_t>(value, -most, most)); }
-constexpr int BeyondSight = 100'000'000;
+constexpr int OffScreenLimit = 100'000'000;
 
 static int ToBrightness(int percent) { return (Within(percent, 100'000) - 100) * 255 / 100; }
 
@@ -24,7 +24,7 @@ PictureSpan::PictureSpan(const PictureRecord& picture, bool vertical) {
         return anchor == 3 || anchor == 4 ? 1. : anchor == 1 || anchor >= 5 ? .5 : 0.;
     };
     const bool isFrame = picture.kind == PictureKind::Window || picture.kind == PictureKind::Shape;
-    place = axis.place;
+    position = axis.position;
     zoom = axis.zoom;
     size = isFrame ? (vertical ? picture.rows : picture.columns) : axis.size;
     share = before(picture.anchor);
@@ -32,18 +32,20 @@ PictureSpan::PictureSpan(const PictureRecord& picture, bool vertical) {
 }
 
 static void ShiftPlaces(PictureAxis& axis, int shift) {
-    const auto move = [shift](Tween<double>& place) { place = {place.target + shift, place.start + shift}; };
-    move(axis.place);
+    const auto move = [shift](Tween<double>& position) {
+        position = {position.target + shift, position.start + shift};
+    };
+    move(axis.position);
     std::ranges::for_each(axis.corners, move);
 }
 
 // Makes the picture's current state the starting point of a new change.
 void PictureRecord::BeginChange(int frameStep, bool opacityToo) {
-    still = {};
+    lastDraw = {};
     moveLeft = std::max(moveLeft - frameStep, -1);
     const Progress now = Motion();
     for (PictureAxis* axis : {&x, &y}) {
-        axis->place.start = std::trunc(axis->place.At(now));
+        axis->position.start = std::trunc(axis->position.At(now));
         axis->zoom.start = axis->zoom.At(now);
         for (auto& corner : axis->corners) corner.start = std::trunc(corner.At(now));
     }
@@ -61,9 +63,9 @@ static double Centre(const PictureAxis& axis) {  // returns the centre of the co
 
 // Sets the change's target on one axis. Given a single position, a quad's corners all move with its centre.
 static void Aim(PictureAxis& axis, const PictureMove& move, int Point::*coordinate, bool isQuad) {
-    const auto to = [&](size_t i) { return move.places[i].*coordinate; };
+    const auto to = [&](size_t i) { return move.positions[i].*coordinate; };
     if (!isQuad) {
-        axis.place.target = to(0) + (move.relative ? axis.place.start : 0);
+        axis.position.target = to(0) + (move.relative ? axis.position.start : 0);
         return;
     }
     const double centre = std::trunc(Centre(axis));
@@ -94,29 +96,29 @@ void PictureRecord::StartChange(Game& game, int frames) {
     const bool hasCells = (kind == PictureKind::Image || kind == PictureKind::Quad) && image && !image->cells.empty();
     if (hasCells && pattern > int(image->cells.size()))
         return ReportLines(game,
-                           Say("ERROR [Picture] The pattern number is too high! >ID%d Pattern%d(Max%d)", number,
-                               pattern, int(image->cells.size())),
-                           Say("* If a delay was set, the location below is inaccurate"));
+                           Localize("ERROR [Picture] The pattern number is too high! >ID%d Pattern%d(Max%d)", number,
+                                    pattern, int(image->cells.size())),
+                           Localize("* If a delay was set, the location below is inaccurate"));
     moveLeft = moveTotal = std::max(frames, -1);
 }
 
 // Links the picture to the map or unlinks it, keeping its screen position, and converts the positions in `look`.
-void PictureRecord::TieToMap(const Map& map, bool tied, PictureMove& look) {
+void PictureRecord::LinkToMap(const Map& map, bool linked, PictureMove& look) {
     const Point view = {map.x.display / 4, map.y.display / 4};
-    const int change = int(tied) - int(mapLinked);
+    const int change = int(linked) - int(mapLinked);
     ShiftPlaces(x, x.loopShift + change * view.x);
     ShiftPlaces(y, y.loopShift + change * view.y);
-    mapLinked = tied;
+    mapLinked = linked;
     x.loopShift = y.loopShift = 0;
-    if (tied && !look.relative)
-        for (Point& place : look.places)
-            place = {Within(place.x, BeyondSight) + view.x, Within(place.y, BeyondSight) + view.y};
+    if (linked && !look.relative)
+        for (Point& position : look.positions)
+            position = {Within(position.x, OffScreenLimit) + view.x, Within(position.y, OffScreenLimit) + view.y};
 }
 
 // A newly shown picture fades in at its target position.
 void PictureRecord::Appear(const PictureMove& look) {
     for (PictureAxis* axis : {&x, &y}) {
-        axis->place.start = axis->place.target;
+        axis->position.start = axis->position.target;
         axis->zoom.start = axis->zoom.target;
         for (auto& corner : axis->corners) corner.start = corner.target;
     }
@@ -132,8 +134,8 @@ void PictureRecord::Show(Game& game, const PictureShow& show) {
     PictureMove look = show.look;
     look.corners = show.kind == PictureKind::Quad;
     if (appears && look.corners) look.relative = false;  // there are no corners yet
-    TieToMap(game.state.map, show.mapLinked, look);
-    if (look.corners && !wasQuad) TakeCorners();
+    LinkToMap(game.state.map, show.mapLinked, look);
+    if (look.corners && !wasQuad) ConvertToCorners();
     BeginChange(game.run.start.frameStep, false);
 
     erased = erasing = notShown = false;
@@ -144,7 +146,7 @@ void PictureRecord::Show(Game& game, const PictureShow& show) {
     if (!LoadSource(game, show)) return EraseNow();
     if (image && image->isMovie) StartMovie(image != before, look.corners);
     if (wasQuad && kind != PictureKind::Quad)  // a quad reverts to a single position, the centre of its corners
-        for (PictureAxis* axis : {&x, &y}) axis->place.start = Centre(*axis);
+        for (PictureAxis* axis : {&x, &y}) axis->position.start = Centre(*axis);
 
     anchor = show.anchor;
     SetLook(look);
@@ -153,14 +155,14 @@ void PictureRecord::Show(Game& game, const PictureShow& show) {
     else  // start from the new anchor's current position
         for (PictureAxis* axis : {&x, &y}) {
             const PictureSpan span(*this, axis == &y);
-            axis->place.start += std::trunc((span.share - span.startShare) * span.size * axis->zoom.start / 100);
+            axis->position.start += std::trunc((span.share - span.startShare) * span.size * axis->zoom.start / 100);
         }
     startAnchor = anchor;
     StartChange(game, look.frames);
 }
 
 // Converts the picture's current bounding box to four corners.
-void PictureRecord::TakeCorners() {
+void PictureRecord::ConvertToCorners() {
     for (PictureAxis* axis : {&x, &y}) {
         const bool vertical = axis == &y;
         const PictureSpan span(*this, vertical);
@@ -176,7 +178,7 @@ void PictureRecord::TakeCorners() {
 void PictureRecord::Move(Game& game, const PictureMove& move) {
     if (move.delay > 0) return Delay(game, {move.delay, move});
     if (move.corners && kind == PictureKind::Image) {
-        TakeCorners();
+        ConvertToCorners();
         kind = PictureKind::Quad;
     }
     BeginChange(game.run.start.frameStep, kind != PictureKind::Quad);
@@ -207,13 +209,13 @@ void PictureRecord::EraseNow() {
 }
 
 void PictureRecord::ApplyEffect(Game& game, EffectCode effect, std::array<int, 4> values) {
-    still = {};
+    lastDraw = {};
     if (values[3] >= 2) values[3] /= game.run.start.frameStep;
     if (effect <= EffectCode::Pulse && effects.Make().Start(effect, values)) return;
     switch (effect) {
         case EffectCode::MovieSpeed:
-        case EffectCode::MoviePlace:
-        case EffectCode::MovieVolume: return SteerMovie(game, effect, values[0]);
+        case EffectCode::MoviePosition:
+        case EffectCode::MovieVolume: return ControlMovie(game, effect, values[0]);
         case EffectCode::TurnHue:
         case EffectCode::SetHue:
         case EffectCode::Blur:
@@ -262,7 +264,7 @@ void PictureRecord::UpdateDelayed(Game& game) {
 void PictureRecord::Update(Game& game) {
     if (!delayed.empty()) UpdateDelayed(game);
     if (kind == PictureKind::Text) {
-        if (game.input.decide.pressed && !game.now.dialogue.hasKeys) text->waitsForKey = false;
+        if (game.input.confirm.pressed && !game.now.dialogue.hasKeys) text->waitsForKey = false;
         text->Type(game);
     }
     if (effects) {

@@ -41,9 +41,9 @@ using ColorChange = std::array<std::optional<int>, 3>;  // red, green, blue: 0 t
 
 // The changes that a command makes to a picture. Empty optionals leave a value unchanged.
 struct PictureMove {
-    std::array<library::Point, 4> places;  // the position of the anchor, or of the four corners
+    std::array<library::Point, 4> positions;  // the position of the anchor, or of the four corners
     bool corners = false;
-    bool relative = false;                   // `places` is added to the current position
+    bool relative = false;                   // `positions` is added to the current position
     std::optional<int> pattern;              // cell number, starting at 1
     std::optional<int> opacity;              // 0 to 255
     std::optional<int> blend;                // 0 normal, 1 add, 2 subtract, 3 multiply, 4 invert
@@ -87,7 +87,7 @@ PictureShape FindShape(std::string_view name);
 
 // A picture's horizontal or vertical geometry.
 struct PictureAxis {
-    Tween<double> place;  // position of the anchor
+    Tween<double> position;  // position of the anchor
     Tween<double> zoom = {100, 100};
     int size = 0;  // size of a cell, of one of a window's nine slices, or of the text
     std::array<Tween<double>, 4> corners;
@@ -99,7 +99,7 @@ struct PictureAxis {
 };
 
 struct PictureRecord {
-    static constexpr int MostCells = 10000;  // an image must have fewer cells than this
+    static constexpr int MaxCells = 10000;  // an image must have fewer cells than this
 
     int number = -1;
     PictureKind kind = PictureKind::Image;
@@ -125,7 +125,7 @@ struct PictureRecord {
     Boxed<TextState> text;
 
     std::string fileName;
-    std::optional<library::Rect> cut;  // as in ImageLayout
+    std::optional<library::Rect> crop;  // as in ImageLayout
     std::vector<PictureFilterEntry> filters;
 
     struct {
@@ -141,9 +141,9 @@ struct PictureRecord {
         int cell = -1;  // texture
         library::Rect area;
         library::Ink ink;
-    } still;
+    } lastDraw;
     // Returns whether this is a static image that doesn't depend on the map, the mask or the screen tone.
-    bool StandsStill() const {
+    bool IsStatic() const {
         return kind == PictureKind::Image && !effects && !IsMoving() && !mapLinked && maskMode != 1 && number >= 0;
     }
 
@@ -165,7 +165,7 @@ struct PictureRecord {
     int GetProperty(Game& game, PropertyCode property) const;
     std::optional<library::MovieState> GetMovieState() const;  // includes state that the next update will apply
     bool IsMoving() const { return moveLeft > 0; }
-    bool IsGone() const { return erased && delayed.empty(); }  // if so, it is removed at the end of the frame
+    bool IsRemovable() const { return erased && delayed.empty(); }  // if so, it is removed at the end of the frame
 
     // Call these after loading a save, or when the image has changed.
     void LoadImage(Game& game);
@@ -184,31 +184,31 @@ struct PictureRecord {
     bool NeedsImage() const { return kind != PictureKind::Text && kind != PictureKind::Shape; }
 
 private:
-    void TieToMap(const Map& map, bool tied, PictureMove& look);
+    void LinkToMap(const Map& map, bool linked, PictureMove& look);
     void Appear(const PictureMove& look);
     bool LoadSource(Game& game, const PictureShow& show);
     void MeasureText(Game& game);
     void BeginChange(int frameStep, bool opacityToo);
     void SetLook(const PictureMove& look);
     void StartChange(Game& game, int frames);
-    void TakeCorners();
+    void ConvertToCorners();
     void Delay(Game& game, Delayed command);
     void UpdateDelayed(Game& game);
     void StartMovie(bool isAnother, bool hasCorners);
     void UpdateMovie(Game& game);
-    void SteerMovie(Game& game, EffectCode effect, int value);
+    void ControlMovie(Game& game, EffectCode effect, int value);
 };
 
 // A picture's extent along one axis, ignoring the map and effects.
 struct PictureSpan {
-    Tween<double> place, zoom;
+    Tween<double> position, zoom;
     double size;               // at 100 percent zoom
     double share, startShare;  // fraction of the size that is before the anchor
 
     PictureSpan(const PictureRecord& picture, bool vertical);
     double From(Progress time) const {
-        return Tween<double>{place.target - share * size * zoom.target / 100,
-                             place.start - startShare * size * zoom.start / 100}
+        return Tween<double>{position.target - share * size * zoom.target / 100,
+                             position.start - startShare * size * zoom.start / 100}
             .At(time);
     }
     double Length(Progress time) const { return zoom.At(time) * size / 100; }

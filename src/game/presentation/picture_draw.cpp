@@ -19,9 +19,9 @@ using library::Point;
 using library::PointF;
 
 // Scripts can pass any number, so coordinates are clamped to a range that is still far off screen.
-constexpr double BeyondSight = 1e8;
-double Within(double place) { return std::clamp(place, -BeyondSight, BeyondSight); }
-int Floor(double place) { return int(std::floor(Within(place) + 1e-6)); }  // the epsilon absorbs rounding errors
+constexpr double OffScreenLimit = 1e8;
+double Within(double position) { return std::clamp(position, -OffScreenLimit, OffScreenLimit); }
+int Floor(double position) { return int(std::floor(Within(position) + 1e-6)); }  // the epsilon absorbs rounding errors
 
 // One axis of the picture in this frame. Positions and lengths are in base-size pixels.
 struct Side {
@@ -85,11 +85,11 @@ Side Drawing::MakeSide(bool vertical) {
     if (effects.zoom != Point{100, 100} || effects.moreZoom != Point{})
         for (double* zoom : {&span.zoom.target, &span.zoom.start})
             *zoom = *zoom * of(effects.zoom) / 100 + of(effects.moreZoom);
-    span.place = {std::trunc(span.place.target), std::trunc(span.place.start)};
+    span.position = {std::trunc(span.position.target), std::trunc(span.position.start)};
     return {.axis = vertical ? picture.y : picture.x,
             .map = vertical ? game.state.map.y : game.state.map.x,
             .view = vertical ? game.run.start.ViewHeight() : game.run.start.ViewWidth(),
-            .anchor = span.place.At(motion),
+            .anchor = span.position.At(motion),
             .from = span.From(motion),
             .length = span.Length(motion),
             .zoom = span.zoom.At(motion),
@@ -254,17 +254,17 @@ void Drawing::PaintWindow(Ink ink) const {
         return (length - size) % (2 * std::max(size, 1)) / 2;
     };
     const Point offsets = {offset(area.Width(), part.width), offset(area.Height(), part.height)};
-    ForEachSlice(area, part, scale, [&](const library::Rect& place, int column, int row) {
+    ForEachSlice(area, part, scale, [&](const library::Rect& destination, int column, int row) {
         const int texture = skin.cells[size_t(row * 3 + column)];
         const bool across = column == 1, down = row == 1;
         if (picture.tiledWindow && (across || down))
-            library::DrawTiled(texture, place,
+            library::DrawTiled(texture, destination,
                                {.offset = {across ? offsets.x : 0, down ? offsets.y : 0},
                                 .scale = double(scale),
                                 .angle = across && down ? angle : 0},
                                ink);
         else
-            library::DrawStretched(texture, place, ink);
+            library::DrawStretched(texture, destination, ink);
     });
 }
 
@@ -346,7 +346,7 @@ void Drawing::Paint() const {
     constexpr library::Blend blends[] = {Mix, Add, Subtract, Fade, Inverted};
     const size_t blend = size_t(picture.blend);
     Ink ink = {.blend = blends[blend < std::size(blends) ? blend : 0],
-               .strength = opacity,
+               .opacity = opacity,
                .smooth = !picture.sharp && game.run.start.smooth,
                .masked = game.now.screen.masksObjects && picture.maskMode == 1};
     std::array<library::Byte, 3> above;  // the brightness added by colours above 100 percent
@@ -356,16 +356,16 @@ void Drawing::Paint() const {
         const auto& channel = picture.color[i];
         const int added = channel.At(picture.Fade()) + effects.color[i];
         const int toned = isToned ? 255 + std::min<int>(tone.current[i], 0) : 255;
-        ink.bright[i] = std::min(added + 255, 255) * toned / 255;
+        ink.tint[i] = std::min(added + 255, 255) * toned / 255;
         above[i] = added;
     }
     PaintOnce(ink);
     if (above == std::array<library::Byte, 3>{}) {
-        if (picture.StandsStill() && !rotated) picture.still = {cell, DrawnArea(), ink};
+        if (picture.IsStatic() && !rotated) picture.lastDraw = {cell, DrawnArea(), ink};
         return;
     }
     ink.blend = Add;
-    ink.bright = above;
+    ink.tint = above;
     PaintOnce(ink);
 }
 
@@ -377,15 +377,15 @@ void PictureRecord::Draw(Game& game) {
         filtered = nullptr;
         RunFilters();
     }
-    if (still.cell >= 0 && StandsStill()) return library::DrawStretched(still.cell, still.area, still.ink);
-    still = {};
+    if (lastDraw.cell >= 0 && IsStatic()) return library::DrawStretched(lastDraw.cell, lastDraw.area, lastDraw.ink);
+    lastDraw = {};
     Drawing drawing(game, *this);
     if (drawing.Place()) drawing.Paint();
 }
 
 void PictureRecord::Place(Game& game) {
-    if (erased || notShown || (still.cell >= 0 && StandsStill())) return;
-    still = {};
+    if (erased || notShown || (lastDraw.cell >= 0 && IsStatic())) return;
+    lastDraw = {};
     Drawing(game, *this).Place();
 }
 

@@ -14,15 +14,15 @@ static ColorPercent ToPercent(int red, int green, int blue) {
     return {channel(red), channel(green), channel(blue)};
 }
 
-static void GoOn(Tween<int>& value, Progress time, int to) { value = {to, value.At(time)}; }
+static void Retarget(Tween<int>& value, Progress time, int to) { value = {to, value.At(time)}; }
 
 bool PictureEffects::Start(EffectCode effect, std::array<int, 4> values) {
-    for (int& value : values) value = limits::Cut(value, limits::Number);
+    for (int& value : values) value = limits::Clamp(value, limits::Number);
     const auto [a, b, c, frames] = values;
     const Progress time = {frames, frames};
     const auto go = [&](Pair& pair) {
-        GoOn(pair.x, pair.time, a);
-        GoOn(pair.y, pair.time, b);
+        Retarget(pair.x, pair.time, a);
+        Retarget(pair.y, pair.time, b);
         pair.time = time;
     };
     switch (effect) {
@@ -34,18 +34,18 @@ bool PictureEffects::Start(EffectCode effect, std::array<int, 4> values) {
             const bool jumps = focus.zoom.At(focus.time) == 100;  // at 100 percent the focus point can jump unnoticed
             focus.x = {a, jumps ? a : focus.x.At(focus.time)};
             focus.y = {b, jumps ? b : focus.y.At(focus.time)};
-            GoOn(focus.zoom, focus.time, c);
+            Retarget(focus.zoom, focus.time, c);
             focus.time = time;
             return true;
         }
-        case EffectCode::FlashToAndFro:
-        case EffectCode::FlashAgain:
-            flash = {ToPercent(a, b, c), frames, 0, effect == EffectCode::FlashAgain};
+        case EffectCode::FlashPingPong:
+        case EffectCode::FlashRepeat:
+            flash = {ToPercent(a, b, c), frames, 0, effect == EffectCode::FlashRepeat};
             return true;
         case EffectCode::Beat: zoomPulse = {a, b, frames * 2, frames, c}; return true;
         case EffectCode::PatternsOnce:
-        case EffectCode::PatternsRound:
-        case EffectCode::PatternsToAndFro:
+        case EffectCode::PatternsLoop:
+        case EffectCode::PatternsPingPong:
             animation = {a, b, frames, frames, int(effect) - int(EffectCode::PatternsOnce), a};
             return true;
         case EffectCode::Orbit: go(orbit); return true;
@@ -88,7 +88,7 @@ void PictureEffects::Animation::Update() {
 void PictureEffects::Update() {
     for (Progress* time : {&tint.time, &pulse.time, &tone.time, &shift.time, &focus.time, &orbit.time, &zoom.time,
                            &turn.time, &fade.time})
-        time->Pass();
+        time->Advance();
 
     shake.Update();
     if (flash.period > 0) flash.phase = (flash.phase + 1) % (flash.mode ? flash.period : flash.period * 2);

@@ -25,7 +25,7 @@ static std::optional<library::ImageFilter> MakeFilter(const PictureFilterEntry& 
 }
 
 void PictureRecord::RunFilters(size_t first) {
-    still = {};
+    lastDraw = {};
     if (!image || image->isMovie) return;
     for (size_t i = first; i < filters.size(); ++i) {
         const auto filter = MakeFilter(filters[i]);

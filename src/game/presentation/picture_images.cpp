@@ -24,7 +24,7 @@ PictureImage::PictureImage(TexturePtr image, const ImageLayout& wanted)
     if (size.width < layout.columns || size.height < layout.rows) layout.columns = layout.rows = 1;
     const Size full = {size.width / layout.columns, size.height / layout.rows};
     Rect part = {0, 0, full.width, full.height};
-    if (const auto& cut = layout.cut) {
+    if (const auto& cut = layout.crop) {
         const int left = std::clamp(cut->left, 0, std::max(full.width - 1, 0));
         const int top = std::clamp(cut->top, 0, std::max(full.height - 1, 0));
         part = {left, top, std::clamp(left + cut->Width(), left, full.width),
@@ -38,28 +38,28 @@ PictureImage::PictureImage(TexturePtr image, const ImageLayout& wanted)
             cells.emplace_back(
                 library::MakePart(
                     texture, library::AreaAt({column * full.width + part.left, row * full.height + part.top}, cell))
-                    .Or(-1));
+                    .ValueOr(-1));
 }
 
 std::shared_ptr<const PictureImage> PictureImage::MakeEmptyCopy() const {
-    auto copy = std::make_shared<PictureImage>(std::make_shared<const Texture>(library::MakeTexture(size).Or(-1), size),
-                                               layout);
+    auto copy = std::make_shared<PictureImage>(
+        std::make_shared<const Texture>(library::MakeTexture(size).ValueOr(-1), size), layout);
     library::SetLostFlag(copy->texture, &copy->lost);
     return copy;
 }
 
-static void TellFault(Game& game, const std::string& name) {
+static void ReportLoadError(Game& game, const std::string& name) {
     const std::string path = game.run.start.dataFolder + name;
-    const bool missing = library::GetFileSizeByPath(DataPath(game.run.start.dataFolder, name)) < 0;
-    ReportLines(game, Say("[Show Picture] File Read Error"),
-                missing
-                    ? Say("Cannot find  %s", path)
-                    : Say("%s was read but could not be loaded as an image. There may not be enough memory.", path));
+    const bool missing = library::GetFileSize(DataPath(game.run.start.dataFolder, name)) < 0;
+    ReportLines(
+        game, Localize("[Show Picture] File Read Error"),
+        missing ? Localize("Cannot find  %s", path)
+                : Localize("%s was read but could not be loaded as an image. There may not be enough memory.", path));
 }
 
 static TexturePtr ShowCapture(const library::OwnedHandle& capture) {
     const auto size = library::GetTextureSize(capture);
-    return size ? ShareTexture(library::MakePart(capture, library::AreaAt({}, *size)).Or(-1)) : nullptr;
+    return size ? ShareTexture(library::MakePart(capture, library::AreaAt({}, *size)).ValueOr(-1)) : nullptr;
 }
 
 std::shared_ptr<const PictureImage> PictureImages::Load(Game& game, const std::string& name,
@@ -69,7 +69,7 @@ std::shared_ptr<const PictureImage> PictureImages::Load(Game& game, const std::s
     if (isCapture) CaptureScreen(game, name == Map);
 
     const int columns = layout.columns, rows = layout.rows;
-    const Rect cut = layout.cut.value_or(Rect{0, 0, INT32_MAX, INT32_MAX});
+    const Rect cut = layout.crop.value_or(Rect{0, 0, INT32_MAX, INT32_MAX});
     const Key key = {name, {columns, rows, cut.left, cut.top, cut.right, cut.bottom}};
     if (const auto known = images.find(key); known != images.end())
         if (auto image = known->second.lock()) return image;
@@ -78,7 +78,7 @@ std::shared_ptr<const PictureImage> PictureImages::Load(Game& game, const std::s
     TexturePtr whole = isCapture ? ShowCapture(name == Map ? game.now.screen.mapCapture : game.now.screen.capture)
                                  : game.images->files.Load(folder, name);
     if (!whole) {
-        if (!isCapture) TellFault(game, name);
+        if (!isCapture) ReportLoadError(game, name);
         return nullptr;
     }
     auto image = std::make_shared<PictureImage>(std::move(whole), layout);
@@ -99,7 +99,7 @@ bool PictureImages::Shows(std::string_view name) const {
                                [name](const auto& item) { return item.first.name == name && !item.second.expired(); });
 }
 
-bool PictureImages::Forget(const IsChanged& isChanged) {
+bool PictureImages::EvictChanged(const IsChanged& isChanged) {
     return std::erase_if(images, [&](const auto& item) { return isChanged(item.first.name); });
 }
 

@@ -19,7 +19,7 @@ struct Game;
 // How an image is divided into cells.
 struct ImageLayout {
     int columns = 1, rows = 1;
-    std::optional<library::Rect> cut;  // the visible part of each cell, possibly empty; if unset, the whole cell
+    std::optional<library::Rect> crop;  // the visible part of each cell, possibly empty; if unset, the whole cell
 };
 
 struct PictureImage {
@@ -45,9 +45,9 @@ public:
     // Returns null and reports an error if the image can't be loaded. An unknown name in "<>" returns null silently.
     std::shared_ptr<const PictureImage> Load(Game& game, const std::string& name, const ImageLayout& layout);
 
-    bool Shows(std::string_view name) const;  // returns whether any picture is using the image
-    bool Forget(const IsChanged& isChanged);  // evicts changed files; returns false if none was cached
-    std::vector<std::string> Names() const;   // returns the names of all images in use
+    bool Shows(std::string_view name) const;        // returns whether any picture is using the image
+    bool EvictChanged(const IsChanged& isChanged);  // evicts changed files; returns false if none was cached
+    std::vector<std::string> Names() const;         // returns the names of all images in use
 
 private:
     struct Key {

@@ -33,9 +33,9 @@ std::optional<library::MovieState> PictureRecord::GetMovieState() const {
 }
 
 // Handles a script's request to seek, or to change the volume or speed.
-void PictureRecord::SteerMovie(Game& game, EffectCode effect, int value) {
+void PictureRecord::ControlMovie(Game& game, EffectCode effect, int value) {
     const int texture = image ? int(image->texture) : -1;
-    if (effect == EffectCode::MoviePlace) {
+    if (effect == EffectCode::MoviePosition) {
         library::SeekMovie(texture, value);
         movie.time = value;
     } else if (effect == EffectCode::MovieVolume) {

@@ -22,7 +22,7 @@ static bool IsUnderMouse(const Game& game, const PictureRecord& picture) {
     if (picture.erased) return false;
     const library::PointF mouse = {float(game.input.mouseX), float(game.input.mouseY)};
     const PictureAxis &x = picture.x, &y = picture.y;
-    const bool exact = !game.data.rules.touchedByBox;
+    const bool exact = !game.data.rules.hitByUnrotatedBox;
     if (picture.kind == PictureKind::Quad) {
         if (!exact) {
             const auto [left, right] = std::ranges::minmax(x.drawnCorners);
@@ -58,7 +58,7 @@ static int ToInt(double value) { return int(std::clamp<double>(value, INT32_MIN,
 int PictureRecord::GetProperty(Game& game, PropertyCode property) const {
     const bool isQuad = kind == PictureKind::Quad, isFrame = kind == PictureKind::Window || kind == PictureKind::Shape;
     const auto place = [&](const PictureAxis& axis, const MapAxis& map) {
-        double at = axis.place.At(Motion());
+        double at = axis.position.At(Motion());
         if (isQuad) {
             at = 0;
             for (const auto& corner : axis.corners) at += corner.At(Motion()) / 4;
@@ -92,7 +92,7 @@ int PictureRecord::GetProperty(Game& game, PropertyCode property) const {
         case PropertyCode::Typed: return kind == PictureKind::Text ? int(text->IsTyped()) : -1;
         case PropertyCode::ZoomX: return ToInt(x.zoom.At(Motion()));
         case PropertyCode::ZoomY: return ToInt(y.zoom.At(Motion()));
-        case PropertyCode::MoviePlace: {
+        case PropertyCode::MoviePosition: {
             const library::MovieState state = movieNow();
             const int end = movieLength(state);  // the last frame is treated as the end
             return movie.playing == 0 && end > 0 && end - state.time <= 24 ? end : state.time;
@@ -100,7 +100,7 @@ int PictureRecord::GetProperty(Game& game, PropertyCode property) const {
         case PropertyCode::MovieLength: return movieLength(movieNow());
         default: break;
     }
-    if (property < PropertyCode::CornerX || property >= PropertyCode::MoviePlace || !isQuad) return -1;
+    if (property < PropertyCode::CornerX || property >= PropertyCode::MoviePosition || !isQuad) return -1;
     const int corner = int(property) - int(PropertyCode::CornerX);
     const bool vertical = corner % 2;
     const PictureAxis& axis = vertical ? y : x;

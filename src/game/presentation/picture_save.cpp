@@ -57,10 +57,10 @@ struct Stored {
           isQuad(p.kind == PictureKind::Quad),
           content(isText ? p.text->Text() : p.fileName),
           effects(p.effects ? *p.effects : PictureEffects()),
-          hasCut(p.cut.has_value()) {
-        if (!p.cut) return;
-        cutCorner = {p.cut->left, p.cut->top};
-        cutSize = library::SizeOf(*p.cut);
+          hasCut(p.crop.has_value()) {
+        if (!p.crop) return;
+        cutCorner = {p.crop->left, p.crop->top};
+        cutSize = library::SizeOf(*p.crop);
     }
 };
 
@@ -72,16 +72,16 @@ void PictureFields(Archive& a, PictureRecord& p, Stored& stored) {
     a.Text16(stored.content);
     if (stored.content == PictureImages::Screen) stored.source = 2;
 
-    As<int32_t>(a, p.x.place.target, p.y.place.target);
+    As<int32_t>(a, p.x.position.target, p.y.position.target);
     a(p.columns, p.rows, p.pattern, p.opacity.target, p.blend);
-    Cut(a, limits::Frames, p.moveLeft, p.moveTotal);
+    AsClamped(a, limits::Frames, p.moveLeft, p.moveTotal);
     As<int32_t>(a, p.x.zoom.target, p.y.zoom.target);
     a(p.angle.target);
     for (auto& channel : p.color) a(channel.target);
     for (auto& channel : p.color) a(channel.start);
 
     PictureEffects& e = stored.effects;
-    const auto numbers = [&a](auto&... all) { Cut(a, limits::Number, all...); };
+    const auto numbers = [&a](auto&... all) { AsClamped(a, limits::Number, all...); };
     if (a.version >= 105) {
         Packed(a, e.tone.target);
         Packed(a, e.tone.start);
@@ -150,12 +150,12 @@ void Complete(PictureRecord& p, Stored& stored) {
     if (stored.effects != PictureEffects()) p.effects.Make() = stored.effects;
     const auto pixels = [](int value) { return std::clamp(value, 0, 65536); };
     if (stored.hasCut)
-        p.cut = library::AreaAt({pixels(stored.cutCorner.x), pixels(stored.cutCorner.y)},
-                                {pixels(stored.cutSize.width), pixels(stored.cutSize.height)});
+        p.crop = library::AreaAt({pixels(stored.cutCorner.x), pixels(stored.cutCorner.y)},
+                                 {pixels(stored.cutSize.width), pixels(stored.cutSize.height)});
 
     // A change in progress resumes at its target.
     for (PictureAxis* axis : {&p.x, &p.y}) {
-        axis->place.start = axis->place.target;
+        axis->position.start = axis->position.target;
         axis->zoom.start = axis->zoom.target;
         for (auto& corner : axis->corners) corner.start = corner.target;
     }
@@ -165,7 +165,7 @@ void Complete(PictureRecord& p, Stored& stored) {
 
     const bool hasCells = p.kind == Image || p.kind == Quad;
     const bool badCells =
-        hasCells && (p.columns < 1 || p.rows < 1 || int64_t{p.columns} * p.rows >= PictureRecord::MostCells);
+        hasCells && (p.columns < 1 || p.rows < 1 || int64_t{p.columns} * p.rows >= PictureRecord::MaxCells);
     if ((p.kind != Text && content.empty()) || stored.source > 0 || badCells) p.EraseNow();
 }
 

@@ -30,14 +30,14 @@ PictureShape FindShape(std::string_view name) {
 }
 
 // Removes a prefix such as "<CUT/X10-50/Y0-20>" from the name and returns its rectangle.
-static std::optional<library::Rect> TakeCut(std::string& name) {
+static std::optional<library::Rect> TakeCrop(std::string& name) {
     if (!name.starts_with("<CUT/X")) return {};
     size_t at = 6;
     const auto next = [&](std::string_view end) {
         const size_t to = std::min(name.find(end, at), name.size());
         const int number = ReadNumber(std::string_view(name).substr(at, to - at));
         at = std::min(to + end.size(), name.size());
-        return limits::Cut(number, limits::Pixels);
+        return limits::Clamp(number, limits::Pixels);
     };
     library::Rect cut;
     cut.left = next("-");
@@ -53,7 +53,7 @@ bool PictureRecord::LoadSource(Game& game, const PictureShow& show) {
     std::string name = show.source;
     columns = show.columns;
     rows = show.rows;
-    cut.reset();
+    crop.reset();
     if (show.kind == PictureKind::Text) {
         kind = PictureKind::Text;
         image = nullptr;
@@ -63,17 +63,18 @@ bool PictureRecord::LoadSource(Game& game, const PictureShow& show) {
         if ((columns < 1 || rows < 1) && game.run.start.testPlay)
             ReportLines(
                 game,
-                Say("[Error for Test Play only] Picture %d has a division count or size of 0 or less! > %d x %d",
-                    number, columns, rows),
-                Say("If a delay was used, the location below may be inaccurate"));
+                Localize("[Error for Test Play only] Picture %d has a division count or size of 0 or less! > %d x %d",
+                         number, columns, rows),
+                Localize("If a delay was used, the location below may be inaccurate"));
         columns = std::max(columns, 1);
         rows = std::max(rows, 1);
-        if (int64_t{columns} * rows >= MostCells) {
-            ReportLines(game, Say("[ERROR] Picture %d has 10,000 or more divisions! > %d x %d", number, columns, rows),
-                        Say("This picture is not shown. Please use fewer than 10,000 divisions!"));
+        if (int64_t{columns} * rows >= MaxCells) {
+            ReportLines(game,
+                        Localize("[ERROR] Picture %d has 10,000 or more divisions! > %d x %d", number, columns, rows),
+                        Localize("This picture is not shown. Please use fewer than 10,000 divisions!"));
             return false;
         }
-        cut = TakeCut(name);
+        crop = TakeCrop(name);
         // A quad keeps its corners as long as it shows the same image.
         const bool keepsCorners = kind == PictureKind::Quad && image && name == fileName;
         kind = keepsCorners ? PictureKind::Quad : show.kind;
@@ -84,13 +85,13 @@ bool PictureRecord::LoadSource(Game& game, const PictureShow& show) {
         kind = name.starts_with('<') ? PictureKind::Shape : PictureKind::Window;
         if (image && image->isMovie) image = nullptr;  // otherwise its sound would continue behind a shape
         if (kind == PictureKind::Shape && shape.kind == PictureShape::None) {
-            ReportLines(game, Say("[Show Picture] There is no such shape  >  ") + name,
-                        Say("Available shapes=>[<SQUARE><LINE><TRI-?\?>(?\?=UP/DOWN/LEFT/RIGHT) "
-                            "<CIRCLE><GRADX-999-000><GRADY-911-119>]"));
+            ReportLines(game, Localize("[Show Picture] There is no such shape  >  ") + name,
+                        Localize("Available shapes=>[<SQUARE><LINE><TRI-?\?>(?\?=UP/DOWN/LEFT/RIGHT) "
+                                 "<CIRCLE><GRADX-999-000><GRADY-911-119>]"));
             return false;
         }
         if (shape.kind == PictureShape::Triangle && shape.parameter < 0)
-            ReportLines(game, Say("[Show Picture] In <TRI-??\?>, ??? must be DOWN, LEFT, RIGHT or UP"), name);
+            ReportLines(game, Localize("[Show Picture] In <TRI-??\?>, ??? must be DOWN, LEFT, RIGHT or UP"), name);
     }
     LoadImage(game);
     return image || !NeedsImage() || name.starts_with('<');
@@ -106,7 +107,7 @@ void PictureRecord::LoadImage(Game& game) {
         }
         case PictureKind::Shape: return;
         case PictureKind::Window: image = game.now.screen.images->Load(game, fileName, {3, 3, {}}); break;
-        default: image = game.now.screen.images->Load(game, fileName, {columns, rows, cut});
+        default: image = game.now.screen.images->Load(game, fileName, {columns, rows, crop});
     }
     x.size = image ? image->cell.width : 0;
     y.size = image ? image->cell.height : 0;

@@ -35,7 +35,7 @@ std::span<PictureRecord> Pictures::Range(int first, int last) {
 void Pictures::UpdateAll(Game& game) {
     for (PictureRecord& picture : pictures) picture.Update(game);
     game.now.dialogue.hasKeys = false;
-    std::erase_if(pictures, [](const PictureRecord& picture) { return picture.IsGone(); });
+    std::erase_if(pictures, [](const PictureRecord& picture) { return picture.IsRemovable(); });
 }
 
 void Pictures::DrawLayer(Game& game, int layer) {
@@ -49,7 +49,7 @@ void Pictures::LoadImages(Game& game) {
     std::vector<std::string> files;  // loaded in parallel
     for (const PictureRecord& picture : pictures)
         if (picture.NeedsImage()) files.push_back(picture.fileName);
-    game.images->files.Expect(std::move(files));
+    game.images->files.QueuePreload(std::move(files));
     for (PictureRecord& picture : pictures) {
         picture.LoadImage(game);
         picture.notShown = picture.erased || (picture.NeedsImage() && !picture.image);
@@ -57,16 +57,17 @@ void Pictures::LoadImages(Game& game) {
 }
 
 // Returns the pictures in the range, creating any missing ones. If that exceeds the limit, reports it and returns none.
-static std::span<PictureRecord> Need(Game& game, int first, int last) {
+static std::span<PictureRecord> FindOrCreate(Game& game, int first, int last) {
     Pictures& list = *game.state.pictures;
     auto& pictures = list.pictures;
     const size_t before = pictures.size();
     const int64_t missing = int64_t{last} - first + 1 - int64_t(list.Range(first, last).size());
     if (missing > 0 && int64_t(before) + missing > int64_t{limits::Pictures}) {
-        ReportLines(game,
-                    Say("[Picture] At most %d pictures can be shown at once. The following pictures are not shown.",
-                        limits::Pictures),
-                    library::FormatText("%d - %d", first, last));
+        ReportLines(
+            game,
+            Localize("[Picture] At most %d pictures can be shown at once. The following pictures are not shown.",
+                     limits::Pictures),
+            library::FormatText("%d - %d", first, last));
         return {};
     }
     size_t next = size_t(LowerBound(pictures, first) - pictures.begin());
@@ -82,9 +83,9 @@ static std::span<PictureRecord> Need(Game& game, int first, int last) {
 
 void ShowPictures(Game& game, int first, int last, const PictureShow& show, const ScriptLocation& by) {
     if (std::abs(int64_t{last} - first) >= 10000)
-        ReportLines(game, Say("PictureControl error: Picture range is exceeded 10,000."),
+        ReportLines(game, Localize("PictureControl error: Picture range is exceeded 10,000."),
                     library::FormatText("%d - %d", first, last));
-    for (PictureRecord& picture : Need(game, first, last)) {
+    for (PictureRecord& picture : FindOrCreate(game, first, last)) {
         picture.Show(game, show);
         picture.shownBy = by;
     }
@@ -100,7 +101,7 @@ static void Copy(Game& game, int first, int last, int source, bool move, const S
         original->delayed.clear();  // delayed commands move with the picture
     }
     const int64_t end = int64_t{first} + std::abs(int64_t{last} - first);
-    for (PictureRecord& picture : Need(game, first, int(std::min<int64_t>(end, INT32_MAX)))) {
+    for (PictureRecord& picture : FindOrCreate(game, first, int(std::min<int64_t>(end, INT32_MAX)))) {
         copy.number = picture.number;
         picture = copy;
     }
@@ -120,11 +121,11 @@ void ApplyToPictures(Game& game, int first, int last, EffectCode effect, std::ar
 
 std::string GetPictureText(Game& game, int number) {
     const PictureRecord* picture = game.state.pictures->Find(number);
-    if (!picture || picture->IsGone()) return "<<NotFound>>";
+    if (!picture || picture->IsRemovable()) return "<<NotFound>>";
     return picture->kind == PictureKind::Text ? picture->text->Text() : picture->fileName;
 }
 
-void FilesHaveChanged(Game& game, const std::vector<std::string>& files) {
+void InvalidateFiles(Game& game, const std::vector<std::string>& files) {
     if (files.empty()) return;
     const std::string& data = game.run.start.dataFolder;
     std::set<std::string> keys;
@@ -133,17 +134,16 @@ void FilesHaveChanged(Game& game, const std::vector<std::string>& files) {
     const IsChanged isChanged = [&](std::string_view name) {
         const std::string path = data + std::string(name);
         // If a file was deleted, anything that uses it keeps the loaded copy.
-        return keys.contains(library::FileKey(path)) && library::GetFileSizeByPath(path) >= 0;
+        return keys.contains(library::FileKey(path)) && library::GetFileSize(path) >= 0;
     };
-    game.images->files.Forget(isChanged);
-    ForgetImages(game, isChanged);
+    game.images->files.EvictChanged(isChanged);
+    EvictImages(game, isChanged);
     const std::string icons = library::FileKey(data + "BasicData") + '/';
-    if (std::ranges::any_of(keys, [&](const std::string& key) { return key.starts_with(icons); }))
-        ForgetTextIcons(game);
-    game.now.screen.mask->Forget(isChanged);
-    game.sound->Forget(isChanged);
+    if (std::ranges::any_of(keys, [&](const std::string& key) { return key.starts_with(icons); })) EvictTextIcons(game);
+    game.now.screen.mask->EvictChanged(isChanged);
+    game.sound->EvictChanged(isChanged);
     if (std::string& wipe = game.now.screen.transition.wipeName; isChanged(wipe)) wipe.clear();
-    if (!game.now.screen.images->Forget(isChanged)) return;
+    if (!game.now.screen.images->EvictChanged(isChanged)) return;
     for (PictureRecord& picture : game.state.pictures->pictures)
         if (picture.image && isChanged(picture.fileName)) picture.LoadImage(game);
 }

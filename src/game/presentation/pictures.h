@@ -39,6 +39,6 @@ std::string GetPictureText(Game& game, int number);
 
 // Invalidates everything cached from files that were written, deleted or downloaded, so that they are loaded again. The
 // names are relative to the game folder, as in scripts. The functions in `game/play/game_files.h` call this themselves.
-void FilesHaveChanged(Game& game, const std::vector<std::string>& files);
+void InvalidateFiles(Game& game, const std::vector<std::string>& files);
 
 }  // namespace varn

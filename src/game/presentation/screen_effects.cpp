@@ -35,9 +35,9 @@ void UpdateScreenEffects(Game& game) {
         for (size_t i = 0; i < 3; ++i) tone.current[i] = Tween<int16_t>{tone.target[i], tone.start[i]}.At(tone.time);
         tone.time.left = tone.time.left ? std::max(0, tone.time.left - step) : -1;
     }
-    system.flash.time.Pass(step);
+    system.flash.time.Advance(step);
     for (ScreenFilter& filter : system.filters)
-        for (Progress* time : {&filter.colorTime, &filter.blurTime}) time->Pass();
+        for (Progress* time : {&filter.colorTime, &filter.blurTime}) time->Advance();
 
     int& transition = game.now.screen.transition.time.left;
     transition = std::max(-1, transition - step);
@@ -48,7 +48,7 @@ library::Ink MapInk(const Game& game) {
     const SystemState& system = game.state.system;
     library::Ink ink = {.smooth = system.tileSmoothing != 0,
                         .masked = game.now.screen.masksObjects && system.mapMask == 1};
-    for (size_t i = 0; i < 3; ++i) ink.bright[i] = 255 + std::min<int>(system.tone.current[i], 0);
+    for (size_t i = 0; i < 3; ++i) ink.tint[i] = 255 + std::min<int>(system.tone.current[i], 0);
     return ink;
 }
 library::Ink ScreenInk(const Game& game) { return {.smooth = game.run.start.smooth}; }
@@ -56,7 +56,7 @@ library::Ink ScreenInk(const Game& game) { return {.smooth = game.run.start.smoo
 void DrawFlash(Game& game) {
     const ScreenFlash& flash = game.state.system.flash;
     if (flash.time.left <= 0) return;
-    FillScreen(game, flash.color, {.strength = Tween<int>{0, 255}.At(flash.time)});
+    FillScreen(game, flash.color, {.opacity = Tween<int>{0, 255}.At(flash.time)});
 }
 
 // Filters.
@@ -100,15 +100,15 @@ static void FilterScreen(const ScreenFilter& filter) {
 
 // Captures.
 
-void NeedScreen(Game& game) {
-    if (const auto draw = std::exchange(game.now.screen.drawLeftOut, nullptr)) draw(game);
+void EnsureScreenDrawn(Game& game) {
+    if (const auto draw = std::exchange(game.now.screen.drawSkippedFrame, nullptr)) draw(game);
 }
 
 // Reuses the texture if possible, so that pictures showing parts of it are updated too.
 void Capture(library::OwnedHandle& texture) {
     const Size size = library::GetScreenSize();
     if (library::GetTextureSize(texture) != size)
-        texture = library::MakeTexture(size, {.format = library::TextureFormat::XRGB8, .rewritten = true}).Or(-1);
+        texture = library::MakeTexture(size, {.format = library::TextureFormat::XRGB8, .dynamic = true}).ValueOr(-1);
     if (const auto copied =
             library::CopyTexture(library::GetDrawSettings().screen, {0, 0, size.width, size.height}, texture);
         !copied)
@@ -122,7 +122,7 @@ static void CaptureFor(Game& game, library::OwnedHandle& texture, std::string_vi
 }
 
 void CaptureScreen(Game& game, bool map) {
-    NeedScreen(game);
+    EnsureScreenDrawn(game);
     Screen& screen = game.now.screen;
     if (map) {  // FinishMap captures it again in every frame that shows it
         if (screen.mapCapture < 0) Capture(screen.mapCapture);
@@ -137,7 +137,7 @@ void CaptureScreen(Game& game, bool map) {
 bool BeginScreen(Game& game) {
     const Transition& transition = game.now.screen.transition;
     game.now.screen.filters = game.state.system.filtersActive && !transition.held;
-    library::SetDrawScreen(library::BackScreen);
+    library::SetRenderTarget(library::BackScreen);
     library::ClearScreen();
     if (transition.held) library::DrawTexture(transition.old, {0, 0}, {.opaque = true});
     return !transition.held;
@@ -155,9 +155,9 @@ void FinishMap(Game& game) {
 static void DrawOldPicture(const Transition& transition) {
     const int gone = Tween<int>{255, 0}.At(transition.time);
     const bool wipes = transition.wipe >= 0;
-    if (wipes) library::SetSecondPicture({transition.wipe, gone, 64});
-    library::DrawTexture(transition.old, {0, 0}, {.strength = wipes ? 255 : 255 - gone, .opaque = true});
-    library::SetSecondPicture();
+    if (wipes) library::SetSecondTexture({transition.wipe, gone, 64});
+    library::DrawTexture(transition.old, {0, 0}, {.opacity = wipes ? 255 : 255 - gone, .opaque = true});
+    library::SetSecondTexture();
 }
 
 void FinishScreen(Game& game) {
@@ -178,7 +178,7 @@ static void LoadWipe(Game& game) {
     const std::string file = wipe < 0 ? "" : RestoreEscapeCodes(TextOr(game.now.system, sys::WipeImage.Of(wipe)));
     if (!file.empty() && file == transition.wipeName) return;
     transition.wipeName = file;
-    transition.wipe = file.empty() ? -1 : library::LoadWipe(DataPath(game.run.start.dataFolder, file)).Or(-1);
+    transition.wipe = file.empty() ? -1 : library::LoadWipe(DataPath(game.run.start.dataFolder, file)).ValueOr(-1);
 }
 
 // The wipe is loaded early, because the new screen often has a lot to load itself.

@@ -36,7 +36,7 @@ void HoldScreen(Game& game);  // takes effect at the end of this frame
 void ShowScreen(Game& game);  // uses the wipe and the duration set in the system state
 
 // Draws the last frame if it was skipped as not visible. Call this before you read or keep the screen's contents.
-void NeedScreen(Game& game);
+void EnsureScreenDrawn(Game& game);
 void Capture(library::OwnedHandle& texture);  // copies the draw screen into `texture`
 void CaptureScreen(Game& game, bool map);     // for the pictures "<MAP_SCREENSHOT>" or "<SCREENSHOT>"
 

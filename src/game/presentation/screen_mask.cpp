@@ -36,14 +36,14 @@ void ScreenMaskLayer::DrawMaskFile(Game& game, library::Point position, int mode
     Make(game);
     auto known = masks.find(name);
     if (known == masks.end()) {
-        known = masks.emplace(name, library::LoadMask(DataPath(game.run.start.dataFolder, name)).Or(-1)).first;
+        known = masks.emplace(name, library::LoadMask(DataPath(game.run.start.dataFolder, name)).ValueOr(-1)).first;
         if (known->second < 0)
-            ShowErrorBox(Say("LoadGraphic ERROR: Cannot find the following files"), name,
-                         Say("File Read Error  * The game may crash if you continue"));
+            ShowErrorBox(Localize("LoadGraphic ERROR: Cannot find the following files"), name,
+                         Localize("File Read Error  * The game may crash if you continue"));
     }
     if (known->second < 0 || (mode != 0 && mode != 1)) return;
-    position.x = limits::Cut(position.x, limits::Pixels) * game.run.start.screenScale;
-    position.y = limits::Cut(position.y, limits::Pixels) * game.run.start.screenScale;
+    position.x = limits::Clamp(position.x, limits::Pixels) * game.run.start.screenScale;
+    position.y = limits::Clamp(position.y, limits::Pixels) * game.run.start.screenScale;
     if (const auto size = library::GetMaskSize(known->second); centred && size)
         position.x -= size->width / 2, position.y -= size->height / 2;
     library::DrawMask(known->second, position, mode ? library::MaskMode::Either : library::MaskMode::Both);
@@ -54,7 +54,7 @@ void ScreenMaskLayer::Clear() {
     if (exists) library::FillScreenMask(false);
 }
 
-void ScreenMaskLayer::Forget(const IsChanged& isChanged) {
+void ScreenMaskLayer::EvictChanged(const IsChanged& isChanged) {
     std::erase_if(masks, [&isChanged](const auto& mask) { return isChanged(mask.first); });
 }
 

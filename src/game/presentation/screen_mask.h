@@ -21,7 +21,7 @@ struct ScreenMaskLayer {
     void Fill(Game& game, int value);  // 0 hides nothing; any other value, normally 0xFF, hides everything
     void DrawMaskFile(Game& game, library::Point position, int mode, bool centred, std::string_view name);
     void Clear();
-    void Forget(const IsChanged& isChanged);  // evicts changed files, leaving the current mask unchanged
+    void EvictChanged(const IsChanged& isChanged);  // evicts changed files, leaving the current mask unchanged
 
     // Selects whether the mask applies only to the pictures, characters and map that opt in, which is the default, or
     // to everything that is drawn.

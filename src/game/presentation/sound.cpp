@@ -37,9 +37,9 @@ static bool HasOneOf(std::string_view file, std::initializer_list<std::string_vi
 
 ListedSound SoundManager::Find(const Game& game, int kind, int number) {
     if (number < 0) return {.volume = 100, .tempo = 100};
-    const auto value = [&](int field, int otherwise) {
+    const auto value = [&](int field, int fallback) {
         const int stored = NumberOr(game.now.system, {TypeOf(kind), number, field}, 0);
-        return stored ? stored : otherwise;
+        return stored ? stored : fallback;
     };
     const bool spare = number >= FirstSpare(game, kind);
     return {.entry = number,
@@ -61,34 +61,35 @@ static void LoadDecodersFor(std::string_view file) {
     if (!file.empty() && !HasOneOf(file, {".ogg", ".OGG", ".wav", ".WAV"})) platform::LoadDecoders();
 }
 
-void SoundManager::Expect(const Game& game, int kind, int entry, std::string_view text) {
+void SoundManager::QueuePreload(const Game& game, int kind, int entry, std::string_view text) {
     if (kind < Music || kind > Effect || !IsWanted(game, kind)) return;
     const std::string file = text.empty() ? Find(game, kind, entry).file : std::string(Lines(text)[0]);
     LoadDecodersFor(file);
     // MIDI files are skipped because their instrument samples load automatically.
-    if (!file.empty() && !IsMidi(file)) files.Expect({file, kind == Effect});
+    if (!file.empty() && !IsMidi(file)) files.QueuePreload({file, kind == Effect});
 }
 
-void SoundManager::LoadAhead(const Game& game) {
-    if (!std::exchange(listSeen, true))
+void SoundManager::Preload(const Game& game) {
+    if (!std::exchange(listScanned, true))
         for (const int kind : {Music, Ambience, Effect})
             for (int entry = 0; entry < FirstSpare(game, kind); ++entry)
                 LoadDecodersFor(TextOr(game.now.system, {TypeOf(kind), entry, sys::SoundFile}));
-    files.LoadAhead(game.run.start);
+    files.Preload(game.run.start);
 }
 
 SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const ListedSound& listed) {
     const auto report = [&game](const std::string& what, Text caption = "Sound File Read Error") {
-        ReportLines(game, Say(caption), what);
+        ReportLines(game, Localize(caption), what);
         return nullptr;
     };
     const std::string path = game.run.start.dataFolder + listed.file;
     const int type = TypeOf(kind);
     if (listed.file.empty())
-        return report(Say("System DB type %d-%d: The file name is empty. Please set a file name.", type, listed.entry));
+        return report(
+            Localize("System DB type %d-%d: The file name is empty. Please set a file name.", type, listed.entry));
     if (!library::FindEntry(DataPath(game.run.start.dataFolder, listed.file)))
-        return report(listed.byFile ? Say("Cannot locate sound file [%s]\n", path)
-                                    : Say("System DB type %d-%d: cannot find %s", type, listed.entry, path));
+        return report(listed.byFile ? Localize("Cannot locate sound file [%s]\n", path)
+                                    : Localize("System DB type %d-%d: cannot find %s", type, listed.entry, path));
     const bool isMidi = IsMidi(listed.file);
     if (isMidi && kind != Music)
         return report(listed.file, kind == Ambience ? Text("Sound File Read Error  A MIDI file is set for a BGS")
@@ -99,8 +100,8 @@ SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const Listed
     const auto state = library::GetSoundState(handle);
     if (!state)
         return report(HasOneOf(listed.file, {".png", ".PNG", ".jpg", ".JPG"})
-                          ? Say("Sound: The file [%s] may be an image file", path)
-                          : Say("Sound: The file [%s] is not recognized as a sound file\n", path));
+                          ? Localize("Sound: The file [%s] may be an image file", path)
+                          : Localize("Sound: The file [%s] is not recognized as a sound file\n", path));
     if (listed.third && !isMidi) library::SetSoundLoop(handle, {state->ToFrames(listed.third), state->loop.end});
     return std::make_shared<Sound>(Sound{std::move(handle), state->rate, isMidi});
 }
@@ -132,8 +133,8 @@ void SoundManager::UnloadIdleSounds() {
     for (auto& sounds : loaded) std::erase_if(sounds, [](const auto& sound) { return sound.second.use_count() == 1; });
 }
 
-void SoundManager::Forget(const IsChanged& isChanged) {
-    files.Forget(isChanged);
+void SoundManager::EvictChanged(const IsChanged& isChanged) {
+    files.EvictChanged(isChanged);
     for (auto& sounds : loaded)
         std::erase_if(sounds, [&isChanged](const auto& sound) {
             const auto& [key, file] = sound;
@@ -161,12 +162,12 @@ void SoundManager::SetVolume(const Game& game, Sound& sound, double percent) {
     }
     // A MIDI song is paused while it is silent.
     const bool silent = percent <= 0;
-    if (silent && !sound.rests && !IsFading(Music)) {
+    if (silent && !sound.paused && !IsFading(Music)) {
         library::StopSound(sound.handle);
-        sound.rests = true;
-    } else if (!silent && sound.rests) {
+        sound.paused = true;
+    } else if (!silent && sound.paused) {
         library::PlaySound(sound.handle, library::PlayType::Looping, false);
-        sound.rests = false;
+        sound.paused = false;
     }
     int volume = int(1.27 * (percent - 110));
     if (old)
@@ -249,7 +250,7 @@ void SoundManager::PlayEffect(Game& game, int number, int delay, int tag) {
     const ListedSound listed = Find(game, Effect, number);
     const SoundPtr sound = Load(game, Effect, listed);
     if (!sound) return;
-    Sound own = {library::DuplicateSound(sound->handle, 1).Or(-1), sound->frequency};
+    Sound own = {library::DuplicateSound(sound->handle, 1).ValueOr(-1), sound->frequency};
     // A long effect is streamed, so it can't be duplicated.
     if (own.handle < 0) own.handle = files.Load(game.run.start, {.name = listed.file, .isEffect = true});
     if (own.handle < 0) return;  // too many sounds are loaded
@@ -273,8 +274,8 @@ std::optional<int> SoundManager::PlayFile(Game& game, const SoundFilePlay& play)
     }
     const auto lines = Lines(play.text);
     if (lines.empty() || lines[0].empty()) return -1;
-    const auto value = [&lines](size_t line, int otherwise) {
-        return line < lines.size() && !lines[line].empty() ? ReadNumber(lines[line]) : otherwise;
+    const auto value = [&lines](size_t line, int fallback) {
+        return line < lines.size() && !lines[line].empty() ? ReadNumber(lines[line]) : fallback;
     };
     const int kind = play.kind, first = FirstSpare(game, kind);
     int& spare = nextSpare[size_t(kind)];
@@ -330,7 +331,7 @@ void SoundManager::Change(Game& game, int kind, std::optional<int> volume, std::
     channel.StartFade(frames);
 }
 
-void SoundManager::TakeListedVolume(Game& game, int kind, int frames) {
+void SoundManager::RestoreListedVolume(Game& game, int kind, int frames) {
     const ListedSound& playing = Playing(game, kind);
     const int listed = Find(game, kind, playing.entry).volume;
     if (playing.entry >= 0 && playing.volume != listed) Change(game, kind, listed, {}, frames);
@@ -353,15 +354,16 @@ void SoundManager::UpdateFades(Game& game) {
     UpdateMusic(game, Music);
     UpdateMusic(game, Ambience);
     effects.Update(game.run.start.frameStep);
-    TellOfSilentMidi();
+    ReportSilentMidi();
 }
 
-void SoundManager::TellOfSilentMidi() {
+void SoundManager::ReportSilentMidi() {
     const SoundPtr& music = channels[Music].current;
-    if (midiTold || !music || !library::LacksSoundFont(music->handle)) return;
-    midiTold = true;
-    ShowErrorBox(Say("No SoundFont was found, so MIDI music will not play.\r\nInstall the package \"%s\" to enable it.",
-                     "timgm6mb-soundfont"));
+    if (midiReported || !music || !library::LacksSoundFont(music->handle)) return;
+    midiReported = true;
+    ShowErrorBox(
+        Localize("No SoundFont was found, so MIDI music will not play.\r\nInstall the package \"%s\" to enable it.",
+                 "timgm6mb-soundfont"));
 }
 
 void SoundManager::ResumeAfterLoad(Game& game) {

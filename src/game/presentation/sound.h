@@ -50,19 +50,19 @@ public:
     // Changes the volume and tempo, in percent, of the current music or ambient sound. An empty value is unchanged. If
     // both are empty, only applies the current master volume.
     void Change(Game& game, int kind, std::optional<int> volume, std::optional<int> tempo, int frames);
-    void TakeListedVolume(Game& game, int kind, int frames);  // restores the volume from the database
+    void RestoreListedVolume(Game& game, int kind, int frames);  // as in the database
 
     void UpdateFades(Game& game);  // advances by one frame
 
     // Queues the file in `text` or, if that is empty, the entry's file for preloading in the background.
-    void Expect(const Game& game, int kind, int entry, std::string_view text);
-    void ExpectNothing() { files.ExpectNothing(); }
-    void LoadAhead(const Game& game);  // advances preloading; call once per frame
+    void QueuePreload(const Game& game, int kind, int entry, std::string_view text);
+    void ClearPreloadQueue() { files.ClearPreloadQueue(); }
+    void Preload(const Game& game);  // advances preloading; call once per frame
 
     bool LoadListedSound(Game& game, int kind, int entry);  // loads in advance; reports a failure and returns false
     void ReleaseSound(Game& game, int kind, int entry);     // unloads the sound without interrupting playback
     void UnloadIdleSounds();                                // unloads all sounds that aren't playing
-    void Forget(const IsChanged& isChanged);                // a playing sound is reloaded when it is next started
+    void EvictChanged(const IsChanged& isChanged);          // a playing sound is reloaded when it is next started
     void Reset();                                           // stops and unloads all sounds
     void ResumeAfterLoad(Game& game);                       // starts the sounds recorded in the loaded save
 
@@ -77,7 +77,7 @@ private:
         library::OwnedHandle handle;
         int frequency = 0;  // original sample rate, in Hz
         bool isMidi = false;
-        bool rests = false;     // a MIDI song that is paused because it is silent
+        bool paused = false;    // a MIDI song that is paused because it is silent
         bool outdated = false;  // its file has changed since it was loaded
     };
     using SoundPtr = std::shared_ptr<Sound>;
@@ -100,8 +100,8 @@ private:
     std::array<Channel, 2> channels;
     SoundEffects effects;
     std::array<int, 3> nextSpare{};  // 0 to 9
-    bool midiTold = false;           // the missing SoundFont has been reported
-    bool listSeen = false;           // the database has been scanned for the decoders that its sounds need
+    bool midiReported = false;       // the missing SoundFont has been reported
+    bool listScanned = false;        // the database has been scanned for the decoders that its sounds need
 
     static ListedSound Find(const Game& game, int kind, int number);
     static SoundKey KeyOf(const ListedSound& listed) {
@@ -117,7 +117,7 @@ private:
     void SetVolume(const Game& game, Sound& sound, double percent);
     void Release(int kind, SoundPtr& sound);
     void UpdateMusic(Game& game, int kind);
-    void TellOfSilentMidi();
+    void ReportSilentMidi();
 };
 
 }  // namespace varn

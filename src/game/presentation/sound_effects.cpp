@@ -21,10 +21,10 @@ void SoundEffects::Update(int frameStep) {
 
     std::erase_if(effects, [](const Effect& each) { return each.begun && !library::IsSoundPlaying(each.handle); });
     std::ranges::stable_partition(effects, [](const Effect& each) { return each.begun || each.delay > 0; });
-    constexpr int MostAtOnce = 3;
+    constexpr int MaxInstances = 3;
     std::map<SoundKey, int> heard;
     for (Effect& each : std::views::reverse(effects))
-        if (each.delay == 0 && each.tag <= 0 && ++heard[each.key] > MostAtOnce) each.handle = {};
+        if (each.delay == 0 && each.tag <= 0 && ++heard[each.key] > MaxInstances) each.handle = {};
     std::erase_if(effects, [](const Effect& each) { return each.handle < 0; });
 
     for (Effect& each : effects) {

@@ -8,49 +8,50 @@
 namespace varn {
 
 // The preload budget, and the size assumed for a sound that is still loading, both in bytes.
-constexpr int64_t MostAhead = 32 << 20, WhileLoading = MostAhead / 4;
+constexpr int64_t MaxPreloadBytes = 32 << 20, WhileLoading = MaxPreloadBytes / 4;
 
 static library::OwnedHandle LoadSound(const StartValues& start, const SoundFile& file) {
-    return library::LoadSound(DataPath(start.dataFolder, file.name),
-                              {.keep = file.isEffect ? library::SoundLoad::Decoded : library::SoundLoad::Compressed,
-                               .readsLoop = !file.isEffect,
-                               .readsLoopText = false,
-                               .soundFonts = start.soundFonts})
-        .Or(-1);
+    return library::LoadSound(
+               DataPath(start.dataFolder, file.name),
+               {.storage = file.isEffect ? library::SoundOptions::Decoded : library::SoundOptions::Compressed,
+                .readsLoop = !file.isEffect,
+                .readsLoopText = false,
+                .soundFonts = start.soundFonts})
+        .ValueOr(-1);
 }
 
 library::OwnedHandle SoundFiles::Load(const StartValues& start, const SoundFile& file) {
-    auto found = ahead.extract(file);
+    auto found = preloaded.extract(file);
     if (!found) return LoadSound(start, file);
-    if (!file.isEffect) Expect(file);  // music is unloaded when the next piece starts, but may be played again
+    if (!file.isEffect) QueuePreload(file);  // music is unloaded when the next piece starts, but may be played again
     return std::move(found.mapped().handle);
 }
 
-void SoundFiles::Forget(const IsChanged& isChanged) {
-    std::erase_if(ahead, [&isChanged](const auto& sound) { return isChanged(sound.first.name); });
+void SoundFiles::EvictChanged(const IsChanged& isChanged) {
+    std::erase_if(preloaded, [&isChanged](const auto& sound) { return isChanged(sound.first.name); });
 }
 
-void SoundFiles::ExpectNothing() {
-    expected.clear();
-    for (auto& [file, sound] : ahead) sound.isExpected = false;
+void SoundFiles::ClearPreloadQueue() {
+    preloadQueue.clear();
+    for (auto& [file, sound] : preloaded) sound.isQueued = false;
 }
 
-void SoundFiles::LoadAhead(const StartValues& start) {
+void SoundFiles::Preload(const StartValues& start) {
     const library::InBackground others;
-    for (; !expected.empty(); expected.pop_front()) {
-        const SoundFile& file = expected.front();
-        if (const auto known = ahead.find(file); known != ahead.end()) {
-            known->second.isExpected = true;
+    for (; !preloadQueue.empty(); preloadQueue.pop_front()) {
+        const SoundFile& file = preloadQueue.front();
+        if (const auto known = preloaded.find(file); known != preloaded.end()) {
+            known->second.isQueued = true;
         } else if (const auto entry = library::FindEntry(DataPath(start.dataFolder, file.name))) {
-            if (!HasRoom()) return;
-            ahead[file] = {LoadSound(start, file), entry->size};
+            if (!HasPreloadBudget()) return;
+            preloaded[file] = {LoadSound(start, file), entry->size};
         }
     }
 }
 
 int64_t SoundFiles::CountBytes() const {
     int64_t bytes = 0;
-    for (const auto& [file, sound] : ahead) {
+    for (const auto& [file, sound] : preloaded) {
         if (library::GetLoadState(sound.handle) == library::LoadState::Loading) {
             bytes += WhileLoading;
         } else {
@@ -61,10 +62,10 @@ int64_t SoundFiles::CountBytes() const {
     return bytes;
 }
 
-bool SoundFiles::HasRoom() {
-    if (CountBytes() < MostAhead) return true;
-    std::erase_if(ahead, [](const auto& sound) { return !sound.second.isExpected; });
-    return CountBytes() < MostAhead;
+bool SoundFiles::HasPreloadBudget() {
+    if (CountBytes() < MaxPreloadBytes) return true;
+    std::erase_if(preloaded, [](const auto& sound) { return !sound.second.isQueued; });
+    return CountBytes() < MaxPreloadBytes;
 }
 
 }  // namespace varn

@@ -25,24 +25,24 @@ class SoundFiles {
 public:
     // Returns a new handle, which is invalid if the file can't be loaded as a sound.
     library::OwnedHandle Load(const StartValues& start, const SoundFile& file);
-    void Forget(const IsChanged& isChanged);
+    void EvictChanged(const IsChanged& isChanged);
 
     // Adds a file to the end of the preload queue. Files are loaded as far as the memory budget allows.
-    void Expect(SoundFile file) { expected.push_back(std::move(file)); }
-    void ExpectNothing();
-    void LoadAhead(const StartValues& start);  // advances preloading; call once per frame
+    void QueuePreload(SoundFile file) { preloadQueue.push_back(std::move(file)); }
+    void ClearPreloadQueue();
+    void Preload(const StartValues& start);  // advances preloading; call once per frame
 
 private:
-    struct Ahead {
+    struct Preloaded {
         library::OwnedHandle handle;
         int64_t fileSize = 0;  // bytes
-        bool isExpected = true;
+        bool isQueued = true;
     };
-    std::map<SoundFile, Ahead> ahead;
-    std::deque<SoundFile> expected;
+    std::map<SoundFile, Preloaded> preloaded;
+    std::deque<SoundFile> preloadQueue;
 
     int64_t CountBytes() const;
-    bool HasRoom();
+    bool HasPreloadBudget();
 };
 
 }  // namespace varn

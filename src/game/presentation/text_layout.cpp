@@ -30,8 +30,8 @@ public:
 
     int Height() const { return height; }  // in base-size pixels, like the font size
     int FontSize() const { return fontSize; }
-    int LetterTop() const { return (height - fontSize) * lineScale / 2; }  // offset below the pen
-    int LetterEnd() const { return LetterTop() + scale * fontSize / 2; }
+    int GlyphTop() const { return (height - fontSize) * lineScale / 2; }  // offset below the pen
+    int GlyphBottom() const { return GlyphTop() + scale * fontSize / 2; }
 
     void Set(int newHeight) { Change(height, newHeight); }
     void Raise(int needed) { Set(std::max(height, needed)); }
@@ -50,9 +50,9 @@ private:
     size_t waitingIcons = 0;  // number of icons at the end of `pieces` that can still move
 
     void Change(int& measure, int to) {
-        const int before = LetterEnd();
+        const int before = GlyphBottom();
         measure = to;
-        for (TextPiece& icon : std::span(pieces).last(waitingIcons)) icon.y += LetterEnd() - before;
+        for (TextPiece& icon : std::span(pieces).last(waitingIcons)) icon.y += GlyphBottom() - before;
     }
 };
 
@@ -70,7 +70,7 @@ public:
         look.font.thickness = out.settings.thickness;
         look.font.smooth = game.fonts->smooth;
         look.shadow = out.settings.shadow;
-        look.edgeColor = look.shadowColor = GetTextColor(game, -1);
+        look.outlineColor = look.shadowColor = GetTextColor(game, -1);
         SetColor(0);
         SetFontSize(out.settings.fontSize);
     }
@@ -78,7 +78,7 @@ public:
     void Run() {
         while (position < text.size()) {
             if (text[position] == TokenMark)
-                Obey(ReadToken(text, position));
+                Apply(ReadToken(text, position));
             else
                 Read();
         }
@@ -118,13 +118,13 @@ private:
         line.Raise(line.FontSize());
         if (!SelectFont(line.FontSize(), character)) return;
         const int width = Place(character, GlyphTop());
-        const bool edgedSpace = look.font.edge && character == " ";
-        pen.x += width + (edgedSpace ? 2 : 0) - Narrowing(character);
+        const bool outlinedSpace = look.font.outline && character == " ";
+        pen.x += width + (outlinedSpace ? 2 : 0) - Narrowing(character);
         hasGlyphs = true;
         Measure();
     }
 
-    int GlyphTop() const { return pen.y + line.LetterTop(); }
+    int GlyphTop() const { return pen.y + line.GlyphTop(); }
     int Narrowing(std::string_view character) const {
         const int everywhere = game.data.basic.settings[BasicInfo::LetterSpacing];
         return scale * letterSpacing / 2 + Units(character) * scale * everywhere / 4;
@@ -134,10 +134,10 @@ private:
     bool SelectFont(int size, std::string_view character) {
         look.font.size = size * scale / 2;
         font = GetFont(game, look.font);
-        if (!library::DrawsOnDevice() || library::IsFontTextureCached(font)) return true;
-        ShowErrorBox(
-            Say("The following character could not be cached. Please reduce its size =>  Character [%s] Font size %d",
-                character, size));
+        if (!library::UsesGpu() || library::IsFontTextureCached(font)) return true;
+        ShowErrorBox(Localize(
+            "The following character could not be cached. Please reduce its size =>  Character [%s] Font size %d",
+            character, size));
         return false;
     }
 
@@ -200,7 +200,7 @@ private:
 
     int LargestFont() const { return 128 / game.run.start.screenScale; }
     void SetFontSize(int size) {
-        line.SetFontSize(std::clamp(size, game.run.start.screenScale >= 2 ? 2 : rules.leastFontSize, LargestFont()));
+        line.SetFontSize(std::clamp(size, game.run.start.screenScale >= 2 ? 2 : rules.minFontSize, LargestFont()));
     }
     void SetColor(int index) {
         const int last = game.now.system[sys::TextColors].Count() - 1;
@@ -209,7 +209,7 @@ private:
     int Scaled(int distance) const { return distance / game.fonts->Enlarged(); }
 
     // A formatting code takes no typing units, and takes effect when the next unit is typed.
-    void Obey(const TokenUse& use) {
+    void Apply(const TokenUse& use) {
         const int value = use.value;
         AddStep(units + 1, use.token, value);
         switch (use.token) {
@@ -221,10 +221,10 @@ private:
                 line.Raise(line.FontSize());
                 break;
             case Token::LineHeight: line.Set(value); break;
-            case Token::EdgeOn: look.font.edge = 1; break;
-            case Token::EdgeOff: look.font.edge = 0; break;
-            case Token::EdgeWidth: look.font.edge = std::clamp(value, 0, 9); break;
-            case Token::EdgeColor: look.edgeColor = GetTextColor(game, value); break;
+            case Token::OutlineOn: look.font.outline = 1; break;
+            case Token::OutlineOff: look.font.outline = 0; break;
+            case Token::OutlineWidth: look.font.outline = std::clamp(value, 0, 9); break;
+            case Token::OutlineColor: look.outlineColor = GetTextColor(game, value); break;
             case Token::LetterSpacing: letterSpacing = value; break;
             case Token::LineSpacing: lineSpacing = value; break;
             case Token::Face: look.font.face = std::clamp(value, 0, Fonts::Slots - 1); break;
@@ -238,8 +238,8 @@ private:
             case Token::ShadowColor: look.shadowColor = GetTextColor(game, value); break;
             case Token::MoveX: return MovePen(pen.x + Scaled(value), pen.y);
             case Token::MoveY: return MovePen(pen.x, pen.y + Scaled(value));
-            case Token::PlaceX: return MovePen(Scaled(value), pen.y);
-            case Token::PlaceY:
+            case Token::PositionX: return MovePen(Scaled(value), pen.y);
+            case Token::PositionY:
                 line.LeaveIcons();
                 if (!rules.placeKeepsLineHeight) line.Set(0);
                 return MovePen(pen.x, Scaled(value));
@@ -302,7 +302,7 @@ private:
             piece.size = {width * lineScale / game.run.start.screenScale, height};
         else
             piece.size = {scale * width / 2, scale * height / 2};
-        piece.y = pen.y + line.LetterEnd() - piece.size.height;
+        piece.y = pen.y + line.GlyphBottom() - piece.size.height;
         pen.x += game.fonts->pixelFont ? width : piece.size.width;
         pen.x -= scale * letterSpacing / 2;
         piece.begin = int(out.characters.size());
@@ -317,7 +317,7 @@ private:
     // Lays out "base,ruby]", with the ruby in small characters above the base. From version 230 on, the base is typed
     // like other text and the ruby appears when it is complete. In older versions both appear at once.
     void AddRuby() {
-        const bool typed = !rules.rubyAtOnce;
+        const bool typed = !rules.instantRuby;
         line.Raise(line.FontSize());
         Measure();
         const int start = pen.x, unitsBefore = units, top = GlyphTop();
@@ -397,7 +397,7 @@ private:
 
 bool TextPiece::LooksLike(const TextPiece& other) const {
     return !image && alignment == other.alignment && font == other.font && color == other.color &&
-           edgeColor == other.edgeColor && shadow == other.shadow && shadowColor == other.shadowColor;
+           outlineColor == other.outlineColor && shadow == other.shadow && shadowColor == other.shadowColor;
 }
 
 TextLayout::Settings CurrentTextSettings(const Game& game) {

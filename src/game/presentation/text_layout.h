@@ -29,8 +29,8 @@ struct TextPiece {
     int x = 0, y = 0;
     int begin = 0, end = 0;  // byte range in TextLayout::characters
 
-    FontLook font;
-    library::Color color, edgeColor, shadowColor;
+    FontStyle font;
+    library::Color color, outlineColor, shadowColor;
     int shadow = 0;  // shadow offset to the right and down, in pixels
 
     TexturePtr image;

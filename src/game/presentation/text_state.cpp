@@ -48,17 +48,17 @@ void TextState::Type(Game& game) {
         if (!instant && step.units > shown) break;
         shown = std::max(shown, double(step.units));
         ++typed;
-        Obey(game, step);
+        Apply(game, step);
     }
 }
 
-void TextState::Obey(const Game& game, const TypingStep& step) {
+void TextState::Apply(const Game& game, const TypingStep& step) {
     switch (step.token) {
         case Token::InstantOn: instant = true; break;
         case Token::InstantOff: instant = false; break;
         case Token::ShortWait: waitFrames = ShortWaitFrames; break;
         case Token::KeyWait: waitsForKey = !choices; break;
-        case Token::CloseByItself: closes = true; break;
+        case Token::AutoClose: closes = true; break;
         case Token::Ruby: shown = std::max(shown, double(step.value)); break;
         case Token::Speed:
             if (shown < AllUnits) shown = step.units;  // discard excess progress made at the old speed
@@ -104,11 +104,11 @@ void DrawCharacters(const TextPiece& piece, std::string_view characters, int fon
         library::PointF at = {corner.x + float(offset), corner.y + float(offset)};
         if (plain) at = library::Point{int(at.x), int(at.y)};
         library::DrawText(characters, at,
-                          {.font = font, .color = color, .edge = edge, .scale = place.scale, .angle = place.angle}, ink,
-                          drawn);
+                          {.font = font, .color = color, .outline = edge, .scale = place.scale, .angle = place.angle},
+                          ink, drawn);
     };
     if (piece.shadow) draw(piece.shadow, piece.shadowColor, piece.shadowColor);
-    draw(0, piece.color, piece.edgeColor);
+    draw(0, piece.color, piece.outlineColor);
 }
 
 }  // namespace

@@ -35,7 +35,7 @@ struct TextState {
     void DrawText(Game& game, library::Ink ink = {}, double angle = 0, library::PointF scale = {1, 1});
 
 private:
-    void Obey(const Game& game, const TypingStep& step);
+    void Apply(const Game& game, const TypingStep& step);
 
     // While these values are unchanged, the previous frame's draw is repeated.
     struct Look {

@@ -20,9 +20,9 @@ void LoadWindowImages(Game& game) {
     *game.windowImages = {cursor(0), image(1), cursor(2)};
     const auto& [choice, frames] = game.windowImages->choice;
     if (choice && choice->size.height < 3 * frames)
-        ShowErrorBox(Say("System Database type 10 [Window images], entry 2:"),
-                     Say("The choice cursor's [vertical divisions] value is greater than [image height/3]!"),
-                     Say("Please reduce [vertical divisions], or the game may crash on some systems."));
+        ShowErrorBox(Localize("System Database type 10 [Window images], entry 2:"),
+                     Localize("The choice cursor's [vertical divisions] value is greater than [image height/3]!"),
+                     Localize("Please reduce [vertical divisions], or the game may crash on some systems."));
 }
 
 }  // namespace varn

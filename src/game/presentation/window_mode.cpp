@@ -45,7 +45,7 @@ void SetWindowMode(Game& game, WindowMode mode) {
 }
 
 void UpdatePointer(const Game& game, const Input& input) {
-    if (!game.state.system.showMouseCursor && input.pointerOutside != library::GetMouseCursorChoice())
+    if (!game.state.system.showMouseCursor && input.pointerOutside != library::IsMouseCursorVisible())
         library::SetMouseCursorVisible(input.pointerOutside);
 }
 

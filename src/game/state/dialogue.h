@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "game/state/part.h"
+#include "game/state/lazy.h"
 #include "game/state/script_location.h"
 
 namespace varn {
@@ -28,8 +28,8 @@ struct Dialogue {
         bool closes = false;  // a script has asked to close it
     } choices;
     bool hasKeys = false;  // a window takes this frame's key presses, so text pictures must ignore them
-    Part<MessageWindow> messageWindow;
-    Part<ChoiceWindow> choiceWindow;
+    Lazy<MessageWindow> messageWindow;
+    Lazy<ChoiceWindow> choiceWindow;
 
     bool IsOpen() const { return !message.text.empty() || !choices.lines.empty(); }
 };

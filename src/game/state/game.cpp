@@ -2,7 +2,7 @@
 
 namespace varn {
 
-Moment::Moment(const GameData& data)
+TransientState::TransientState(const GameData& data)
     : user(*data.databases[Database::User]), system(*data.databases[Database::System]) {}
 
 Database* FindDatabase(Game& game, int kind) {

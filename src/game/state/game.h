@@ -3,7 +3,7 @@
 //
 // A function that needs only one struct is a member of that struct and is defined with it. A function that needs the
 // whole Game belongs to the layer it affects: presentation/ for graphics and sound, play/ for game logic. The types
-// held in a `Part` are defined in those layers, except for DebugWindow, which is in app/.
+// held in a `Lazy` are defined in those layers, except for DebugWindow, which is in app/.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -29,7 +29,7 @@
 namespace varn {
 
 class DebugWindow;
-class LookAhead;
+class Preloader;
 class SoundManager;
 struct Downloads;
 struct Fonts;
@@ -71,7 +71,7 @@ struct TitleBar {
 };
 
 // The hero's destination in a transfer, which happens after this frame's scripts have run.
-struct GoToMap {
+struct MapTransfer {
     int map = 0;
     int x = 0, y = 0;         // in half tiles
     int direction = 0;        // numeric keypad direction; 0 keeps the current direction
@@ -80,40 +80,40 @@ struct GoToMap {
 };
 
 // A script's request to load a saved game, carried out after this frame's scripts have run.
-struct LoadGame {
+struct LoadRequest {
     int slot = 0;
     std::string name;
     bool replay = false;
 };
 
 // The running game's request to the main loop: continue, return to the title screen or quit.
-enum class Outcome : uint8_t { GoesOn, ToTitle, Ends };
+enum class Outcome : uint8_t { Continue, ReturnToTitle, Quit };
 
 // Everything stored in a saved game. Owns no handles: pictures only hold shared references to their images.
 struct SavedGame {
     Map map;
     SystemState system;
     VariableStore variables;
-    Part<People> people;
-    Part<Pictures> pictures;
+    Lazy<People> people;
+    Lazy<Pictures> pictures;
     Database changeable;
     Replay replay;
 };
 
 // Transient state that is never saved. It is reset on returning to the title screen and on loading a game.
-struct Moment {
-    Moment() = default;
-    explicit Moment(const GameData& data);
+struct TransientState {
+    TransientState() = default;
+    explicit TransientState(const GameData& data);
 
     Database user, system;  // including changes made by scripts
     Dialogue dialogue;
     Screen screen;
-    Part<Scripts> scripts;
-    Part<LookAhead> lookAhead;  // preloads the images, movies and sounds that will be needed soon
-    std::optional<GoToMap> transfer;
+    Lazy<Scripts> scripts;
+    Lazy<Preloader> preloader;  // preloads the images, movies and sounds that will be needed soon
+    std::optional<MapTransfer> transfer;
     int transfersDone = 0;
-    std::vector<LoadGame> loads;  // tried in this order until one succeeds
-    Outcome outcome = Outcome::GoesOn;
+    std::vector<LoadRequest> loads;  // tried in this order until one succeeds
+    Outcome outcome = Outcome::Continue;
     bool mustDraw = false;    // draw this frame even if it is late, because a script is waiting for it
     bool justLoaded = false;  // don't draw this frame, because the loaded game's scripts have not run yet
     int pauseMs = 0;          // how long to pause the whole game
@@ -127,14 +127,14 @@ struct Moment {
     } reports;
 
     int64_t playSecondStartMs = 0;          // 0 until the first frame has ended
-    int64_t reloadToldUntilMs = 0;          // the reload notice is shown to the author until this time
+    int64_t reloadNoticeUntilMs = 0;        // the reload notice is shown to the author until this time
     int commandsRun = 0;                    // in this frame
     std::array<int64_t, 5> frameTimesUs{};  // durations of the most recent frames, excluding drawing
     int64_t drawTimeUs = 0;                 // time spent drawing the last drawn frame
 };
 
 // State that lasts until the program exits, except that a new game resets `mouse` and `titleBar`.
-struct Run {
+struct ProgramState {
     StartValues start;
     Settings settings;          // the player's settings
     SettingsFile settingsFile;  // kept in sync with `settings`
@@ -146,25 +146,25 @@ struct Run {
     TitleBar titleBar;
     bool showsLog = false;                 // overlays the log on the game in test play
     std::string debugText;                 // run-time debug output for the author
-    Part<DebugWindow> debugWindow;         // shows the end of `debugText`
+    Lazy<DebugWindow> debugWindow;         // shows the end of `debugText`
     std::optional<bool> clipboardConsent;  // the player's answer; empty until asked
     // Script errors already reported in test play. They are not reported again until the command list's errors change.
-    std::unordered_map<std::string, std::string> toldMistakes;
+    std::unordered_map<std::string, std::string> reportedErrors;
 };
 
 struct Game {
     GameData data;  // contents of the data files; reloaded on each return to the title screen
     SavedGame state;
-    Moment now;
-    Run run;
+    TransientState now;
+    ProgramState run;
 
     // These also persist when returning to the title screen or loading a game.
     Input input;  // held keys remain held
-    Part<Images> images;
-    Part<WindowImages> windowImages;
-    Part<Fonts> fonts;
-    Part<SoundManager> sound;
-    Part<Downloads> downloads;
+    Lazy<Images> images;
+    Lazy<WindowImages> windowImages;
+    Lazy<Fonts> fonts;
+    Lazy<SoundManager> sound;
+    Lazy<Downloads> downloads;
 };
 
 // Returns the database of the given kind, including changes made by scripts, or null if `kind` is invalid. The

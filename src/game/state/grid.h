@@ -56,11 +56,11 @@ struct MapAxis {
     int shakePixels = 0;                 // the resulting drawing offset, in pixels
 
     // These accept positions in any unit, given the number of units per cell. The default is half tiles.
-    constexpr int Way(int from, int to, int perCell = 2) const {  // returns the shortest signed distance
+    constexpr int Distance(int from, int to, int perCell = 2) const {  // returns the shortest signed distance
         return loops ? WrapDifference(to - from, cells * perCell) : to - from;
     }
-    constexpr int Inside(int place, int perCell = 2) const {  // wraps a position onto a looping map
-        return loops ? Wrap(place, cells * perCell) : place;
+    constexpr int Wrapped(int position, int perCell = 2) const {  // wraps a position onto a looping map
+        return loops ? Wrap(position, cells * perCell) : position;
     }
 };
 

@@ -9,7 +9,7 @@
 namespace varn {
 namespace {
 
-enum Slot { Decide, Cancel, Sub };  // index into the key configuration, and into simulated and allowed buttons
+enum Slot { Confirm, Cancel, Sub };  // index into the key configuration, and into simulated and allowed buttons
 
 constexpr int StickThreshold = 50, TriggerThreshold = 10;
 constexpr uint32_t Button11 = 0x4000, Button12 = 0x8000;
@@ -148,8 +148,9 @@ uint8_t Input::FindLiveBits(const SystemState& system, bool active, bool replayi
         }
     }
     // The same keys control replay playback, except for those that the player might rest a hand on.
-    if (live(Decide, configured(Decide) || anyKey({Key::Enter, Key::Space}) || (!replaying && KeyDown(Key::NumEnter))))
-        bits |= DecideBit;
+    if (live(Confirm,
+             configured(Confirm) || anyKey({Key::Enter, Key::Space}) || (!replaying && KeyDown(Key::NumEnter))))
+        bits |= ConfirmBit;
     if (live(Cancel, configured(Cancel) || anyKey({Key::Num0, Key::Insert, Key::Escape, Key::Backspace})))
         bits |= CancelBit;
     if (live(Sub, configured(Sub) || anyKey({Key::LeftShift, Key::RightShift}))) bits |= SubBit;
@@ -175,10 +176,10 @@ void Input::ReadMouse(const Game& game, const InputDevices& devices) {
     const int scale = std::max(game.run.start.screenScale, 1);
     const int width = game.run.start.screenWidth, height = game.run.start.screenHeight;
     const bool mouse = devices.active && allowed.mouse;
-    library::Point place = mouse ? devices.mouse : library::Point{mouseX * scale, mouseY * scale};
-    if (simulated.mouseX) place.x = *simulated.mouseX;
-    if (simulated.mouseY) place.y = *simulated.mouseY;
-    const bool inside = place.x >= 0 && place.x <= width && place.y >= 0 && place.y <= height;
+    library::Point position = mouse ? devices.mouse : library::Point{mouseX * scale, mouseY * scale};
+    if (simulated.mouseX) position.x = *simulated.mouseX;
+    if (simulated.mouseY) position.y = *simulated.mouseY;
+    const bool inside = position.x >= 0 && position.x <= width && position.y >= 0 && position.y <= height;
     for (size_t i = 0; i < mouseButtons.size(); ++i) {
         const bool down = mouse && (devices.mouseButtons >> i & 1) && (inside || mouseButtons[i].held);
         mouseButtons[i].Update(down || simulated.mouseButtons[i]);
@@ -190,11 +191,11 @@ void Input::ReadMouse(const Game& game, const InputDevices& devices) {
     else
         mouseWheel = 0;
 
-    if (!devices.active || place.y < -1)
+    if (!devices.active || position.y < -1)
         pointerOutside = true;
-    else if (place.y >= 0)
+    else if (position.y >= 0)
         pointerOutside = false;
-    const int x = std::clamp(place.x, 0, width) / scale, y = std::clamp(place.y, 0, height) / scale;
+    const int x = std::clamp(position.x, 0, width) / scale, y = std::clamp(position.y, 0, height) / scale;
     mouseMoveX = x - mouseX;
     mouseMoveY = y - mouseY;
     mouseX = x;
@@ -203,7 +204,7 @@ void Input::ReadMouse(const Game& game, const InputDevices& devices) {
 
 void Input::Play(const Game& game, uint8_t bits) {
     for (int side = Up; side <= Right; ++side) sides[size_t(side)].Update(bits >> side & 1);
-    decide.Update(bits & DecideBit);
+    confirm.Update(bits & ConfirmBit);
     cancel.Update(bits & CancelBit);
     sub.Update(bits & SubBit);
     pad11.Update(bits & Pad11Bit);
@@ -258,7 +259,7 @@ void Input::UpdateDir4() {
 void Input::UpdateRepeats(const Game& game) {
     const int delay = std::max(game.state.system.keyRepeatDelay / game.run.start.frameStep, 1);
     const int interval = std::max(game.state.system.keyRepeatInterval / game.run.start.frameStep, 1);
-    for (InputButton* button : {&decide, &cancel, &sub, &sides[Up], &sides[Down], &sides[Left], &sides[Right]})
+    for (InputButton* button : {&confirm, &cancel, &sub, &sides[Up], &sides[Down], &sides[Left], &sides[Right]})
         button->repeats = RepeatsAt(button->frames, delay, interval);
     dir8Frames = dir8 && dir8 == previousDir8 ? dir8Frames + 1 : 0;
     const bool repeats = dir8Frames > 0 && RepeatsAt(dir8Frames, delay, interval);

@@ -2,7 +2,7 @@
 // directions, and tracks new presses, key repeat and which of two directions takes precedence. Scripts can simulate and
 // disable input here. Input is polled once per frame; all other code reads this struct rather than the devices.
 //
-// In identifiers, `decide` is the confirm button and `hat` is the gamepad's D-pad.
+// In identifiers, `hat` is the gamepad's D-pad.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -23,7 +23,7 @@ enum ButtonBit : uint8_t {
     DownBit = 2,
     LeftBit = 4,
     RightBit = 8,
-    DecideBit = 0x10,
+    ConfirmBit = 0x10,
     CancelBit = 0x20,
     SubBit = 0x40,
     Pad11Bit = 0x80
@@ -66,8 +66,8 @@ struct Input {
     int dirVertical = 0, dirVerticalRepeat = 0;
     int dirHorizontal = 0, dirHorizontalRepeat = 0;
 
-    InputButton decide, cancel, sub, pad11;  // from the devices, or from the replay if one is playing
-    uint8_t liveBits = 0;                    // always from the devices, even during a replay
+    InputButton confirm, cancel, sub, pad11;  // from the devices, or from the replay if one is playing
+    uint8_t liveBits = 0;                     // always from the devices, even during a replay
 
     KeyTable keys{}, previousKeys{};  // includes script overrides; real keys are up while the window is inactive
     bool KeyDown(Key key) const { return keys[key]; }

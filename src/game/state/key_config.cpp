@@ -164,13 +164,13 @@ std::string GetKeyConfigName(const SystemState& system, int slot, bool keyboard)
     static constexpr Text buttons[Buttons] = {"Button 1",  "Button 2",  "Button 3",  "Button 4",  "Button 5",
                                               "Button 6",  "Button 7",  "Button 8",  "Button 9",  "Button 10",
                                               "Button 11", "Button 12", "Button 13", "Button 14", "Button 15"};
-    return code ? Say(buttons[size_t(code - FirstPad)]) : std::string();
+    return code ? Localize(buttons[size_t(code - FirstPad)]) : std::string();
 }
 
 std::string GetKeyName(Key key) {
     const auto found = std::ranges::find(KeyNames, key, &KeyName::key);
     if (found == std::end(KeyNames)) return "???";
-    return found->text ? Say(found->text) : std::string(found->name);
+    return found->text ? Localize(found->text) : std::string(found->name);
 }
 
 int FindPressedKeyCode(const Input& input, bool newOnly) {

@@ -43,14 +43,14 @@ int KeepOnMap(const MapAxis& axis, int display, int tileSize, int viewPixels) {
     return axis.loops ? Wrap(display, size) : std::max(0, std::min(display, size - viewPixels * 4));
 }
 
-void Map::TakeFile(const Database& system, MapData& file) {
+void Map::SetFile(const Database& system, MapData& file) {
     name = file.name;
     const int loop = GetNumber(system, sys::MapLoops.Of(id));
     x.loops = loop == 1 || loop == 3;
     y.loops = loop == 2 || loop == 3;
     x.cells = file.width;
     y.cells = file.height;
-    layers = Shared<Layers>(std::move(file.layers));
+    layers = CopyOnWrite<Layers>(std::move(file.layers));
 }
 
 void Map::UseTileSet(const GameData& data, int number) {
@@ -71,9 +71,9 @@ void Map::MoveView(const StartValues& start) {
 
 void Map::Zoom::GoTo(library::Point centre, int percent, int frames) {
     const std::array target = {centre.x, centre.y, percent};
-    for (size_t i = 0; i < way.size(); ++i) way[i] = {target[i], current[i]};
+    for (size_t i = 0; i < tweens.size(); ++i) tweens[i] = {target[i], current[i]};
     // An unzoomed view has no centre. Use the zoomed view's centre, so that this point stays fixed during the zoom.
-    auto& [x, y, zoom] = way;
+    auto& [x, y, zoom] = tweens;
     for (Tween<int>* part : {&x, &y})
         if (zoom.start == 100)
             part->start = part->target;
@@ -83,10 +83,10 @@ void Map::Zoom::GoTo(library::Point centre, int percent, int frames) {
 }
 
 void Map::Zoom::Update() {
-    time.Pass();
-    for (size_t i = 0; i < way.size(); ++i) {
-        current[i] = way[i].At(time);
-        if (time.left <= 0) way[i].start = current[i];
+    time.Advance();
+    for (size_t i = 0; i < tweens.size(); ++i) {
+        current[i] = tweens[i].At(time);
+        if (time.left <= 0) tweens[i].start = current[i];
     }
 }
 
@@ -104,8 +104,8 @@ void Map::Follow(const Game& game, library::Point from, library::Point to) {
     if (game.state.system.scrollLocked) return;
     const int tileSize = game.run.start.tileSize;
     const auto follow = [&](MapAxis& axis, int from, int to, int pixels, int offset) {
-        const int before = to / 4 - axis.display / 4, place = std::max(before, axis.Inside(before, tileSize));
-        const int offMiddle = 2 * place - (pixels + 2 * offset - tileSize);
+        const int before = to / 4 - axis.display / 4, position = std::max(before, axis.Wrapped(before, tileSize));
+        const int offMiddle = 2 * position - (pixels + 2 * offset - tileSize);
         if ((to > from && offMiddle > 0) || (to < from && offMiddle < 0))
             axis.display = KeepOnMap(axis, axis.display + to - from, tileSize, pixels);
     };
@@ -116,8 +116,8 @@ void Map::Follow(const Game& game, library::Point from, library::Point to) {
 
 library::Point DisplayAround(const Game& game, library::Point halfTile) {
     const int tileSize = game.run.start.tileSize;
-    const auto around = [&](const MapAxis& axis, int place, int pixels, int offset) {
-        return KeepOnMap(axis, (2 * place + 2) * tileSize - 2 * pixels - 4 * offset, tileSize, pixels);
+    const auto around = [&](const MapAxis& axis, int position, int pixels, int offset) {
+        return KeepOnMap(axis, (2 * position + 2) * tileSize - 2 * pixels - 4 * offset, tileSize, pixels);
     };
     const library::Point offset = CameraOffset(game);
     return {around(game.state.map.x, halfTile.x, game.run.start.ViewWidth(), offset.x),

@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "game/data/copy_on_write.h"
 #include "game/data/records.h"
-#include "game/data/shared.h"
 #include "game/state/grid.h"
 #include "game/state/tween.h"
 #include "library/core/geometry.h"
@@ -30,7 +30,7 @@ struct Map {
     int id = -1;  // entry in system database type 0, or -1 for no map
     std::string name;
     MapAxis x = {.cells = 20}, y = {.cells = 15};
-    Shared<Layers> layers;                   // same format as in MapData
+    CopyOnWrite<Layers> layers;              // same format as in MapData
     std::array<std::string, 32> tileImages;  // [0] base tiles, [1] to [31] autotiles
     std::vector<int> tileFlags;              // TileSet::Flag by tile index
     std::vector<uint8_t> terrainTags;        // by tile index
@@ -40,14 +40,14 @@ struct Map {
 
     struct Zoom {  // each array holds the centre's x and y in pixels, and the zoom in percent
         std::array<int, 3> current = {0, 0, 100};
-        std::array<Tween<int>, 3> way = {{{}, {}, {100, 100}}};
+        std::array<Tween<int>, 3> tweens = {{{}, {}, {100, 100}}};
         Progress time;
 
         void GoTo(library::Point centre, int percent, int frames);
         void Update();  // advances by one frame
     } zoom;
 
-    void TakeFile(const Database& system, MapData& file);  // takes everything except the events and the tileset
+    void SetFile(const Database& system, MapData& file);  // takes everything except the events and the tileset
     void UseTileSet(const GameData& data, int number);
 
     // These take coordinates in half tiles. `step` is the step length, 1 or 2, or 0 for a character standing still.

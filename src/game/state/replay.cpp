@@ -19,14 +19,14 @@ Replay::Played Replay::Step(int randomState) {
     for (; playIndex < int(entries.size()); ++playIndex) {
         Entry& entry = entries[size_t(playIndex)];
         if (entry.code == CheckedSeed && playIndex >= FirstCompared && entry.value != randomState)
-            report = Say("Random Seed differs Saved=%d Current=%d", entry.value, randomState);
+            report = Localize("Random Seed differs Saved=%d Current=%d", entry.value, randomState);
         if (entry.code == 0 || entry.code >= FirstRunless) continue;
         --entry.code;
         return {uint8_t(entry.value), report};
     }
     stopRequested = true;
     if (!report.empty()) report += '\n';
-    return {0, report + Say("Replay Completed")};
+    return {0, report + Localize("Replay Completed")};
 }
 
 void Fields(SaveReader& a, Replay& replay) {

@@ -8,9 +8,9 @@
 namespace varn {
 
 std::string DescribeLocation(const ScriptLocation& location) {
-    const std::string event =
-        location.commonEvent >= 0 ? Say("CommonEv %d ", location.commonEvent) : Say("MapEv %d ", location.event);
-    return Say("Process mark:[") + event + Say("line %d ]", location.line);
+    const std::string event = location.commonEvent >= 0 ? Localize("CommonEv %d ", location.commonEvent)
+                                                        : Localize("MapEv %d ", location.event);
+    return Localize("Process mark:[") + event + Localize("line %d ]", location.line);
 }
 
 void ReportLines(Game& game, std::string_view line1, std::string_view line2) {

@@ -21,13 +21,13 @@ std::string DescribeLocation(const ScriptLocation& location);
 void ReportLines(Game& game, std::string_view line1, std::string_view line2 = {});
 template <class... Values>
 void Report(Game& game, std::type_identity_t<TextWith<Values...>> text, const Values&... values) {
-    ReportLines(game, Say<Values...>(text, values...));
+    ReportLines(game, Localize<Values...>(text, values...));
 }
 
 // Returns whether a script's file was read successfully. If not, reports the reason to the player.
 template <class T>
 bool ReadOrReport(Game& game, const platform::Result<T>& result, Text caption = "Read Error") {
-    if (!result) ReportLines(game, Say(caption), result.Why().text);
+    if (!result) ReportLines(game, Localize(caption), result.GetError().text);
     return bool(result);
 }
 

@@ -3,7 +3,7 @@
 #pragma once
 #include <string>
 
-#include "game/state/part.h"
+#include "game/state/lazy.h"
 #include "game/state/tween.h"
 #include "library/core/owned_handle.h"
 
@@ -29,16 +29,17 @@ struct Transition {
 
 struct Screen {
     Transition transition;
-    library::OwnedHandle stillMap;             // drawn instead of the map while it is frozen; otherwise empty
+    library::OwnedHandle frozenMap;            // drawn instead of the map while it is frozen; otherwise empty
     library::OwnedHandle mapCapture, capture;  // "<MAP_SCREENSHOT>" and "<SCREENSHOT>"
     bool captured = false;                     // a capture was made in this frame
     bool filters = false;                      // the screen filters apply to this frame
-    Part<PictureImages> images;
-    Part<ScreenMaskLayer> mask;
+    Lazy<PictureImages> images;
+    Lazy<ScreenMaskLayer> mask;
     bool masksObjects = false;  // the mask applies individually to each character, each picture and the map
-    Part<MapView> map;          // resources for drawing the map; replaced when the map changes
-    // Draws the last frame if it was skipped because the window wasn't visible (see NeedScreen). Null if it was drawn.
-    void (*drawLeftOut)(Game& game) = nullptr;
+    Lazy<MapView> map;          // resources for drawing the map; replaced when the map changes
+    // Draws the last frame if it was skipped because the window wasn't visible (see EnsureScreenDrawn). Null if it was
+    // drawn.
+    void (*drawSkippedFrame)(Game& game) = nullptr;
 };
 
 }  // namespace varn

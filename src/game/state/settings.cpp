@@ -35,7 +35,7 @@ constexpr Row Rows[] = {
     {"ScreenShotFlag", &Settings::screenshots},
     {"F12_Reset", &Settings::f12Resets},
     {"Display_Number", &Settings::display},
-    {"Old_DirectX_Use", &Settings::oldCards},
+    {"Old_DirectX_Use", &Settings::oldGpu},
     {"ClipBoard_Use", &Settings::clipboard},
     {"MainText_to_ClipBoard", &Settings::messagesToClipboard},
 };
@@ -79,13 +79,13 @@ std::string FormatSettings(const Settings& settings) {
     for (const Row& row : Rows) {
         text += std::string(row.key) + '=';
         text += std::visit([&](auto setting) { return Write(settings.*setting); }, row.setting);
-        text += Say(row.note) + '\n';
+        text += Localize(row.note) + '\n';
     }
     return text;
 }
 
 Settings ReadSettings() {
-    const auto bytes = library::LoadFileIfAny(GameFolder(), FileName);
+    const auto bytes = library::LoadOptionalFile(GameFolder(), FileName);
     if (!bytes) return {};
     return ParseSettings({reinterpret_cast<const char*>(bytes->data()), bytes->size()});
 }
@@ -100,18 +100,18 @@ bool SettingsFile::Write(const Settings& ini, bool waits) {
     const auto bytes = std::as_bytes(std::span(text));
     if (waits) library::AwaitWrites(folder.Path() + FileName);  // an older write must not finish after this one
     if (waits ? folder.Write(FileName, bytes) : library::WriteBehind(folder, FileName, bytes)) return true;
-    if (std::exchange(told, true)) return false;
-    std::string why = DescribeFullDisk(text.size());
-    if (why.empty())
-        why =
-            Say("The game folder is not writable.\r\nSettings and saved games will be lost when you quit.\r\nPlease "
-                "copy the game to a folder of your own.\r\n\r\n %s",
-                folder.Path());
-    ReportFile(Say("Write Error"), why);
+    if (std::exchange(reported, true)) return false;
+    std::string error = DescribeFullDisk(text.size());
+    if (error.empty())
+        error = Localize(
+            "The game folder is not writable.\r\nSettings and saved games will be lost when you quit.\r\nPlease "
+            "copy the game to a folder of your own.\r\n\r\n %s",
+            folder.Path());
+    ReportFile(Localize("Write Error"), error);
     return false;
 }
 
-void SettingsFile::Follow(const Settings& ini) {
+void SettingsFile::WriteChanges(const Settings& ini) {
     if (ini != written && platform::NowNanoseconds() >= next) Write(ini, false);
 }
 

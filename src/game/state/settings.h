@@ -18,7 +18,7 @@ struct Settings {
     bool screenshots = true;  // enables the screenshot key
     bool f12Resets = true;
     int display = 0;  // display number, from 1; 0 means the display under the mouse pointer
-    bool oldCards = false;
+    bool oldGpu = false;
     bool clipboard = true;  // lets the game use the clipboard
     bool messagesToClipboard = false;
 
@@ -36,12 +36,12 @@ public:
     // Writes the file. Returns false on failure; only the first failure in a run is reported to the player. If `waits`
     // is false, the file is written in the background (library/files/write_behind.h).
     bool Write(const Settings& ini, bool waits = true);
-    void Follow(const Settings& ini);  // call every frame; writes any changes, at most once per second
+    void WriteChanges(const Settings& ini);  // call every frame; writes any changes, at most once per second
 
 private:
     Settings written;
     int64_t next = 0;  // earliest time of the next write by Follow, in nanoseconds
-    bool told = false;
+    bool reported = false;
 };
 
 }  // namespace varn

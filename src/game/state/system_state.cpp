@@ -16,7 +16,7 @@ SystemState::SystemState(const StartValues& start, const BasicInfo& basic) {
     waitCursorY = int16_t(tile * 4.3);
     textInputX = int16_t(tile * 4.7);
     textInputY = int16_t(tile * 12.5);
-    const int margin = DataRules(basic).oldChoicePlaces ? -999 : 14 / start.screenScale;
+    const int margin = DataRules(basic).oldChoiceLayout ? -999 : 14 / start.screenScale;
     choiceMargin = {margin, margin};
 }
 
@@ -50,7 +50,7 @@ static void List(Archive& a, std::vector<T>& list) {
     }
 }
 
-static void TakeTileImages(SystemState& s, const std::vector<std::string>& images) {
+static void ApplyTileImages(SystemState& s, const std::vector<std::string>& images) {
     s.tileImages.clear();
     for (const std::string& text : images) {
         const auto lines = Lines(text);
@@ -58,8 +58,8 @@ static void TakeTileImages(SystemState& s, const std::vector<std::string>& image
         s.tileImages.push_back({.file = std::string(lines.empty() ? "" : lines[0]),
                                 .frames = std::clamp(number(1), 1, limits::Pixels),
                                 .period = std::clamp(number(2), 1, limits::Frames),
-                                .x = limits::Cut(number(3), limits::Pixels),
-                                .y = limits::Cut(number(4), limits::Pixels)});
+                                .x = limits::Clamp(number(3), limits::Pixels),
+                                .y = limits::Clamp(number(4), limits::Pixels)});
     }
 }
 
@@ -71,7 +71,7 @@ static void SystemFields(Archive& a, SystemState& s) {
     std::string spareText;
 
     a(spareByte, spareByte);
-    Cut(a, limits::Number, s.playSeconds);
+    AsClamped(a, limits::Number, s.playSeconds);
     a(spare);
     Entry(a, s.music);
     Entry(a, s.ambience);
@@ -98,18 +98,18 @@ static void SystemFields(Archive& a, SystemState& s) {
             images.push_back(
                 library::FormatText("%s\n%d\n%d\n%d\n%d", image.file, image.frames, image.period, image.x, image.y));
         List(a, images);
-        if constexpr (Archive::Reading) TakeTileImages(s, images);
+        if constexpr (Archive::Reading) ApplyTileImages(s, images);
         List(a, s.followerShadows);
-        As<int32_t>(a, s.choiceCursorBlend, s.panorama.follow, s.fog.follow, s.decideRepeat, s.cancelRepeat);
+        As<int32_t>(a, s.choiceCursorBlend, s.panorama.follow, s.fog.follow, s.confirmRepeat, s.cancelRepeat);
     }
     if (a.version >= 101)
-        for (size_t i = 0; i < 3; ++i) Cut(a, limits::Number, s.keyConfigKeyboard[i], s.keyConfigPad[i]);
+        for (size_t i = 0; i < 3; ++i) AsClamped(a, limits::Number, s.keyConfigKeyboard[i], s.keyConfigPad[i]);
     a.Since(102, s.followerSpacing);
     if (a.version >= 103) {
         a.Text16(spareText);
         a.Text16(spareText);
     }
-    if (a.version >= 104) Cut(a, limits::Number, s.playFrames);
+    if (a.version >= 104) AsClamped(a, limits::Number, s.playFrames);
     a.Since(106, s.masterVolume);
     if (a.version >= 108)
         for (ListedSound* music : {&s.music, &s.ambience}) {
@@ -141,13 +141,13 @@ static void SystemFields(Archive& a, SystemState& s) {
     if (a.version >= 137) {
         As<int32_t>(a, s.drawTopLimit, s.filtersActive, s.filters[0].setsHue, s.filters[1].setsHue);
         for (ScreenFilter& f : s.filters) {
-            Cut(a, limits::Number, f.color[0].target, f.color[1].target, f.color[2].target);
-            Cut(a, ScreenFilter::StrongestBlur, f.blur.target);
+            AsClamped(a, limits::Number, f.color[0].target, f.color[1].target, f.color[2].target);
+            AsClamped(a, ScreenFilter::StrongestBlur, f.blur.target);
             a(f.colorTime.left, f.blurTime.left);
         }
         for (ScreenFilter& f : s.filters) {
-            Cut(a, limits::Number, f.color[0].start, f.color[1].start, f.color[2].start);
-            Cut(a, ScreenFilter::StrongestBlur, f.blur.start);
+            AsClamped(a, limits::Number, f.color[0].start, f.color[1].start, f.color[2].start);
+            AsClamped(a, ScreenFilter::StrongestBlur, f.blur.start);
             a(f.colorTime.total, f.blurTime.total);
         }
     }

@@ -99,7 +99,7 @@ struct SystemState {
     bool immediateMoveRoute = false;                         // (50)
     std::array<int, 3> keyConfigKeyboard = {144, 145, 146};  // (52 to 54) confirm, cancel, sub: key code + 100
     std::array<int, 3> keyConfigPad = {16, 32, 64};          // (55 to 57) the same slots, as button masks
-    bool decideRepeat = false, cancelRepeat = false;         // (59, 60)
+    bool confirmRepeat = false, cancelRepeat = false;        // (59, 60)
     BackdropSettings fog;                                    // (61 to 65, 70)
     BackdropSettings panorama;                               // (66 to 68, 69)
     bool mouseOperatesWindows = false;                       // (73)
@@ -130,8 +130,8 @@ struct SystemState {
     int transitionFrames = 20;
     bool transitionWaits = false;
     int mapMask = 0;  // whether the map itself is masked: -1 unchanged, 0 no, 1 yes
-    enum Display { StillMap, LivingMap, LastFrame };
-    int display = LivingMap;  // what is drawn; not saved
+    enum Display { FrozenMap, LiveMap, LastFrame };
+    int display = LiveMap;  // what is drawn; not saved
 
     // Returns the fraction of frames to draw while the game is running late.
     float DrawRate() const { return 1.0f / float(1 << frameSkipLevel); }

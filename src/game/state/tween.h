@@ -12,7 +12,7 @@ namespace varn {
 struct Progress {
     int left = 0, total = 0;  // in frames; finished when `left` is 0 or less
 
-    void Pass(int frames = 1) {
+    void Advance(int frames = 1) {
         if (left > 0) left = std::max(0, left - frames);
     }
     bool operator==(const Progress&) const = default;
@@ -51,10 +51,10 @@ struct Timed {
 // A shake. Each swing goes out to one side and back, and the next goes to the other side.
 struct Shake {
     static constexpr int Endless = 100000;
-    library::Point reach;  // pixels
-    int swings = 0;        // remaining swings; Endless or more means forever
-    int half = 0;          // duration of half a swing, in frames
-    int countdown = 0;     // frames left in the current swing; there is no movement until this is below 2 x `half`
+    library::Point amplitude;  // pixels
+    int swings = 0;            // remaining swings; Endless or more means forever
+    int half = 0;              // duration of half a swing, in frames
+    int countdown = 0;         // frames left in the current swing; there is no movement until this is below 2 x `half`
 
     void Update() {  // advances by one frame
         if (swings < 1 || --countdown > 0) return;
@@ -68,7 +68,7 @@ struct Shake {
             const int away = int(left < half ? widest * left / half : widest - widest * (left - half) / half);
             return swings % 2 ? away : -away;
         };
-        return {place(reach.x), place(reach.y)};
+        return {place(amplitude.x), place(amplitude.y)};
     }
     bool operator==(const Shake&) const = default;
 };

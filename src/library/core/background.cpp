@@ -18,8 +18,8 @@ namespace library {
 namespace {
 
 // Per-frame budget for finishing loads. The upload limit corresponds to about two large images.
-constexpr int64_t FinishTime = 4000;     // microseconds
-constexpr int64_t EnoughSent = 4 << 20;  // bytes
+constexpr int64_t FinishTime = 4000;         // microseconds
+constexpr int64_t MaxUploadBytes = 4 << 20;  // bytes
 
 struct PendingLoad {
     LoadTarget target;           // handles are removed from it as they are deleted
@@ -41,7 +41,7 @@ public:
 
     void Add(PendingPtr load) {
         if (threads.empty())
-            for (int i = std::max(platform::CountProcessors(), 2) - 1; i; --i)
+            for (int i = std::max(platform::CountCpus(), 2) - 1; i; --i)
                 threads.emplace_back([this](const std::stop_token& stop) { Work(stop); });
         const std::lock_guard lock(mutex);
         waiting.push_back(std::move(load));
@@ -60,7 +60,7 @@ public:
         std::erase_if(read, [&](const auto& other) { return other.get() == &load; });
     }
 
-    void Withdraw(const PendingLoad& load) {
+    void Cancel(const PendingLoad& load) {
         const std::lock_guard lock(mutex);
         std::erase_if(waiting, [&](const auto& other) { return other.get() == &load; });
         std::erase_if(read, [&](const auto& other) { return other.get() == &load; });
@@ -91,7 +91,7 @@ private:
     std::vector<std::jthread> threads;
 
     void Work(const std::stop_token& stop) {
-        platform::GiveWayToOthers();  // lowers the priority, so that the rendering thread isn't slowed down
+        platform::LowerThreadPriority();  // so that the rendering thread isn't slowed down
         for (std::unique_lock lock(mutex);;) {
             if (!added.wait(lock, stop, [this] { return !waiting.empty(); })) return;
             const PendingPtr load = std::move(waiting.front());
@@ -108,9 +108,9 @@ private:
 
 struct FailedLoad {
     std::vector<int> handles;
-    std::string why;
+    std::string error;
 };
-constexpr size_t FailuresKept = 100;
+constexpr size_t MaxFailuresKept = 100;
 
 // Accessed only from the game thread.
 struct {
@@ -131,8 +131,8 @@ void Finish(const PendingPtr& load) {
     --loads.count;
     const int depth = std::exchange(loads.depth, 0);  // loads started by `finish` run synchronously
     if (const auto ended = detail::EndLoad(load->target, load->finish()); !ended)
-        loads.failed.push_front({std::move(load->target.handles), ended.Why().text});
-    if (loads.failed.size() > FailuresKept) loads.failed.pop_back();
+        loads.failed.push_front({std::move(load->target.handles), ended.GetError().text});
+    if (loads.failed.size() > MaxFailuresKept) loads.failed.pop_back();
     loads.depth = depth;
 }
 
@@ -148,9 +148,9 @@ LoadState GetLoadState(int handle) {
     return detail::FindRecord(handle) ? LoadState::Ready : LoadState::Failed;
 }
 
-std::string GetLoadFault(int handle) {
-    for (const auto& [handles, why] : loads.failed)
-        if (std::ranges::find(handles, handle) != handles.end()) return why;
+std::string GetLoadError(int handle) {
+    for (const auto& [handles, error] : loads.failed)
+        if (std::ranges::find(handles, handle) != handles.end()) return error;
     return {};
 }
 
@@ -158,8 +158,8 @@ bool detail::AreLoadsInBackground() { return loads.depth > 0; }
 
 Result<void> detail::MayLoad(const LoadTarget& target) {
     for (const int handle : target.handles) {
-        if (loads.of.contains(handle)) return Fault{"The handle is still loading"};
-        if (!FindRecord(handle)) return Fault{"The handle to load into is invalid"};
+        if (loads.of.contains(handle)) return Error{"The handle is still loading"};
+        if (!FindRecord(handle)) return Error{"The handle to load into is invalid"};
     }
     return {};
 }
@@ -176,7 +176,7 @@ void detail::BeginLoad(LoadTarget target, std::function<void()> read, std::funct
 
 Result<void> detail::EndLoad(const LoadTarget& target, Result<void> result) {
     if (result) return result;
-    (void)Report({target.name + (target.name.empty() ? "" : ": ") + result.Why().text});
+    (void)Report({target.name + (target.name.empty() ? "" : ": ") + result.GetError().text});
     if (target.isNew)
         for (const int handle : target.handles) DeleteHandle(handle);
     return result;
@@ -188,20 +188,20 @@ void detail::AwaitLoad(int handle) {
     Finish(load);
 }
 
-void detail::DropLoad(int handle) {
+void detail::CancelLoad(int handle) {
     const PendingPtr load = std::move(loads.of.extract(handle).mapped());
     std::erase(load->target.handles, handle);
     if (!load->target.handles.empty()) return;
-    loads.pool.Withdraw(*load);
+    loads.pool.Cancel(*load);
     --loads.count;
 }
 
-void CountSentBytes(int64_t bytes) { loads.sentBytes += bytes; }
+void CountUploadedBytes(int64_t bytes) { loads.sentBytes += bytes; }
 
 void FinishLoads() {
     const int64_t end = GetMicrosecondTime() + FinishTime;
     loads.sentBytes = 0;
-    while (GetMicrosecondTime() < end && loads.sentBytes < EnoughSent) {
+    while (GetMicrosecondTime() < end && loads.sentBytes < MaxUploadBytes) {
         const PendingPtr load = loads.pool.TakeRead();  // may be a cancelled load, which is no longer counted
         if (!load) return;
         Finish(load);

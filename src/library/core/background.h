@@ -28,6 +28,6 @@ public:
 int CountLoads();  // returns the number of unfinished loads; a sprite sheet counts as one
 enum class LoadState { Ready, Loading, Failed };
 LoadState GetLoadState(int handle);    // returns Failed for any invalid handle, including a deleted one
-std::string GetLoadFault(int handle);  // returns the error message if the load is among the last 100 that failed
+std::string GetLoadError(int handle);  // returns the error message if the load is among the last 100 that failed
 
 }  // namespace library

@@ -1,5 +1,5 @@
 // Rasterises lines, circles and ellipses into spans of adjacent pixels. All renderers fill these spans, so they draw
-// identical shapes. Spans are clipped to `seen`, and for very large curves only the visible rows are computed.
+// identical shapes. Spans are clipped to `clip`, and for very large curves only the visible rows are computed.
 #pragma once
 #include <cmath>
 #include <cstdint>
@@ -79,94 +79,94 @@ inline int64_t FarthestColumn(int64_t rx, int64_t ry, int64_t distance) {
 }
 
 // Calls row(y, inner, outer) for each visible row.
-void WalkCurve(const Curve& curve, const Rect& seen, auto row) {
+void WalkCurve(const Curve& curve, const Rect& clip, auto row) {
     constexpr int64_t LargestWalked = 4096;
     const auto [x, y, rx, ry, evenWidth, evenHeight] = curve;
-    if (rx < 0 || ry < 0 || !rx != !ry || seen.IsEmpty()) return;
+    if (rx < 0 || ry < 0 || !rx != !ry || clip.IsEmpty()) return;
     const auto draw = [&](int64_t distance, int64_t inner, int64_t outer) {
         const int64_t above = y - distance, below = y + distance - evenHeight;
-        if (above <= below && above >= seen.top && above < seen.bottom) row(int(above), inner, outer);
-        if (above < below && below >= seen.top && below < seen.bottom) row(int(below), inner, outer);
+        if (above <= below && above >= clip.top && above < clip.bottom) row(int(above), inner, outer);
+        if (above < below && below >= clip.top && below < clip.bottom) row(int(below), inner, outer);
     };
     if (!rx) return draw(0, 0, 0);
     const int64_t bottom = y + ry + 1 - evenHeight;
     if (std::min(rx, ry) == 1 && evenWidth && evenHeight) {  // too thin for a curve, so draw a box
-        for (int64_t at = std::max<int64_t>(seen.top, y - ry); at < std::min<int64_t>(seen.bottom, bottom); ++at)
+        for (int64_t at = std::max<int64_t>(clip.top, y - ry); at < std::min<int64_t>(clip.bottom, bottom); ++at)
             row(int(at), 0, rx);
         return;
     }
     if (std::max(rx, ry) <= LargestWalked) return WalkQuarter(rx, ry, draw);
-    for (int64_t at = std::max<int64_t>(seen.top, y - ry); at < std::min<int64_t>(seen.bottom, bottom); ++at) {
+    for (int64_t at = std::max<int64_t>(clip.top, y - ry); at < std::min<int64_t>(clip.bottom, bottom); ++at) {
         const int64_t distance = at < y ? y - at : at - y + evenHeight, outer = FarthestColumn(rx, ry, distance);
         row(int(at), distance < ry ? std::min(outer, FarthestColumn(rx, ry, distance + 1) + 1) : 0, outer);
     }
 }
 
 // Calls span(left, right, y) once for each row of a filled ellipse. `right` is exclusive.
-void WalkDisc(const Curve& curve, const Rect& seen, auto span) {
-    WalkCurve(curve, seen, [&](int y, int64_t, int64_t outer) {
-        const int64_t left = std::max<int64_t>(seen.left, curve.x - outer);
-        const int64_t right = std::min<int64_t>(seen.right, curve.x + outer + 1 - curve.evenWidth);
+void WalkDisc(const Curve& curve, const Rect& clip, auto span) {
+    WalkCurve(curve, clip, [&](int y, int64_t, int64_t outer) {
+        const int64_t left = std::max<int64_t>(clip.left, curve.x - outer);
+        const int64_t right = std::min<int64_t>(clip.right, curve.x + outer + 1 - curve.evenWidth);
         if (left < right) span(int(left), int(right), y);
     });
 }
 
 // Emits the clipped spans of one row that are `inner` to `outer` columns from the centre, on both sides.
-void CutSides(const Curve& curve, const Rect& seen, int y, int64_t inner, int64_t outer, auto span) {
-    const auto cut = [&](int64_t first, int64_t last) {
-        const int64_t left = std::max<int64_t>(seen.left, first), right = std::min<int64_t>(seen.right, last + 1);
+void ClipSides(const Curve& curve, const Rect& clip, int y, int64_t inner, int64_t outer, auto span) {
+    const auto addSpan = [&](int64_t first, int64_t last) {
+        const int64_t left = std::max<int64_t>(clip.left, first), right = std::min<int64_t>(clip.right, last + 1);
         if (left < right) span(int(left), int(right), y);
     };
-    if (!inner) return cut(curve.x - outer, curve.x + outer - curve.evenWidth);
-    cut(curve.x - outer, curve.x - inner);
-    cut(curve.x + inner - curve.evenWidth, curve.x + outer - curve.evenWidth);
+    if (!inner) return addSpan(curve.x - outer, curve.x + outer - curve.evenWidth);
+    addSpan(curve.x - outer, curve.x - inner);
+    addSpan(curve.x + inner - curve.evenWidth, curve.x + outer - curve.evenWidth);
 }
 
 // Like WalkDisc, but for the outline. Each pixel is visited once. A thick outline covers everything between a larger
 // and a smaller curve, inclusive, so it is exactly `thickness` pixels thick on the axes. If that leaves no hole, a
 // circle is filled and any other ellipse isn't drawn.
-void WalkOutline(const Curve& curve, const Rect& seen, auto span, int64_t thickness = 1) {
+void WalkOutline(const Curve& curve, const Rect& clip, auto span, int64_t thickness = 1) {
     if (thickness <= 1)
-        return WalkCurve(curve, seen,
-                         [&](int y, int64_t inner, int64_t outer) { CutSides(curve, seen, y, inner, outer, span); });
-    if (curve.rx < 0 || curve.ry < 0 || !curve.rx != !curve.ry || seen.IsEmpty()) return;
+        return WalkCurve(curve, clip,
+                         [&](int y, int64_t inner, int64_t outer) { ClipSides(curve, clip, y, inner, outer, span); });
+    if (curve.rx < 0 || curve.ry < 0 || !curve.rx != !curve.ry || clip.IsEmpty()) return;
     Curve hole = curve, whole = curve;
     const int64_t outwards = thickness / 2, inwards = (thickness - 1) / 2;
     whole.rx += outwards, whole.ry += outwards, hole.rx -= inwards, hole.ry -= inwards;
     const bool hasHole = std::min(hole.rx, hole.ry) > 0;
     if (!hasHole && curve.rx != curve.ry) return;
-    std::vector<int64_t> inner(size_t(seen.Height()));  // per row, the column where the hole ends; 0 means no hole
-    if (hasHole) WalkCurve(hole, seen, [&](int y, int64_t first, int64_t) { inner[size_t(y - seen.top)] = first; });
-    WalkCurve(whole, seen, [&](int y, int64_t, int64_t outer) {
-        CutSides(whole, seen, y, inner[size_t(y - seen.top)], outer, span);
+    std::vector<int64_t> inner(size_t(clip.Height()));  // per row, the column where the hole ends; 0 means no hole
+    if (hasHole) WalkCurve(hole, clip, [&](int y, int64_t first, int64_t) { inner[size_t(y - clip.top)] = first; });
+    WalkCurve(whole, clip, [&](int y, int64_t, int64_t outer) {
+        ClipSides(whole, clip, y, inner[size_t(y - clip.top)], outer, span);
     });
 }
 
 // Calls run(area) for each horizontal or vertical span of a line. The end point `to` is excluded.
-void WalkLine(Point from, Point to, const Rect& seen, auto run) {
+void WalkLine(Point from, Point to, const Rect& clip, auto run) {
     auto [x1, y1] = from;
     auto [x2, y2] = to;
-    if (seen.IsEmpty() || std::min(y1, y2) >= seen.bottom || std::min(x1, x2) >= seen.right ||
-        std::max(y1, y2) < seen.top || std::max(x1, x2) < seen.left)
+    if (clip.IsEmpty() || std::min(y1, y2) >= clip.bottom || std::min(x1, x2) >= clip.right ||
+        std::max(y1, y2) < clip.top || std::max(x1, x2) < clip.left)
         return;
 
-    // Clip horizontally, then vertically. The excluded end point is clipped to one pixel outside `seen`.
+    // Clip horizontally, then vertically. The excluded end point is clipped to one pixel outside `clip`.
     const double dx = double(x2) - x1, dy = double(y2) - y1;
     const double xByY = dy ? dx / dy : 0, yByX = dx ? dy / dx : 0;
     const double xAtZero = x1 - y1 * xByY, yAtZero = y1 - x1 * yByX;
-    const auto cut = [](int& along, int& across, int low, int high, int outside, double slope, double atZero) {
+    const auto clipAxis = [](int& along, int& across, int low, int high, int outside, double slope, double atZero) {
         if (along >= low && along < high) return;
         along = along < low ? low - outside : high - 1 + outside;
         across = TruncateToInt(along * slope + atZero);
     };
-    cut(x1, y1, seen.left, seen.right, 0, yByX, yAtZero);
-    cut(x2, y2, seen.left, seen.right, 1, yByX, yAtZero);
-    cut(y1, x1, seen.top, seen.bottom, 0, xByY, xAtZero);
-    cut(y2, x2, seen.top, seen.bottom, 1, xByY, xAtZero);
-    x1 = std::clamp(x1, seen.left, seen.right - 1);
-    y1 = std::clamp(y1, seen.top, seen.bottom - 1);
-    x2 = std::clamp(x2, seen.left - 1, seen.right);
-    y2 = std::clamp(y2, seen.top - 1, seen.bottom);
+    clipAxis(x1, y1, clip.left, clip.right, 0, yByX, yAtZero);
+    clipAxis(x2, y2, clip.left, clip.right, 1, yByX, yAtZero);
+    clipAxis(y1, x1, clip.top, clip.bottom, 0, xByY, xAtZero);
+    clipAxis(y2, x2, clip.top, clip.bottom, 1, xByY, xAtZero);
+    x1 = std::clamp(x1, clip.left, clip.right - 1);
+    y1 = std::clamp(y1, clip.top, clip.bottom - 1);
+    x2 = std::clamp(x2, clip.left - 1, clip.right);
+    y2 = std::clamp(y2, clip.top - 1, clip.bottom);
 
     const int width = std::abs(x2 - x1), height = std::abs(y2 - y1);
     const int stepX = x2 < x1 ? -1 : 1, stepY = y2 < y1 ? -1 : 1;
@@ -177,12 +177,12 @@ void WalkLine(Point from, Point to, const Rect& seen, auto run) {
         // Steps `start` to `i` form one span.
         if (width >= height) {
             const int first = x1 + stepX * start, last = x1 + stepX * i;
-            if (y1 >= seen.top && y1 < seen.bottom)
+            if (y1 >= clip.top && y1 < clip.bottom)
                 run(Rect{std::min(first, last), y1, std::max(first, last) + 1, y1 + 1});
             y1 += stepY;
         } else {
             const int first = y1 + stepY * start, last = y1 + stepY * i;
-            if (x1 >= seen.left && x1 < seen.right)
+            if (x1 >= clip.left && x1 < clip.right)
                 run(Rect{x1, std::min(first, last), x1 + 1, std::max(first, last) + 1});
             x1 += stepX;
         }

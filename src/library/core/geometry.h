@@ -32,14 +32,15 @@ struct RectF : platform::RectOf<float> {  // can be constructed from any numeric
 };
 
 // Clamps a value to the range of int. Use it to add or subtract caller-supplied coordinates without overflow.
-constexpr int CutToInt(int64_t value) {
+constexpr int ClampToInt(int64_t value) {
     return int(std::clamp<int64_t>(value, std::numeric_limits<int>::min(), std::numeric_limits<int>::max()));
 }
 constexpr Size SizeOf(const Rect& r) {
-    return {CutToInt(int64_t{r.right} - r.left), CutToInt(int64_t{r.bottom} - r.top)};
+    return {ClampToInt(int64_t{r.right} - r.left), ClampToInt(int64_t{r.bottom} - r.top)};
 }
 constexpr Rect AreaAt(Point corner, Size size) {
-    return {corner.x, corner.y, CutToInt(int64_t{corner.x} + size.width), CutToInt(int64_t{corner.y} + size.height)};
+    return {corner.x, corner.y, ClampToInt(int64_t{corner.x} + size.width),
+            ClampToInt(int64_t{corner.y} + size.height)};
 }
 
 // Converts a position to a pixel, rounding towards zero. Coordinates are clamped to +/-2^30, which leaves headroom for

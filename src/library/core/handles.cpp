@@ -85,7 +85,7 @@ void EndHandles(HandleType type) {
     Publish(int(type));
 }
 
-Fault WhyNoHandle(HandleType type) {
+Error GetHandleError(HandleType type) {
     const TypeState& state = types[int(type)];
     if (!state.maximum) return {"The library is not running: call StartLibrary first"};
     return {FormatText("Cannot create another %s handle: the limit of %d has been reached", state.name, state.maximum)};
@@ -94,7 +94,7 @@ Fault WhyNoHandle(HandleType type) {
 int AllocateHandle(HandleType type, int wanted) {
     TypeState& state = types[int(type)];
     if (!state.maximum) {
-        (void)Report(WhyNoHandle(type));
+        (void)Report(GetHandleError(type));
         return -1;
     }
     void* record = state.make();  // before choosing a slot, since the constructor may allocate handles of this type
@@ -107,7 +107,7 @@ int AllocateHandle(HandleType type, int wanted) {
         while (slot < state.slots.size() && state.slots[slot].handle != -1) ++slot;
         state.firstFree = slot;
         if (slot >= state.maximum) {
-            (void)Report(WhyNoHandle(type));
+            (void)Report(GetHandleError(type));
             state.destroy(record);
             return -1;
         }
@@ -126,7 +126,7 @@ int AllocateHandle(HandleType type, int wanted) {
 bool DeleteHandle(int handle) {
     const HandleSlot* found = FindSlot(handle);
     if (!found) return false;
-    if (found->handle != handle) detail::DropLoad(handle);
+    if (found->handle != handle) detail::CancelLoad(handle);
     TypeState& state = types[handle >> TypeShift];
     const uint32_t slot = uint32_t(handle) & SlotMask;
     // Clear the slot first, so that a destructor that looks up its own handle finds nothing.

@@ -71,9 +71,9 @@ void StartHandles(int maximum, std::string_view name) {
 void EndHandles(HandleType type);  // deletes the type's table and all its handles; serial numbers aren't reset
 
 // Creates a handle with a new record. To request a specific handle value, pass it as `wanted`; it is used if its slot
-// is free. On failure, logs the reason and returns -1. WhyNoHandle returns the same reason.
+// is free. On failure, logs the reason and returns -1. GetHandleError returns the same reason.
 int AllocateHandle(HandleType type, int wanted = -1);
-Fault WhyNoHandle(HandleType type);
+Error GetHandleError(HandleType type);
 
 // Returns the handle's record, or null if the handle is stale or of another type. Every operation on a handle starts
 // with this check. Each record struct must declare its own, unique `static constexpr HandleType Type`.

@@ -37,14 +37,14 @@ enum class Blend : uint8_t {
     Add4Premultiplied,
     Erase = 23,  // sets colour and alpha to 0
     AddColor = 25,
-    MultiplyColor,  // leaves the screen's alpha unchanged
-    TakeAway = 27,  // multiplies each channel of the screen, including alpha, by 1 minus the image's
-    Over = 28,      // like Mix, but also composites the screen's alpha correctly
+    MultiplyColor,         // leaves the screen's alpha unchanged
+    MultiplyInverse = 27,  // multiplies each channel of the screen, including alpha, by 1 minus the image's
+    Over = 28,             // like Mix, but also composites the screen's alpha correctly
     AddOver,
     MultiplyOver,
     Screen,  // multiplies the inverted colours and inverts the result, so it never darkens
     // Like Inverted and InvertedPremultiplied, but the draw's colour is applied before inverting. The GPU draws text
-    // and shapes as tinted white images, so it uses these two modes to invert them (ColoredFirst).
+    // and shapes as tinted white images, so it uses these two modes to invert them (TintBeforeInverting).
     InvertedColor,
     InvertedColorPremultiplied,
 };
@@ -58,16 +58,16 @@ struct Byte {  // an integer from 0 to 255; values outside that range are clampe
 
 struct Ink {
     Blend blend = Blend::Mix;
-    Byte strength = 255;                           // opacity
-    std::array<Byte, 3> bright = {255, 255, 255};  // tint: factors for red, green and blue, where 255 means 1
-    bool smooth = false;                           // interpolates between pixels when scaling or rotating
-    bool masked = false;                           // hides the pixels that the full-screen mask covers
-    bool opaque = false;                           // ignores the image's transparency
+    Byte opacity = 255;
+    std::array<Byte, 3> tint = {255, 255, 255};  // factors for red, green and blue, where 255 means 1
+    bool smooth = false;                         // interpolates between pixels when scaling or rotating
+    bool masked = false;                         // hides the pixels that the full-screen mask covers
+    bool opaque = false;                         // ignores the image's transparency
     bool operator==(const Ink&) const = default;
 };
 static_assert(sizeof(Ink) == 8);  // fits in one register, which keeps draw calls cheap
 
-constexpr Ink ColoredFirst(Ink ink) {
+constexpr Ink TintBeforeInverting(Ink ink) {
     if (ink.blend == Blend::Inverted) ink.blend = Blend::InvertedColor;
     if (ink.blend == Blend::InvertedPremultiplied) ink.blend = Blend::InvertedColorPremultiplied;
     return ink;

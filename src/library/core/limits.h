@@ -29,6 +29,6 @@ constexpr int ImageSide = 1 << 24;
 
 // Font size and outline width in pixels. A larger glyph wouldn't fit on any screen, and a wider outline would swamp the
 // glyph. Either would take seconds to render.
-constexpr int FontSize = 4096, FontEdge = 256;
+constexpr int FontSize = 4096, FontOutline = 256;
 
 }  // namespace library::limits

@@ -34,7 +34,7 @@ Result<void> MayLoad(const LoadTarget& target);
 void BeginLoad(LoadTarget target, std::function<void()> read, std::function<Result<void>()> finish);
 Result<void> EndLoad(const LoadTarget& target, Result<void> result);
 void AwaitLoad(int handle);
-void DropLoad(int handle);  // called just before a loading handle is deleted
+void CancelLoad(int handle);  // called just before a loading handle is deleted
 
 }  // namespace detail
 
@@ -57,6 +57,6 @@ void EndLoads();     // cancels all pending loads and stops the worker threads
 
 // Records that a `finish` step has uploaded this many bytes to the GPU, which processes them asynchronously. After
 // about two large images, the remaining loads wait for the next frame.
-void CountSentBytes(int64_t bytes);
+void CountUploadedBytes(int64_t bytes);
 
 }  // namespace library

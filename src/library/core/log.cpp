@@ -17,7 +17,7 @@ namespace {
 
 struct Log {
     std::mutex mutex;
-    bool on = false, tellsFaults = true;
+    bool on = false, reportsErrors = true;
     std::string path;
     bool isChosen = false;  // the program set `path`; the default path is in a possibly untrusted folder
     std::FILE* file = nullptr;
@@ -25,7 +25,7 @@ struct Log {
     bool atLineStart = true;
     int indent = 0;
     LibraryError lastError;
-    std::string lastTold;  // the last message written to standard error
+    std::string lastReported;  // the last message written to standard error
     static constexpr size_t Kept = 100;
     std::deque<std::string> lastLines;
 
@@ -57,9 +57,9 @@ void SetLogFileOutput(bool on) {
     if (!on) log.Close();
 }
 
-void SetFaultOutput(bool on) {
+void SetErrorOutput(bool on) {
     const std::lock_guard lock(log.mutex);
-    log.tellsFaults = on;
+    log.reportsErrors = on;
 }
 
 void SetLogFilePath(std::string_view path) {
@@ -95,20 +95,20 @@ std::vector<std::string> GetLastLogLines(size_t count) {
     return {log.lastLines.end() - ptrdiff_t(std::min(count, log.lastLines.size())), log.lastLines.end()};
 }
 
-Fault Report(Fault fault) {
-    LogFormat("%s", fault.text);
+Error Report(Error error) {
+    LogFormat("%s", error.text);
     const std::lock_guard lock(log.mutex);
-    if (!log.on && log.tellsFaults && fault.text != log.lastTold)  // don't repeat the same error every frame
-        std::fprintf(stderr, "%s\n", (log.lastTold = fault.text).c_str());
-    return fault;
+    if (!log.on && log.reportsErrors && error.text != log.lastReported)  // don't repeat the same error every frame
+        std::fprintf(stderr, "%s\n", (log.lastReported = error.text).c_str());
+    return error;
 }
 
-Fault Report(LibraryError error) {
+Error Report(LibraryError error) {
     {
         const std::lock_guard lock(log.mutex);
         log.lastError = error;
     }
-    return Report(Fault{std::move(error.text)});
+    return Report(Error{std::move(error.text)});
 }
 
 LibraryError GetLastLibraryError() {

@@ -15,7 +15,7 @@ namespace library {
 void SetLogFileOutput(bool on);  // turns the log on or off; off by default
 // Sets the path of the log file, which may be "/dev/stderr". A file is truncated when the program first writes to it.
 void SetLogFilePath(std::string_view path);
-void SetFaultOutput(bool on);  // writes errors to standard error while the log is off; on by default
+void SetErrorOutput(bool on);  // writes errors to standard error while the log is off; on by default
 
 // Returns the most recent lines, at most 100, with the newest last. Lines are recorded only while the log is on.
 std::vector<std::string> GetLastLogLines(size_t count);
@@ -31,14 +31,14 @@ bool LogFormat(std::string_view format, const auto&... values) {
 }
 
 // Logs why a public library call failed, and returns the error so that the caller can pass it on.
-Fault Report(Fault fault);
+Error Report(Error error);
 
 // An error with a code, for failures that a program needs to distinguish. The most recent one is stored.
 struct LibraryError {
     int code = 0;
     std::string text, reason;  // `reason` is the system's human-readable explanation
 };
-Fault Report(LibraryError error);
+Error Report(LibraryError error);
 LibraryError GetLastLibraryError();
 
 void LogIndentIn();  // indents subsequent lines by one more level

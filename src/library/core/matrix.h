@@ -31,11 +31,11 @@ template <class Number>
 VectorOf<Number> Cross(const VectorOf<Number>& a, const VectorOf<Number>& b) {
     return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
 }
-// Returns the unit vector, or `otherwise` if `v` has (almost) zero length.
+// Returns the unit vector, or `fallback` if `v` has (almost) zero length.
 template <class Number>
-VectorOf<Number> Normalize(const VectorOf<Number>& v, const VectorOf<Number>& otherwise = {0, 0, 1}) {
+VectorOf<Number> Normalize(const VectorOf<Number>& v, const VectorOf<Number>& fallback = {0, 0, 1}) {
     const Number length = std::sqrt(Dot(v, v));
-    return length > Number(1e-12) ? v * (1 / length) : otherwise;
+    return length > Number(1e-12) ? v * (1 / length) : fallback;
 }
 
 template <class Number>

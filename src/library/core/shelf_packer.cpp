@@ -4,7 +4,7 @@
 
 namespace library {
 
-std::optional<int> FreeSpans::Take(int size) {
+std::optional<int> FreeSpans::Allocate(int size) {
     auto best = spans.end();
     for (auto span = spans.begin(); span != spans.end(); ++span) {
         const int room = span->end - span->start;
@@ -17,7 +17,7 @@ std::optional<int> FreeSpans::Take(int size) {
     return start;
 }
 
-void FreeSpans::GiveBack(int start, int size) {
+void FreeSpans::Release(int start, int size) {
     auto next = std::ranges::find_if(spans, [start](const Span& span) { return span.start > start; });
     next = spans.insert(next, {start, start + size});
     if (next + 1 != spans.end() && next->end == (next + 1)->start) {
@@ -30,7 +30,7 @@ void FreeSpans::GiveBack(int start, int size) {
     }
 }
 
-std::optional<Point> ShelfPacker::Take(Size wanted) {
+std::optional<Point> ShelfPacker::Allocate(Size wanted) {
     if (wanted.width > size.width || wanted.height > size.height) return {};
     // Round heights up so that similar images share shelves. Prefer a shelf that is at most a quarter taller than that.
     const int step = wanted.height <= 64 ? 8 : wanted.height <= 256 ? 32 : 64;
@@ -38,22 +38,22 @@ std::optional<Point> ShelfPacker::Take(Size wanted) {
     for (const bool loose : {false, true}) {
         for (Shelf& shelf : shelves) {
             if (shelf.height < wanted.height || (!loose && shelf.height > height + height / 4)) continue;
-            if (const auto left = shelf.free.Take(wanted.width)) return Point{*left, shelf.top};
+            if (const auto left = shelf.free.Allocate(wanted.width)) return Point{*left, shelf.top};
         }
         if (loose) break;
-        if (const auto top = free.Take(height)) {
+        if (const auto top = free.Allocate(height)) {
             shelves.push_back({*top, height, FreeSpans(size.width)});
-            return Point{*shelves.back().free.Take(wanted.width), *top};
+            return Point{*shelves.back().free.Allocate(wanted.width), *top};
         }
     }
     return {};
 }
 
-void ShelfPacker::GiveBack(Point place, Size size) {
-    const auto shelf = std::ranges::find(shelves, place.y, &Shelf::top);
-    shelf->free.GiveBack(place.x, size.width);
+void ShelfPacker::Release(Point position, Size size) {
+    const auto shelf = std::ranges::find(shelves, position.y, &Shelf::top);
+    shelf->free.Release(position.x, size.width);
     if (!shelf->free.IsWhole()) return;
-    free.GiveBack(shelf->top, shelf->height);
+    free.Release(shelf->top, shelf->height);
     shelves.erase(shelf);
 }
 

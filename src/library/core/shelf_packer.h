@@ -11,8 +11,8 @@ namespace library {
 class FreeSpans {  // tracks the free parts of the range 0 to `length`
 public:
     explicit FreeSpans(int length) : length(length), spans{{0, length}} {}
-    std::optional<int> Take(int size);  // allocates from the smallest span that fits and returns the start
-    void GiveBack(int start, int size);
+    std::optional<int> Allocate(int size);  // allocates from the smallest span that fits and returns the start
+    void Release(int start, int size);
     bool IsWhole() const { return spans.size() == 1 && spans[0].end - spans[0].start == length; }
 
 private:
@@ -26,8 +26,8 @@ private:
 class ShelfPacker {
 public:
     explicit ShelfPacker(Size size) : size(size), free(size.height) {}
-    std::optional<Point> Take(Size wanted);
-    void GiveBack(Point place, Size size);
+    std::optional<Point> Allocate(Size wanted);
+    void Release(Point position, Size size);
 
 private:
     struct Shelf {

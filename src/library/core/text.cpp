@@ -150,7 +150,7 @@ std::string TextOf(const FormatValue& value) {
 }
 
 // Truncates the text to at most `bytes` bytes without splitting a character.
-std::string CutText(std::string text, size_t bytes) {
+std::string TruncateText(std::string text, size_t bytes) {
     size_t end = 0;
     for (size_t next = 0; next < text.size(); end = next)
         if (ReadCharCode(text, next); next > bytes) break;
@@ -195,7 +195,7 @@ std::string Convert(const Conversion& c, const FormatValue& value) {
     if (c.letter == 'c')
         AppendCharCode(text, char32_t(IntegerOf(value)));
     else
-        text = c.precision < 0 ? TextOf(value) : CutText(TextOf(value), size_t(c.precision));
+        text = c.precision < 0 ? TextOf(value) : TruncateText(TextOf(value), size_t(c.precision));
     if (const size_t width = size_t(c.width); text.size() < width)
         text.insert(c.flags.find('-') == std::string::npos ? 0 : text.size(), width - text.size(), ' ');
     return text;

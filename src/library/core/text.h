@@ -34,8 +34,8 @@ std::u16string Utf8ToWide(std::string_view text);
 std::string WideToUtf8(std::u16string_view text);
 
 using platform::AppendCharCode;
-using platform::BrokenCharacter;
 using platform::ReadCharCode;
+using platform::ReplacementCharacter;
 
 namespace detail {
 

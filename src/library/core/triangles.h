@@ -66,19 +66,19 @@ private:
 
 // Calls run(area) once for each row, with the pixels that the triangles cover in it. The triangles must be adjacent.
 // No pixel is drawn twice where they meet.
-void WalkTriangles(std::span<const TriangleRows> triangles, const Rect& seen, auto run) {
-    int top = seen.bottom, bottom = seen.top;
+void WalkTriangles(std::span<const TriangleRows> triangles, const Rect& clip, auto run) {
+    int top = clip.bottom, bottom = clip.top;
     for (const TriangleRows& triangle : triangles)
         if (triangle.top < triangle.bottom)
             top = std::min(top, triangle.top), bottom = std::max(bottom, triangle.bottom);
-    for (int y = std::max(top, seen.top); y < std::min(bottom, seen.bottom); ++y) {
-        int64_t first = seen.right, last = int64_t{seen.left} - 1;
+    for (int y = std::max(top, clip.top); y < std::min(bottom, clip.bottom); ++y) {
+        int64_t first = clip.right, last = int64_t{clip.left} - 1;
         for (const TriangleRows& triangle : triangles)
             if (y >= triangle.top && y < triangle.bottom) {
                 const auto [left, right] = triangle.At(y);
                 if (left <= right) first = std::min(first, left), last = std::max(last, right);
             }
-        first = std::max<int64_t>(first, seen.left), last = std::min<int64_t>(last, seen.right - 1);
+        first = std::max<int64_t>(first, clip.left), last = std::min<int64_t>(last, clip.right - 1);
         if (first <= last) run(Rect{int(first), y, int(last) + 1, y + 1});
     }
 }

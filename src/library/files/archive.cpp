@@ -76,7 +76,7 @@ void CollectFiles(const std::string& folder, const std::string& prefix, std::vec
 PackArchive::Opened OpenOrLog(const std::string& path, std::string_view keyText) {
     auto archive = PackArchive::Open(path, keyText);
     if (archive) return archive;
-    return Report(Fault{"The archive " + path + " can't be opened: " + archive.Why().text});
+    return Report(Error{"The archive " + path + " can't be opened: " + archive.GetError().text});
 }
 
 // The archives that replace folders, for one set of ArchiveSettings. A lookup holds a reference to this object, so it
@@ -85,7 +85,7 @@ class FolderArchives {
 public:
     struct Known {
         std::shared_ptr<const PackArchive> archive;  // null if there is no usable archive
-        std::optional<Fault> fault;                  // set if the archive exists but can't be opened
+        std::optional<Error> error;                  // set if the archive exists but can't be opened
     };
 
     explicit FolderArchives(ArchiveSettings settings) : settings(std::move(settings)) {}
@@ -110,7 +110,7 @@ private:
     Known Look(const std::string& path) const {
         if (!platform::FileExists(path) || (settings.isAllowed && !settings.isAllowed(path))) return {};
         auto archive = OpenOrLog(path, settings.keyText);
-        return archive ? Known{.archive = *std::move(archive)} : Known{.fault = archive.Why()};
+        return archive ? Known{.archive = *std::move(archive)} : Known{.error = archive.GetError()};
     }
 
     std::mutex mutex;
@@ -118,13 +118,13 @@ private:
 };
 
 // An archive that is being preloaded on its own thread.
-struct Ahead {
+struct PreloadedArchive {
     std::shared_ptr<const PackArchive> archive;
     std::atomic<bool> loaded = false;
     std::jthread thread;
-    explicit Ahead(std::shared_ptr<const PackArchive> opened)
+    explicit PreloadedArchive(std::shared_ptr<const PackArchive> opened)
         : archive(std::move(opened)), thread([this](const std::stop_token& stop) {
-              archive->ReadAhead(stop);
+              archive->Preload(stop);
               loaded = true;
           }) {}
 };
@@ -133,7 +133,7 @@ struct Ahead {
 struct {
     std::mutex mutex;
     std::shared_ptr<FolderArchives> ofFolders = std::make_shared<FolderArchives>(ArchiveSettings{});
-    std::map<std::string, Ahead> ahead;
+    std::map<std::string, PreloadedArchive> ahead;
 } archives [[gnu::init_priority(101)]];
 
 std::shared_ptr<FolderArchives> GetFolderArchives() {
@@ -143,54 +143,54 @@ std::shared_ptr<FolderArchives> GetFolderArchives() {
 
 }  // namespace
 
-static std::optional<ArchiveHead> ReadHead(std::span<const std::byte> bytes) {
+static std::optional<ArchiveHeader> ReadHead(std::span<const std::byte> bytes) {
     platform::ByteReader reader(bytes);
-    if (bytes.size() < ArchiveHead::Size || !reader.StartsWith("DX")) return std::nullopt;
+    if (bytes.size() < ArchiveHeader::Size || !reader.StartsWith("DX")) return std::nullopt;
     reader.Seek(2);
-    ArchiveHead head = {.version = reader.Read<uint16_t>()};
-    if (head.version != ArchiveHead::CurrentVersion) return head;
+    ArchiveHeader head = {.version = reader.Read<uint16_t>()};
+    if (head.version != ArchiveHeader::CurrentVersion) return head;
     if (!std::ranges::equal(reader.Take(4), std::string_view("VARN"))) return std::nullopt;
     for (uint64_t* number : {&head.indexOffset, &head.storedIndexSize, &head.indexSize})
         *number = reader.Read<uint64_t>();
-    head.mark = reader.Read<Cipher::Mark>();
+    head.fingerprint = reader.Read<Cipher::Fingerprint>();
     head.kind = reader.Read<uint16_t>();
     head.salt = reader.Read<Salt>();
     return head;
 }
 
-static std::vector<std::byte> WriteHead(const ArchiveHead& head) {
+static std::vector<std::byte> WriteHead(const ArchiveHeader& head) {
     std::vector<std::byte> bytes;
     for (const char c : {'D', 'X'}) Append(bytes, c);
     Append(bytes, uint16_t(head.version));
     for (const char c : {'V', 'A', 'R', 'N'}) Append(bytes, c);
     for (const uint64_t number : {head.indexOffset, head.storedIndexSize, head.indexSize}) Append(bytes, number);
-    Append(bytes, head.mark);
+    Append(bytes, head.fingerprint);
     Append(bytes, uint16_t(head.kind));
     Append(bytes, head.salt);
     return bytes;
 }
 
-std::optional<ArchiveHead> ReadArchiveHead(const platform::File& file) {
-    std::array<std::byte, ArchiveHead::Size> bytes;
+std::optional<ArchiveHeader> ReadArchiveHeader(const platform::File& file) {
+    std::array<std::byte, ArchiveHeader::Size> bytes;
     return ReadHead(std::span(bytes).first(file.ReadAt(0, bytes)));
 }
 
-static std::string_view Describe(ArchiveFault fault) {
-    switch (fault) {
-        case ArchiveFault::None: break;
-        case ArchiveFault::NoFile: return "there is no such file";
-        case ArchiveFault::NoArchive: return "it is not an archive in a supported format";
-        case ArchiveFault::NoKey: return "it is encrypted and no key was given";
-        case ArchiveFault::WrongKey: return "it is encrypted with a different key";
-        case ArchiveFault::Damaged: return "it is corrupt";
-        case ArchiveFault::NoMemory: return "there is not enough memory to derive the key";
+static std::string_view Describe(ArchiveError error) {
+    switch (error) {
+        case ArchiveError::None: break;
+        case ArchiveError::NoFile: return "there is no such file";
+        case ArchiveError::NoArchive: return "it is not an archive in a supported format";
+        case ArchiveError::NoKey: return "it is encrypted and no key was given";
+        case ArchiveError::WrongKey: return "it is encrypted with a different key";
+        case ArchiveError::Corrupt: return "it is corrupt";
+        case ArchiveError::NoMemory: return "there is not enough memory to derive the key";
     }
     return "no error";
 }
 
 PackArchive::Opened PackArchive::Checked(std::shared_ptr<PackArchive> archive, std::string_view keyText) {
-    const ArchiveFault fault = archive->Read(keyText);
-    if (fault != ArchiveFault::None) return Fault{std::string(Describe(fault))};
+    const ArchiveError error = archive->Read(keyText);
+    if (error != ArchiveError::None) return Error{std::string(Describe(error))};
     return archive;
 }
 
@@ -198,7 +198,7 @@ PackArchive::Opened PackArchive::Open(std::string_view path, std::string_view ke
     auto archive = std::make_shared<PackArchive>();
     archive->path = path;
     archive->file = platform::File::Open(path);
-    if (!archive->file) return Fault{std::string(Describe(ArchiveFault::NoFile))};
+    if (!archive->file) return Error{std::string(Describe(ArchiveError::NoFile))};
     return Checked(std::move(archive), keyText);
 }
 
@@ -209,14 +209,14 @@ PackArchive::Opened PackArchive::Open(std::vector<std::byte> file, std::string_v
     return Checked(std::move(archive), keyText);
 }
 
-ArchiveFault PackArchive::FindFault(std::string_view path, std::string_view keyText) {
+ArchiveError PackArchive::FindError(std::string_view path, std::string_view keyText) {
     PackArchive archive;
     archive.file = platform::File::Open(path);
-    return archive.file ? archive.Read(keyText) : ArchiveFault::NoFile;
+    return archive.file ? archive.Read(keyText) : ArchiveError::NoFile;
 }
 
 std::optional<std::vector<std::byte>> PackArchive::ReadStored(uint64_t offset, uint64_t size,
-                                                              std::span<const std::byte> beside) const {
+                                                              std::span<const std::byte> associatedData) const {
     const uint64_t whole = Size(), overhead = cipher ? Cipher::Size : 0;
     if (size > limits::WholeFile || offset > whole || size > whole - offset || overhead > whole - offset - size)
         return std::nullopt;
@@ -228,32 +228,32 @@ std::optional<std::vector<std::byte>> PackArchive::ReadStored(uint64_t offset, u
         const auto start = memory.begin() + ptrdiff_t(offset);
         bytes.assign(start, start + ptrdiff_t(size + overhead));
     }
-    if (cipher && !cipher->Decrypt(bytes, offset, beside)) return std::nullopt;
+    if (cipher && !cipher->Decrypt(bytes, offset, associatedData)) return std::nullopt;
     return bytes;
 }
 
-ArchiveFault PackArchive::Read(std::string_view keyText) {
-    std::vector<std::byte> start(ArchiveHead::Size);
+ArchiveError PackArchive::Read(std::string_view keyText) {
+    std::vector<std::byte> start(ArchiveHeader::Size);
     if (file)
         start.resize(file->ReadAt(0, start));
     else
         start.assign(memory.begin(), memory.begin() + ptrdiff_t(std::min(memory.size(), start.size())));
     const auto head = ReadHead(start);
-    if (!head || head->version != ArchiveHead::CurrentVersion) return ArchiveFault::NoArchive;
-    if (head->kind == ArchiveHead::UnderKey) {
-        if (keyText.empty()) return ArchiveFault::NoKey;
+    if (!head || head->version != ArchiveHeader::CurrentVersion) return ArchiveError::NoArchive;
+    if (head->kind == ArchiveHeader::Encrypted) {
+        if (keyText.empty()) return ArchiveError::NoKey;
         cipher = Cipher::Make(keyText, head->salt);
-        if (!cipher) return ArchiveFault::NoMemory;
-        if (cipher->GetMark() != head->mark) return ArchiveFault::WrongKey;
+        if (!cipher) return ArchiveError::NoMemory;
+        if (cipher->GetFingerprint() != head->fingerprint) return ArchiveError::WrongKey;
     }
     const auto packed = ReadStored(head->indexOffset, head->storedIndexSize, start);
     const auto index = packed ? Unpack(*packed, head->indexSize) : std::nullopt;
-    return index && ReadIndex(*index) ? ArchiveFault::None : ArchiveFault::Damaged;
+    return index && ReadIndex(*index) ? ArchiveError::None : ArchiveError::Corrupt;
 }
 
 bool PackArchive::ReadIndex(std::span<const std::byte> index) {
     const uint64_t whole = Size();
-    for (platform::ByteReader reader(index); reader.Left();) {
+    for (platform::ByteReader reader(index); reader.Remaining();) {
         const auto name = reader.Take(reader.Read<uint32_t>());
         Member member = {.path = std::string(name.begin(), name.end())};
         for (uint64_t* number : {&member.offset, &member.storedSize, &member.size}) *number = reader.Read<uint64_t>();
@@ -266,34 +266,34 @@ bool PackArchive::ReadIndex(std::span<const std::byte> index) {
 }
 
 Result<int> PackArchive::Write(std::string_view folder, std::string_view path, std::string_view keyText) {
-    ArchiveHead head = {.version = ArchiveHead::CurrentVersion};
+    ArchiveHeader head = {.version = ArchiveHeader::CurrentVersion};
     std::optional<Cipher> cipher;
     if (!keyText.empty()) {
-        head.kind = ArchiveHead::UnderKey;
+        head.kind = ArchiveHeader::Encrypted;
         head.salt = MakeSalt();
         cipher = Cipher::Make(keyText, head.salt);
-        if (!cipher) return Fault{"Not enough memory to derive the key"};
-        head.mark = cipher->GetMark();
+        if (!cipher) return Error{"Not enough memory to derive the key"};
+        head.fingerprint = cipher->GetFingerprint();
     }
     std::vector<std::string> files;
     CollectFiles(std::string(folder), "", files);
     const auto old = platform::File::Open(path);        // the previous archive may be inside the folder
     std::map<std::u32string, std::string> packedNames;  // keyed by case-folded name
-    std::vector<std::byte> archive(ArchiveHead::Size), index;
-    const auto store = [&](std::vector<std::byte>& block, std::span<const std::byte> beside) {
-        if (cipher) cipher->Encrypt(block, archive.size(), beside);
+    std::vector<std::byte> archive(ArchiveHeader::Size), index;
+    const auto store = [&](std::vector<std::byte>& block, std::span<const std::byte> associatedData) {
+        if (cipher) cipher->Encrypt(block, archive.size(), associatedData);
         archive.insert(archive.end(), block.begin(), block.end());
     };
     for (const std::string& name : files) {
         const std::string full = std::string(folder) + "/" + name;
         const auto file = platform::File::Open(full);
         const auto entry = platform::FindEntry(full);
-        if (!file || !entry) return Fault{full + ": The file can't be opened"};
+        if (!file || !entry) return Error{full + ": The file can't be opened"};
         if (old && file->IsSameAs(*old)) continue;
         auto content = file->ReadWhole();
-        if (!content) return Fault{full + ": " + content.Why().text};
+        if (!content) return Error{full + ": " + content.GetError().text};
         const auto [twin, isNew] = packedNames.try_emplace(platform::FoldName(name), name);
-        if (!isNew) return Fault{twin->second + " and " + name + " clash: file names in a game are case-insensitive"};
+        if (!isNew) return Error{twin->second + " and " + name + " clash: file names in a game are case-insensitive"};
         const size_t size = content->size();
         if (std::vector<std::byte> packed = Pack(*content); packed.size() < size - size / 16)
             content = std::move(packed);
@@ -313,12 +313,12 @@ Result<int> PackArchive::Write(std::string_view folder, std::string_view path, s
     const std::vector<std::byte> start = WriteHead(head);
     std::ranges::copy(start, archive.begin());
     store(packed, start);
-    if (const auto written = platform::WriteFile(path, archive); !written) return written.Why();
+    if (const auto written = platform::WriteFile(path, archive); !written) return written.GetError();
     return int(packedNames.size());
 }
 
 const PackArchive::Member* PackArchive::Find(std::string_view path) const {
-    for (const std::string_view spelling : {path, platform::CutPathEnd(path)})
+    for (const std::string_view spelling : {path, platform::TrimPathEnd(path)})
         if (const auto found = members.find(platform::FoldName(Normalize(spelling))); found != members.end())
             return &found->second;
     return nullptr;
@@ -354,19 +354,19 @@ std::vector<platform::FolderEntry> PackArchive::List(std::string_view folder) co
 bool PackArchive::IsStoredPlain(const Member& member) const { return file && !cipher && !member.Compressed(); }
 
 Result<std::shared_ptr<platform::File>> PackArchive::OpenFile() const {
-    if (file && file->HasChanged()) return Fault{"The archive " + path + " has changed since it was opened"};
+    if (file && file->HasChanged()) return Error{"The archive " + path + " has changed since it was opened"};
     return file;
 }
 
 Result<std::vector<std::byte>> PackArchive::Load(const Member& member) const {
-    if (const auto open = OpenFile(); !open) return open.Why();
+    if (const auto open = OpenFile(); !open) return open.GetError();
     auto bytes = ReadStored(member.offset, member.storedSize);
     if (bytes && member.Compressed()) bytes = Unpack(*bytes, member.size);
-    if (!bytes) return Fault{"The file is corrupt in the archive " + path};
+    if (!bytes) return Error{"The file is corrupt in the archive " + path};
     return *std::move(bytes);
 }
 
-void PackArchive::ReadAhead(const std::stop_token& stop) const {
+void PackArchive::Preload(const std::stop_token& stop) const {
     std::vector<std::byte> piece(1 << 20);
     if (!file) return;
     for (int64_t at = 0; !stop.stop_requested(); at += int64_t(piece.size()))
@@ -379,7 +379,7 @@ void SetArchiveSettings(const ArchiveSettings& settings) {
     archives.ofFolders.swap(anew);
 }
 
-bool LoadArchiveAhead(std::string_view path) {
+bool PreloadArchive(std::string_view path) {
     const std::string name(path);
     auto archive = OpenOrLog(name, GetFolderArchives()->settings.keyText);
     if (!archive) return false;
@@ -388,13 +388,13 @@ bool LoadArchiveAhead(std::string_view path) {
     return true;
 }
 
-bool IsArchiveLoadedByPath(std::string_view path) {
+bool IsArchivePreloaded(std::string_view path) {
     const std::lock_guard lock(archives.mutex);
     const auto found = archives.ahead.find(std::string(path));
     return found != archives.ahead.end() && found->second.loaded;
 }
 
-void DropArchiveReference(std::string_view path) {
+void ReleaseArchive(std::string_view path) {
     const std::lock_guard lock(archives.mutex);
     archives.ahead.erase(std::string(path));
 }
@@ -419,8 +419,8 @@ std::string FileKey(std::string_view path) {
     return key;
 }
 
-static std::optional<ArchivePlace> FindIn(FolderArchives& ofFolders, std::string_view path) {
-    std::optional<ArchivePlace> place;
+static std::optional<ArchiveLocation> FindIn(FolderArchives& ofFolders, std::string_view path) {
+    std::optional<ArchiveLocation> place;
     LookInArchives(ofFolders, path, [&](const FolderArchives::Known& known, std::string_view rest) {
         if (const auto* member = known.archive ? known.archive->Find(rest) : nullptr) place = {known.archive, member};
         return place.has_value();
@@ -428,7 +428,7 @@ static std::optional<ArchivePlace> FindIn(FolderArchives& ofFolders, std::string
     return place;
 }
 
-std::optional<ArchivePlace> FindInArchives(std::string_view path) {
+std::optional<ArchiveLocation> FindInArchives(std::string_view path) {
     const auto ofFolders = GetFolderArchives();
     if (ofFolders->settings.diskFirst && platform::FileExists(path)) return std::nullopt;
     return FindIn(*ofFolders, path);
@@ -439,13 +439,13 @@ bool IsHiddenByArchive(std::string_view path) {
     return !ofFolders->settings.diskFirst && FindIn(*ofFolders, path);
 }
 
-std::optional<Fault> FindClosedArchive(std::string_view path) {
-    std::optional<Fault> fault;
+std::optional<Error> FindArchiveError(std::string_view path) {
+    std::optional<Error> error;
     LookInArchives(*GetFolderArchives(), path, [&](const FolderArchives::Known& known, std::string_view) {
-        fault = known.fault;
-        return fault.has_value();
+        error = known.error;
+        return error.has_value();
     });
-    return fault;
+    return error;
 }
 
 std::vector<platform::FolderEntry> ListInArchives(std::string_view folder) {

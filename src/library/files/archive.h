@@ -9,7 +9,7 @@
 //    8  u64 offset of the index
 //   16  u64 stored size of the index
 //   24  u64 uncompressed size of the index
-//   32  14 bytes: key fingerprint (Cipher::Mark)
+//   32  14 bytes: key fingerprint (Cipher::Fingerprint)
 //   46  u16 kind: 0 for plain, 300 for encrypted
 //   48  16 bytes: salt for the key
 // The members' data follows back to back, and then the index, compressed with zlib. For each member the index holds:
@@ -40,18 +40,18 @@
 
 namespace library {
 
-struct ArchiveHead {
+struct ArchiveHeader {
     static constexpr size_t Size = 64;        // bytes in the file
     static constexpr int CurrentVersion = 8;  // the only supported version
-    enum Kind { Plain = 0, UnderKey = 300 };
+    enum Kind { Plain = 0, Encrypted = 300 };
     int version = 0, kind = 0;
     uint64_t indexOffset = 0, storedIndexSize = 0, indexSize = 0;
-    Cipher::Mark mark{};
+    Cipher::Fingerprint fingerprint{};
     Salt salt{};
 };
-std::optional<ArchiveHead> ReadArchiveHead(const platform::File& file);  // returns nothing if it isn't an archive
+std::optional<ArchiveHeader> ReadArchiveHeader(const platform::File& file);  // returns nothing if it isn't an archive
 
-enum class ArchiveFault { None, NoFile, NoArchive, NoKey, WrongKey, Damaged, NoMemory };
+enum class ArchiveError { None, NoFile, NoArchive, NoKey, WrongKey, Corrupt, NoMemory };
 
 class PackArchive {
 public:
@@ -65,7 +65,7 @@ public:
     using Opened = Result<std::shared_ptr<const PackArchive>>;  // never null
     static Opened Open(std::string_view path, std::string_view keyText = {});
     static Opened Open(std::vector<std::byte> file, std::string_view keyText = {});
-    static ArchiveFault FindFault(std::string_view path, std::string_view keyText = {});  // returns why Open would fail
+    static ArchiveError FindError(std::string_view path, std::string_view keyText = {});  // returns why Open would fail
     // Packs all files in a folder and its subfolders, and returns the file count. Files are compressed where that saves
     // enough space. Hidden files and the archive itself are skipped. A non-empty `keyText` encrypts the archive.
     // Without encryption, the same files and modification times always produce the same archive.
@@ -83,7 +83,7 @@ public:
     Result<std::shared_ptr<platform::File>> OpenFile() const;
 
     // Reads the whole file into the operating system's cache. Other threads can use the archive in the meantime.
-    void ReadAhead(const std::stop_token& stop) const;
+    void Preload(const std::stop_token& stop) const;
 
 private:
     std::string path;
@@ -93,11 +93,11 @@ private:
     std::map<std::u32string, Member> members;  // keyed by case-folded path
 
     uint64_t Size() const { return file ? uint64_t(file->Size()) : memory.size(); }
-    ArchiveFault Read(std::string_view keyText);
+    ArchiveError Read(std::string_view keyText);
     bool ReadIndex(std::span<const std::byte> index);
     // Reads and decrypts the block stored at this offset. Returns nothing if it is unreadable or fails authentication.
     std::optional<std::vector<std::byte>> ReadStored(uint64_t offset, uint64_t size,
-                                                     std::span<const std::byte> beside = {}) const;
+                                                     std::span<const std::byte> associatedData = {}) const;
     static Opened Checked(std::shared_ptr<PackArchive> archive, std::string_view keyText);
 };
 
@@ -112,18 +112,18 @@ struct ArchiveSettings {
 void SetArchiveSettings(const ArchiveSettings& settings);  // also discards the results of earlier archive searches
 
 // Opens an archive and preloads it into the system's file cache in the background. Returns false if it can't be opened.
-bool LoadArchiveAhead(std::string_view path);
-bool IsArchiveLoadedByPath(std::string_view path);  // returns true once preloading has finished
-void DropArchiveReference(std::string_view path);   // stops preloading and releases the archive
+bool PreloadArchive(std::string_view path);
+bool IsArchivePreloaded(std::string_view path);  // returns true once preloading has finished
+void ReleaseArchive(std::string_view path);      // stops preloading and releases the archive
 
 // The location of a file in an archive.
-struct ArchivePlace {
+struct ArchiveLocation {
     std::shared_ptr<const PackArchive> archive;
     const PackArchive::Member* member = nullptr;
 };
-std::optional<ArchivePlace> FindInArchives(std::string_view path);
+std::optional<ArchiveLocation> FindInArchives(std::string_view path);
 // Returns the error of an archive that might contain the path but can't be opened, if there is one.
-std::optional<Fault> FindClosedArchive(std::string_view path);
+std::optional<Error> FindArchiveError(std::string_view path);
 std::vector<platform::FolderEntry> ListInArchives(std::string_view folder);  // unsorted; may contain duplicates
 std::string FolderOfArchive(std::string_view path);  // returns the folder that an archive replaces, or "" if none
 bool IsHiddenByArchive(std::string_view path);       // true if a packed file would hide a file written to this path

@@ -49,27 +49,29 @@ std::optional<Cipher> Cipher::Make(std::string_view text, const Salt& salt) {
     if (const auto known = made.find(wanted); known != made.end()) return known->second;
     Start();
     Cipher cipher;
-    std::array<std::byte, sizeof(key) + sizeof(mark)> hash;
+    std::array<std::byte, sizeof(key) + sizeof(fingerprint)> hash;
     if (crypto_pwhash(Raw(hash.data()), hash.size(), text.data(), text.size(), Raw(salt.data()), Passes, Memory,
                       crypto_pwhash_ALG_ARGON2ID13) != 0)
         return std::nullopt;
     std::memcpy(cipher.key.data(), hash.data(), sizeof key);
-    std::memcpy(cipher.mark.data(), hash.data() + sizeof key, sizeof mark);
+    std::memcpy(cipher.fingerprint.data(), hash.data() + sizeof key, sizeof fingerprint);
     made.emplace(wanted, cipher);
     return cipher;
 }
 
-void Cipher::Encrypt(std::vector<std::byte>& block, uint64_t number, std::span<const std::byte> beside) const {
+void Cipher::Encrypt(std::vector<std::byte>& block, uint64_t nonce, std::span<const std::byte> associatedData) const {
     const size_t size = block.size();
     block.resize(size + Size);
-    crypto_aead_xchacha20poly1305_ietf_encrypt(Raw(block.data()), nullptr, Raw(block.data()), size, Raw(beside.data()),
-                                               beside.size(), nullptr, NonceOf(number).data(), Raw(key.data()));
+    crypto_aead_xchacha20poly1305_ietf_encrypt(Raw(block.data()), nullptr, Raw(block.data()), size,
+                                               Raw(associatedData.data()), associatedData.size(), nullptr,
+                                               NonceOf(nonce).data(), Raw(key.data()));
 }
 
-bool Cipher::Decrypt(std::vector<std::byte>& block, uint64_t number, std::span<const std::byte> beside) const {
-    const bool sound = crypto_aead_xchacha20poly1305_ietf_decrypt(
-                           Raw(block.data()), nullptr, nullptr, Raw(block.data()), block.size(), Raw(beside.data()),
-                           beside.size(), NonceOf(number).data(), Raw(key.data())) == 0;
+bool Cipher::Decrypt(std::vector<std::byte>& block, uint64_t nonce, std::span<const std::byte> associatedData) const {
+    const bool sound =
+        crypto_aead_xchacha20poly1305_ietf_decrypt(Raw(block.data()), nullptr, nullptr, Raw(block.data()), block.size(),
+                                                   Raw(associatedData.data()), associatedData.size(),
+                                                   NonceOf(nonce).data(), Raw(key.data())) == 0;
     block.resize(sound ? block.size() - Size : 0);
     return sound;
 }

@@ -17,22 +17,23 @@ Salt MakeSalt();
 class Cipher {
 public:
     static constexpr size_t Size = 16;  // bytes that encryption adds to a block
-    using Mark = std::array<std::byte, 14>;
+    using Fingerprint = std::array<std::byte, 14>;
 
     // Derives a key from a passphrase. This is deliberately slow and uses 64 MiB of memory, to resist brute-force
     // attacks. The result is cached. Returns nothing if there isn't enough memory.
     static std::optional<Cipher> Make(std::string_view text, const Salt& salt);
-    const Mark& GetMark() const { return mark; }  // a fingerprint that identifies the key without revealing it
+    // Returns a value that identifies the key without revealing it.
+    const Fingerprint& GetFingerprint() const { return fingerprint; }
 
-    // Encrypts a block in place. `number` is the nonce and must be unique among the blocks that use this key. `beside`
-    // is associated data, which is authenticated but not encrypted. Pass the same values to Decrypt.
-    void Encrypt(std::vector<std::byte>& block, uint64_t number, std::span<const std::byte> beside = {}) const;
+    // Encrypts a block in place. `nonce` must be unique among the blocks that use this key. `associatedData` is
+    // authenticated but not encrypted. Pass the same values to Decrypt.
+    void Encrypt(std::vector<std::byte>& block, uint64_t nonce, std::span<const std::byte> associatedData = {}) const;
     // Decrypts a block in place. If authentication fails, empties the block and returns false.
-    bool Decrypt(std::vector<std::byte>& block, uint64_t number, std::span<const std::byte> beside = {}) const;
+    bool Decrypt(std::vector<std::byte>& block, uint64_t nonce, std::span<const std::byte> associatedData = {}) const;
 
 private:
     std::array<std::byte, 32> key;
-    Mark mark;
+    Fingerprint fingerprint;
 };
 
 }  // namespace library

@@ -65,22 +65,22 @@ private:
     const int64_t start;
 };
 
-Result<std::unique_ptr<StreamSource>> OpenMember(const ArchivePlace& place) {
+Result<std::unique_ptr<StreamSource>> OpenMember(const ArchiveLocation& place) {
     const auto& [archive, member] = place;
     if (!archive->IsStoredPlain(*member)) {
         auto content = archive->Load(*member);
-        if (!content) return content.Why();
+        if (!content) return content.GetError();
         return OpenMemoryStream(std::make_shared<const std::vector<std::byte>>(*std::move(content)));
     }
     auto file = archive->OpenFile();
-    if (!file) return file.Why();
+    if (!file) return file.GetError();
     return std::make_unique<DiskStream>(*std::move(file), int64_t(member->offset), int64_t(member->size));
 }
 
 // Explains why a file that isn't in any archive can't be opened on disk. `entry` is its folder entry, if it has one.
-Fault WhyNone(std::string_view path, const std::optional<platform::FolderEntry>& entry) {
+Error GetOpenError(std::string_view path, const std::optional<platform::FolderEntry>& entry) {
     if (entry) return {entry->isFolder ? "It is a folder" : "The file can't be opened"};
-    return FindClosedArchive(path).value_or(Fault{"There is no such file"});
+    return FindArchiveError(path).value_or(Error{"There is no such file"});
 }
 
 std::string NameOf(std::string_view path) { return std::string(path.substr(path.find_last_of("/\\") + 1)); }
@@ -117,19 +117,19 @@ std::vector<platform::FolderEntry> JoinArchived(const std::string& path, std::ve
 
 template <class T>
 Result<T> Logged(Result<T> written) {
-    if (!written) (void)Report({"Write failed: " + written.Why().text});
+    if (!written) (void)Report({"Write failed: " + written.GetError().text});
     return written;
 }
 
-Fault HiddenFault(std::string_view path) {
+Error HiddenFileError(std::string_view path) {
     return {std::string(path) + ": The file is in an archive, which takes precedence over the disk"};
 }
 
 // Checks whether an untrusted path may be written to.
 Result<void> MayWrite(const platform::Folder& folder, std::string_view path) {
-    if (IsHiddenByArchive(folder.Path() + std::string(path))) return HiddenFault(path);
+    if (IsHiddenByArchive(folder.Path() + std::string(path))) return HiddenFileError(path);
     if (const auto old = folder.OpenFile(path); old && IsKeyFile(*old))
-        return Fault{std::string(path) + " is the key file for the game's archives"};
+        return Error{std::string(path) + " is the key file for the game's archives"};
     return {};
 }
 
@@ -154,11 +154,11 @@ bool IsKeyFile(const platform::File& file) {
 
 Result<std::string> ReadKeyFile(std::string_view path) {
     auto file = platform::File::Open(path);
-    const auto bytes = file ? file->ReadWhole() : WhyNone(path, platform::FindEntry(path));
-    if (!bytes) return Fault{"The key file " + std::string(path) + " can't be read: " + bytes.Why().text};
+    const auto bytes = file ? file->ReadWhole() : GetOpenError(path, platform::FindEntry(path));
+    if (!bytes) return Error{"The key file " + std::string(path) + " can't be read: " + bytes.GetError().text};
     std::string text(reinterpret_cast<const char*>(bytes->data()), bytes->size());
     text.resize(text.find_last_not_of("\r\n") + 1);
-    if (text.empty()) return Fault{"The key file " + std::string(path) + " is empty"};
+    if (text.empty()) return Error{"The key file " + std::string(path) + " is empty"};
     const std::lock_guard lock(theKey.mutex);
     theKey.file = std::move(file);
     return text;
@@ -167,7 +167,7 @@ Result<std::string> ReadKeyFile(std::string_view path) {
 Result<std::unique_ptr<StreamSource>> OpenFileStream(std::string_view path) {
     if (const auto place = FindInArchives(path)) return OpenMember(*place);
     auto file = platform::File::Open(path);
-    if (!file) return WhyNone(path, platform::FindEntry(path));
+    if (!file) return GetOpenError(path, platform::FindEntry(path));
     const int64_t size = file->Size();
     return std::make_unique<DiskStream>(std::move(file), 0, size);
 }
@@ -182,32 +182,32 @@ std::unique_ptr<StreamSource> OpenMemoryStream(std::shared_ptr<const std::vector
 Result<std::vector<std::byte>> LoadWholeFile(std::string_view path) {
     if (const auto place = FindInArchives(path)) return place->archive->Load(*place->member);
     const auto file = platform::File::Open(path);
-    return file ? file->ReadWhole() : WhyNone(path, platform::FindEntry(path));
+    return file ? file->ReadWhole() : GetOpenError(path, platform::FindEntry(path));
 }
 
 Result<std::vector<std::byte>> LoadWholeFile(const platform::Folder& folder, std::string_view path) {
     const std::string whole = folder.Path() + std::string(path);
     if (const auto place = FindInArchives(whole)) return place->archive->Load(*place->member);
     const auto file = folder.OpenFile(path);
-    if (!file) return WhyNone(whole, folder.Find(path));
-    if (IsKeyFile(*file)) return Fault{"Access denied: this is the key file for the game's archives"};
+    if (!file) return GetOpenError(whole, folder.Find(path));
+    if (IsKeyFile(*file)) return Error{"Access denied: this is the key file for the game's archives"};
     return file->ReadWhole();
 }
 
 static std::optional<std::vector<std::byte>> LogUnlessMissing(Result<std::vector<std::byte>> bytes,
                                                               std::string_view path) {
     if (bytes) return *std::move(bytes);
-    if (FindEntry(path) || FindClosedArchive(path)) LogFormat("%s: %s", path, bytes.Why().text);
+    if (FindEntry(path) || FindArchiveError(path)) LogFormat("%s: %s", path, bytes.GetError().text);
     return std::nullopt;
 }
-std::optional<std::vector<std::byte>> LoadFileIfAny(std::string_view path) {
+std::optional<std::vector<std::byte>> LoadOptionalFile(std::string_view path) {
     return LogUnlessMissing(LoadWholeFile(path), path);
 }
-std::optional<std::vector<std::byte>> LoadFileIfAny(const platform::Folder& folder, std::string_view path) {
+std::optional<std::vector<std::byte>> LoadOptionalFile(const platform::Folder& folder, std::string_view path) {
     return LogUnlessMissing(LoadWholeFile(folder, path), folder.Path() + std::string(path));
 }
 
-int64_t GetFileSizeByPath(std::string_view path) {
+int64_t GetFileSize(std::string_view path) {
     if (const auto place = FindInArchives(path)) return int64_t(place->member->size);
     const auto entry = platform::FindEntry(path);
     return entry && !entry->isFolder ? entry->size : -1;
@@ -242,7 +242,7 @@ Result<void> WriteWholeFile(const platform::Folder& folder, std::string_view pat
 Result<platform::UnfinishedFile> BeginWholeFile(const platform::Folder& folder, std::string_view path,
                                                 std::span<const std::byte> bytes) {
     const auto allowed = MayWrite(folder, path);
-    return Logged(allowed ? folder.BeginWrite(path, bytes) : allowed.Why());
+    return Logged(allowed ? folder.BeginWrite(path, bytes) : allowed.GetError());
 }
 
 Result<void> AppendToFile(const platform::Folder& folder, std::string_view path, std::span<const std::byte> bytes) {
@@ -251,7 +251,7 @@ Result<void> AppendToFile(const platform::Folder& folder, std::string_view path,
 }
 
 Result<void> WriteWholeFile(std::string_view path, std::span<const std::byte> bytes) {
-    return Logged(IsHiddenByArchive(path) ? HiddenFault(path) : platform::WriteFile(path, bytes));
+    return Logged(IsHiddenByArchive(path) ? HiddenFileError(path) : platform::WriteFile(path, bytes));
 }
 
 }  // namespace library

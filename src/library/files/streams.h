@@ -36,10 +36,10 @@ std::unique_ptr<StreamSource> OpenMemoryStream(std::shared_ptr<const std::vector
 // error gives the reason but not the path.
 Result<std::unique_ptr<StreamSource>> OpenFileStream(std::string_view path);
 Result<std::vector<std::byte>> LoadWholeFile(std::string_view path);
-int64_t GetFileSizeByPath(std::string_view path);  // in bytes; -1 if the file doesn't exist or is a folder
+int64_t GetFileSize(std::string_view path);  // in bytes; -1 if the file doesn't exist or is a folder
 
 // Reads an optional file. A missing file isn't logged. If the file exists but can't be read, the reason is logged.
-std::optional<std::vector<std::byte>> LoadFileIfAny(std::string_view path);
+std::optional<std::vector<std::byte>> LoadOptionalFile(std::string_view path);
 
 // Returns a canonical form that is the same for all spellings of a path. Use it as the key when caching files.
 std::string FileKey(std::string_view path);
@@ -51,7 +51,7 @@ std::vector<platform::FolderEntry> ListFolder(std::string_view path);
 
 // Overloads for untrusted paths. On disk, the path can't escape from `folder`.
 Result<std::vector<std::byte>> LoadWholeFile(const platform::Folder& folder, std::string_view path);
-std::optional<std::vector<std::byte>> LoadFileIfAny(const platform::Folder& folder, std::string_view path);
+std::optional<std::vector<std::byte>> LoadOptionalFile(const platform::Folder& folder, std::string_view path);
 std::optional<platform::FolderEntry> FindEntry(const platform::Folder& folder, std::string_view path);
 std::vector<platform::FolderEntry> ListFolder(const platform::Folder& folder, std::string_view path);
 

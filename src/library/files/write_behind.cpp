@@ -15,7 +15,7 @@
 namespace library {
 namespace {
 
-constexpr size_t MostWaiting = 100;  // each holds two file descriptors, out of a process's limit of about a thousand
+constexpr size_t MaxPendingWrites = 100;  // each holds two of a process's roughly 1000 file descriptors
 
 struct Write {
     std::string path, key;  // `key` is FileKey(path)
@@ -27,7 +27,7 @@ class WritesBehind {
 public:
     void Add(Write write) {
         std::unique_lock lock(mutex);
-        ended.wait(lock, [&] { return queue.size() < MostWaiting; });
+        ended.wait(lock, [&] { return queue.size() < MaxPendingWrites; });
         std::erase_if(queue, [&](const Write& other) { return &other != &queue.front() && other.key == write.key; });
         queue.push_back(std::move(write));
         if (queue.size() == 1) thread = std::jthread([this] { Work(); });  // the previous thread has run out of work
@@ -71,7 +71,7 @@ private:
             lock.unlock();
             const Result<void> written = write.file.Finish();
             lock.lock();
-            if (!written) failed.push_back({write.path, write.bytes->size(), written.Why()});
+            if (!written) failed.push_back({write.path, write.bytes->size(), written.GetError()});
             queue.pop_front();
         }
     }
@@ -84,7 +84,7 @@ WritesBehind writes [[gnu::init_priority(102)]];
 
 Result<void> WriteBehind(const platform::Folder& folder, std::string_view path, std::span<const std::byte> bytes) {
     auto begun = BeginWholeFile(folder, path, bytes);
-    if (!begun) return begun.Why();
+    if (!begun) return begun.GetError();
     std::string whole = folder.Path() + std::string(path), key = FileKey(whole);
     [[maybe_unused]] static const int registered = std::at_quick_exit([] { writes.AwaitAll(); });
     writes.Add({std::move(whole), std::move(key),
@@ -101,7 +101,7 @@ void AwaitWrites() { writes.AwaitAll(); }
 
 std::vector<FailedWrite> TakeFailedWrites() {
     auto failed = writes.TakeFailed();
-    for (const FailedWrite& write : failed) LogFormat("Write failed: %s", write.why.text);
+    for (const FailedWrite& write : failed) LogFormat("Write failed: %s", write.error.text);
     return failed;
 }
 

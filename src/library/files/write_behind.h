@@ -34,7 +34,7 @@ void AwaitWrites();                       // waits for all writes and for the ba
 struct FailedWrite {
     std::string path;
     size_t size = 0;  // bytes
-    Fault why;
+    Error error;
 };
 std::vector<FailedWrite> TakeFailedWrites();  // logs and returns the failures since the last call
 

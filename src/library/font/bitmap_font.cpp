@@ -75,8 +75,8 @@ Bytes Pack(const Bytes& bytes) {
     for (size_t at = 0; at < bytes.size();) {
         size_t length = 0, from = 0;
         if (at + ShortestCopy <= bytes.size()) {
-            const auto [place, isNew] = seen.try_emplace(platform::ReadLittleEndian(&bytes[at]), at);
-            from = std::exchange(place->second, at);
+            const auto [position, isNew] = seen.try_emplace(platform::ReadLittleEndian(&bytes[at]), at);
+            from = std::exchange(position->second, at);
             while (!isNew && at + length < bytes.size() && bytes[from + length] == bytes[at + length]) ++length;
         }
         if (length >= WorthwhileCopy) {
@@ -113,12 +113,12 @@ struct Writing {
 struct Head {
     std::array<char, 4> signature = {'F', 'N', 'T', 'F'};
     uint8_t version = 1;
-    uint32_t bitmaps = 0, largestBitmap = 0, letters = 0, wideLetters = 0;
+    uint32_t bitmaps = 0, largestBitmap = 0, glyphs = 0, wideLetters = 0;
 };
 void Fields(auto& archive, Head& head) {
     archive(head.signature, head.version);
     archive.Gap(3);
-    archive(head.bitmaps, head.largestBitmap, head.letters, head.wideLetters);
+    archive(head.bitmaps, head.largestBitmap, head.glyphs, head.wideLetters);
 }
 constexpr size_t HeadSize = 24;
 
@@ -142,17 +142,17 @@ void Fields(auto& archive, Measures& m, int version) {
     archive.Gap(67);
 }
 
-struct LetterRecord {
+struct GlyphRecord {
     uint32_t code = 0;
     uint8_t isPacked = 0;
     int16_t x = 0, y = 0, advance = 0;
     uint16_t width = 0, height = 0;
-    uint32_t place = 0, pitch = 0;
+    uint32_t position = 0, pitch = 0;
 };
-void Fields(auto& archive, LetterRecord& letter) {
-    archive(letter.code, letter.isPacked);
+void Fields(auto& archive, GlyphRecord& glyph) {
+    archive(glyph.code, glyph.isPacked);
     archive.Gap(1);
-    archive(letter.x, letter.y, letter.advance, letter.width, letter.height, letter.place, letter.pitch);
+    archive(glyph.x, glyph.y, glyph.advance, glyph.width, glyph.height, glyph.position, glyph.pitch);
     archive.Gap(8);
 }
 
@@ -170,46 +170,45 @@ constexpr int BitsOfDepth[] = {1, 4, 8};
 
 // ---- The typeface ----
 
-class LetterFace : public platform::FontFace {
+class BitmapFace : public platform::FontFace {
 public:
-    LetterFace(std::string name, int size, int bits, Bytes bitmaps)
+    BitmapFace(std::string name, int size, int bits, Bytes bitmaps)
         : FontFace(std::move(name), false, {.unitsPerEm = size}), bits(bits), bitmaps(std::move(bitmaps)) {}
 
-    std::map<char32_t, LetterRecord> letters;
+    std::map<char32_t, GlyphRecord> glyphs;
     std::map<std::pair<char32_t, char32_t>, int> pairs;
 
-    bool Render(char32_t code, char32_t selector, const platform::GlyphSize&,
-                platform::GlyphPicture& picture) override {
-        const auto found = letters.find(code);
-        if (selector || found == letters.end()) return false;
-        const LetterRecord& letter = found->second;
-        picture = {.left = letter.x, .top = letter.y, .advance = letter.advance};
-        const int64_t pixels = int64_t{letter.width} * letter.height;
+    bool Render(char32_t code, char32_t selector, const platform::GlyphSize&, platform::GlyphBitmap& bitmap) override {
+        const auto found = glyphs.find(code);
+        if (selector || found == glyphs.end()) return false;
+        const GlyphRecord& glyph = found->second;
+        bitmap = {.left = glyph.x, .top = glyph.y, .advance = glyph.advance};
+        const int64_t pixels = int64_t{glyph.width} * glyph.height;
         if (!pixels) return true;
         const int size = metrics.unitsPerEm;
         const int64_t most = int64_t{64} * size * size;  // more than the widest glyph of any script needs
-        if (letter.width > INT16_MAX / 2 || letter.height > INT16_MAX / 2 || pixels > most) return false;
+        if (glyph.width > INT16_MAX / 2 || glyph.height > INT16_MAX / 2 || pixels > most) return false;
 
         platform::ByteReader reader{std::span<const uint8_t>(bitmaps)};
-        reader.Seek(letter.place);
+        reader.Seek(glyph.position);
         std::optional<Bytes> unpacked;
-        if (letter.isPacked) {
+        if (glyph.isPacked) {
             unpacked = Unpack(reader, 2 * size_t(most));  // rows may be padded
             if (!unpacked) return false;
             reader = platform::ByteReader{std::span<const uint8_t>(*unpacked)};
         }
-        const size_t rowBytes = (size_t(letter.width) * size_t(bits) + 7) / 8;
-        if (letter.pitch < rowBytes) return false;
+        const size_t rowBytes = (size_t(glyph.width) * size_t(bits) + 7) / 8;
+        if (glyph.pitch < rowBytes) return false;
         const int full = (1 << bits) - 1;
-        picture.width = letter.width;
-        picture.height = letter.height;
-        picture.coverage.reserve(size_t(pixels));
-        for (int y = 0; y < letter.height; ++y) {
+        bitmap.width = glyph.width;
+        bitmap.height = glyph.height;
+        bitmap.coverage.reserve(size_t(pixels));
+        for (int y = 0; y < glyph.height; ++y) {
             const auto row = reader.Take(rowBytes);
             if (!reader.Ok()) return false;
-            for (int bit = 0; bit < letter.width * bits; bit += bits)
-                picture.coverage.push_back(uint8_t((row[size_t(bit) / 8] >> (8 - bits - bit % 8) & full) * 255 / full));
-            if (y + 1 < letter.height) reader.Skip(letter.pitch - rowBytes);
+            for (int bit = 0; bit < glyph.width * bits; bit += bits)
+                bitmap.coverage.push_back(uint8_t((row[size_t(bit) / 8] >> (8 - bits - bit % 8) & full) * 255 / full));
+            if (y + 1 < glyph.height) reader.Skip(glyph.pitch - rowBytes);
         }
         return true;
     }
@@ -232,36 +231,36 @@ Result<BitmapFont> ReadBitmapFont(std::span<const std::byte> file) {
     Head head;
     Fields(archive, head);
     if (!archive.reader.Ok() || head.signature != Head().signature || head.version > 1)
-        return Fault{"The file is not a bitmap font"};
-    const Fault damaged = {"The bitmap font is corrupt"};
+        return Error{"The file is not a bitmap font"};
+    const Error corrupt = {"The bitmap font is corrupt"};
     const auto table = Unpack(archive.reader, LargestTable);
     archive.reader.Seek(head.bitmaps);
     const auto bitmaps = archive.reader.TakeRest();
-    if (!table || !archive.reader.Ok()) return damaged;
+    if (!table || !archive.reader.Ok()) return corrupt;
 
     archive.reader = platform::ByteReader{std::span<const uint8_t>(*table)};
     Measures measures;
     Fields(archive, measures, head.version);
     const bool makesSense = measures.size > 0 && measures.size <= limits::FontSize &&
                             measures.topOffset < measures.height && measures.depth < std::size(BitsOfDepth);
-    if (!archive.reader.Ok() || !makesSense) return damaged;
+    if (!archive.reader.Ok() || !makesSense) return corrupt;
     const std::u16string_view units(measures.face.data(), measures.face.size());
     const std::string name = WideToUtf8(units.substr(0, units.find(u'\0')));
-    auto face = std::make_shared<LetterFace>(name, measures.size, BitsOfDepth[measures.depth],
+    auto face = std::make_shared<BitmapFace>(name, measures.size, BitsOfDepth[measures.depth],
                                              Bytes(bitmaps.begin(), bitmaps.end()));
-    for (uint32_t i = 0; i < head.letters && archive.reader.Ok(); ++i) {
-        LetterRecord letter;
-        Fields(archive, letter);
-        face->letters[letter.code] = letter;
+    for (uint32_t i = 0; i < head.glyphs && archive.reader.Ok(); ++i) {
+        GlyphRecord glyph;
+        Fields(archive, glyph);
+        face->glyphs[glyph.code] = glyph;
     }
     for (uint32_t i = 0; i < measures.pairs && archive.reader.Ok(); ++i) {
         Pair pair;
         Fields(archive, pair);
         face->pairs[{pair.first, pair.second}] = std::clamp(pair.pixels, -limits::FontSize, limits::FontSize);
     }
-    if (!archive.reader.Ok()) return damaged;
+    if (!archive.reader.Ok()) return corrupt;
 
-    constexpr Smoothing smoothings[] = {Smoothing::Hard, Smoothing::Fine, Smoothing::Finer};  // indexed by depth
+    constexpr Smoothing smoothings[] = {Smoothing::None, Smoothing::Fine, Smoothing::Finer};  // indexed by depth
     return BitmapFont{{.face = name,
                        .size = measures.size,
                        .thickness = measures.thickness,
@@ -276,14 +275,14 @@ Result<BitmapFont> ReadBitmapFont(std::span<const std::byte> file) {
 
 static Measures MeasuresOf(const GlyphSet& glyphs) {
     const auto& [face, line] = glyphs.sized;
-    Measures measures = {.thickness = uint16_t(glyphs.look.thickness),
-                         .size = uint16_t(glyphs.look.size),
+    Measures measures = {.thickness = uint16_t(glyphs.style.thickness),
+                         .size = uint16_t(glyphs.style.size),
                          .height = uint16_t(line.height),
                          .topOffset = uint16_t(line.topOffset),
                          .cell = uint16_t(line.height),
-                         .charSet = uint16_t(glyphs.look.charSet),
+                         .charSet = uint16_t(glyphs.style.charSet),
                          .ascent = uint16_t(line.glyph.baseLine / line.glyph.stepsPerPixel),
-                         .italic = glyphs.look.italic,
+                         .italic = glyphs.style.italic,
                          .depth = uint8_t(glyphs.IsSmooth() ? 2 : 0)};
     const std::u16string name = Utf8ToWide(face->name);
     std::copy_n(name.begin(), std::min(name.size(), measures.face.size() - 1), measures.face.begin());
@@ -291,7 +290,7 @@ static Measures MeasuresOf(const GlyphSet& glyphs) {
 }
 
 // Returns the glyph's coverage with 1 or 8 bits per pixel, in rows of `pitch` bytes.
-static Bytes PackCoverage(const platform::GlyphPicture& picture, int bits, size_t pitch) {
+static Bytes PackCoverage(const platform::GlyphBitmap& picture, int bits, size_t pitch) {
     Bytes bitmap(pitch * size_t(picture.height));
     for (size_t i = 0; i < picture.coverage.size(); ++i) {
         const size_t x = i % size_t(picture.width), y = i / size_t(picture.width);
@@ -309,45 +308,45 @@ Result<std::vector<std::byte>> WriteBitmapFont(const GlyphSet& glyphs, std::stri
 
     Head head;
     Bytes bitmaps;
-    std::vector<LetterRecord> letters;
+    std::vector<GlyphRecord> records;
     for (const char32_t code : codes) {
-        platform::GlyphPicture picture;
-        if (!glyphs.Render(code, 0, picture)) continue;
+        platform::GlyphBitmap bitmap;
+        if (!glyphs.Render(code, 0, bitmap)) continue;
         const int bits = BitsOfDepth[measures.depth];
-        const size_t pitch = (size_t(picture.width) * size_t(bits) + 7) / 8;
-        const Bytes bitmap = PackCoverage(picture, bits, pitch);
-        const Bytes packed = Pack(bitmap);
-        const bool isPacked = packed.size() < bitmap.size();
-        letters.push_back({.code = code,
+        const size_t pitch = (size_t(bitmap.width) * size_t(bits) + 7) / 8;
+        const Bytes rows = PackCoverage(bitmap, bits, pitch);
+        const Bytes packed = Pack(rows);
+        const bool isPacked = packed.size() < rows.size();
+        records.push_back({.code = code,
                            .isPacked = isPacked,
-                           .x = int16_t(picture.left),
-                           .y = int16_t(picture.top),
-                           .advance = int16_t(picture.advance),
-                           .width = uint16_t(picture.width),
-                           .height = uint16_t(picture.height),
-                           .place = uint32_t(bitmaps.size()),
+                           .x = int16_t(bitmap.left),
+                           .y = int16_t(bitmap.top),
+                           .advance = int16_t(bitmap.advance),
+                           .width = uint16_t(bitmap.width),
+                           .height = uint16_t(bitmap.height),
+                           .position = uint32_t(bitmaps.size()),
                            .pitch = uint32_t(pitch)});
-        const Bytes& shorter = isPacked ? packed : bitmap;
+        const Bytes& shorter = isPacked ? packed : rows;
         bitmaps.insert(bitmaps.end(), shorter.begin(), shorter.end());
-        head.largestBitmap = std::max(head.largestBitmap, uint32_t(bitmap.size()));
+        head.largestBitmap = std::max(head.largestBitmap, uint32_t(rows.size()));
         head.wideLetters += code > 0xFFFF;
     }
     std::vector<Pair> pairs;
-    for (const LetterRecord& first : letters)
-        for (const LetterRecord& second : letters)
+    for (const GlyphRecord& first : records)
+        for (const GlyphRecord& second : records)
             if (const int pixels = glyphs.Kerning(first.code, second.code))
                 pairs.push_back({first.code, second.code, pixels});
 
     Writing table;
     measures.pairs = uint32_t(pairs.size());
     Fields(table, measures, head.version);
-    for (LetterRecord& letter : letters) Fields(table, letter);
+    for (GlyphRecord& glyph : records) Fields(table, glyph);
     for (Pair& pair : pairs) Fields(table, pair);
     if (table.bytes.size() > LargestTable || bitmaps.size() > UINT32_MAX / 2)
-        return Fault{"Too many characters for a bitmap font"};
+        return Error{"Too many characters for a bitmap font"};
     const Bytes packed = Pack(table.bytes);
     head.bitmaps = uint32_t(HeadSize + packed.size());
-    head.letters = uint32_t(letters.size());
+    head.glyphs = uint32_t(records.size());
     Writing file;
     Fields(file, head);
     file.bytes.insert(file.bytes.end(), packed.begin(), packed.end());

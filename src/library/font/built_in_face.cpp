@@ -113,11 +113,11 @@ class BuiltInFace : public platform::FontFace {
 public:
     BuiltInFace() : FontFace("", false, {.unitsPerEm = 16, .ascent = 13, .descent = 3, .fixedSize = 16}) {}
 
-    bool Render(char32_t code, char32_t, const platform::GlyphSize& size, platform::GlyphPicture& picture) override {
+    bool Render(char32_t code, char32_t, const platform::GlyphSize& size, platform::GlyphBitmap& bitmap) override {
         if (code < ' ' || code - ' ' >= std::size(Characters)) return false;
-        picture = {.top = TopRow, .advance = Width * size.stepsPerPixel, .width = Width, .height = Rows};
+        bitmap = {.top = TopRow, .advance = Width * size.stepsPerPixel, .width = Width, .height = Rows};
         for (uint8_t row : Characters[code - ' '])
-            for (int x = 0; x < Width; ++x) picture.coverage.push_back(row & 0x80 >> x ? 255 : 0);
+            for (int x = 0; x < Width; ++x) bitmap.coverage.push_back(row & 0x80 >> x ? 255 : 0);
         return true;
     }
     int Kerning(char32_t, char32_t) override { return 0; }

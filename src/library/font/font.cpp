@@ -11,7 +11,7 @@
 #include "library/core/log.h"
 #include "library/font/bitmap_font.h"
 #include "library/font/layout.h"
-#include "library/graphics/letters.h"
+#include "library/graphics/glyph_drawing.h"
 #include "library/graphics/screens.h"
 #include "library/graphics/textures.h"
 #include "platform/font_faces.h"
@@ -19,8 +19,8 @@
 namespace library {
 namespace {
 
-constexpr int MaximumFonts = 40;
-constexpr size_t MaximumLooks = 64, MaximumPictures = 256;
+constexpr int MaxFonts = 40;
+constexpr size_t MaxGlyphSets = 64, MaxFontImages = 256;
 
 struct FontSystem {
     bool started = false;
@@ -37,25 +37,25 @@ FontSettings Resolved(FontSettings font) {
     };
     font.size = resolve(font.size, defaults.size, limits::FontSize);
     font.thickness = resolve(font.thickness, defaults.thickness, 9);
-    font.edge = resolve(font.edge, defaults.edge, limits::FontEdge);
+    font.outline = resolve(font.outline, defaults.outline, limits::FontOutline);
     font.smoothing = std::min(font.smoothing, Smoothing::Finest);
-    font.space = std::clamp(font.space, -limits::FontSize, limits::FontSize);
+    font.spacing = std::clamp(font.spacing, -limits::FontSize, limits::FontSize);
     return font;
 }
 
 // A glyph set stays cached after its last font is deleted, because games delete all fonts at once and recreate them.
-std::shared_ptr<GlyphSet> FindGlyphSet(FontSettings look) {
-    look.space = 0;
-    const bool inTexture = DrawsOnDevice();
+std::shared_ptr<GlyphSet> FindGlyphSet(FontSettings style) {
+    style.spacing = 0;
+    const bool inTexture = UsesGpu();
     auto& looks = fonts.looks;
-    auto found =
-        std::ranges::find_if(looks, [&](const auto& set) { return set->inTexture == inTexture && set->look == look; });
+    auto found = std::ranges::find_if(
+        looks, [&](const auto& set) { return set->inTexture == inTexture && set->style == style; });
     if (found == looks.end()) {
-        if (looks.size() >= MaximumLooks)
+        if (looks.size() >= MaxGlyphSets)
             if (auto unused = std::ranges::find_if(looks, [](const auto& set) { return set.use_count() == 1; });
                 unused != looks.end())
                 looks.erase(unused);
-        looks.push_back(std::make_shared<GlyphSet>(look, inTexture));
+        looks.push_back(std::make_shared<GlyphSet>(style, inTexture));
     } else {
         std::rotate(found, found + 1, looks.end());
     }
@@ -67,17 +67,17 @@ Font* LookupFont(int font) {
     if (!record) return nullptr;
     std::shared_ptr<GlyphSet>& glyphs = record->glyphs;
     if (!glyphs) glyphs = FindGlyphSet(record->settings);
-    if (glyphs->inTexture && !DrawsOnDevice())  // the GPU context was lost permanently
-        glyphs = std::make_shared<GlyphSet>(glyphs->look, false, glyphs->sized);
+    if (glyphs->inTexture && !UsesGpu())  // the GPU context was lost permanently
+        glyphs = std::make_shared<GlyphSet>(glyphs->style, false, glyphs->sized);
     return record;
 }
 
-const Fault NoFont = {"The font does not exist"};
+const Error NoFont = {"The font does not exist"};
 
 Result<int> KeepFont(const FontSettings& settings, std::shared_ptr<GlyphSet> glyphs, int wanted = -1) {
     const int handle = AllocateHandle(HandleType::Font, wanted);
     Font* font = LookupHandle<Font>(handle);
-    if (!font) return WhyNoHandle(HandleType::Font);
+    if (!font) return GetHandleError(HandleType::Font);
     font->settings = settings;
     font->glyphs = std::move(glyphs);
     return handle;
@@ -105,15 +105,16 @@ static Ink Transparent(Ink ink) {
 // Laid-out glyphs from the glyph pages, in drawing order.
 struct PageText {
     struct Part {  // consecutive glyphs from the same texture
-        GlyphPlace page;
-        int picture = -1;  // an inline image's texture, used instead of a page
+        GlyphLocation page;
+        int image = -1;  // an inline image's texture, used instead of a page
         size_t end = 0;
-        int Texture() const { return picture != -1 ? picture : GetGlyphTexture(page); }
+        int Texture() const { return image != -1 ? image : GetGlyphTexture(page); }
         bool Has(const Glyph& glyph) const {
-            return picture == glyph.texture && page.page == glyph.place.page && page.filling == glyph.place.filling;
+            return image == glyph.texture && page.page == glyph.location.page &&
+                   page.generation == glyph.location.generation;
         }
     };
-    std::vector<PageLetter> letters;
+    std::vector<PageGlyph> glyphs;
     std::vector<Part> parts;
     bool complete = true;  // false if some of the text was drawn without being recorded here
 };
@@ -123,45 +124,46 @@ namespace {
 
 // A glyph's area in the text and in its texture. Smooth (`soft`) sampling needs the transparent margin as well.
 struct GlyphAreas {
-    RectF place, part;
-    float toEdge = 0;  // see PageLetter
+    RectF destination, part;
+    float toOutline = 0;  // see PageGlyph
     GlyphAreas(const Font& font, const Glyph& glyph, Point position, bool soft) {
         const bool isPicture = glyph.texture != -1;
         const float margin = soft && !isPicture ? 1 : 0;
         const float width = float(glyph.width) + 2 * margin, height = float(glyph.height) + 2 * margin;
         const float x = float(position.x) - margin, y = float(position.y) - margin;
-        const float u = isPicture ? 0 : float(glyph.place.position.x + 1) - margin;
-        const float v = isPicture ? 0 : float(glyph.place.position.y + 1) - margin;
-        place = {x, y, x + width, y + height};
+        const float u = isPicture ? 0 : float(glyph.location.position.x + 1) - margin;
+        const float v = isPicture ? 0 : float(glyph.location.position.y + 1) - margin;
+        destination = {x, y, x + width, y + height};
         part = glyph.rotated ? RectF(0, 0, height, width) : RectF(u, v, u + width, v + height);
-        if (!isPicture && font.glyphs->HasEdge()) toEdge = float(glyph.width + 2);
+        if (!isPicture && font.glyphs->HasOutline()) toOutline = float(glyph.width + 2);
     }
 };
 
-void DrawUprightText(const Font& font, std::string_view text, const TextLook& look, const TextAxes& axes, Ink ink,
+void DrawUprightText(const Font& font, std::string_view text, const TextStyle& style, const TextAxes& axes, Ink ink,
                      PageText& page) {
     const bool soft = !axes.AreWhole();
-    size_t drawn = page.letters.size();
+    size_t drawn = page.glyphs.size();
     const auto draw = [&] {
-        if (drawn == page.letters.size()) return;
-        DrawPageLetters(page.parts.back().Texture(), std::span(page.letters).subspan(drawn), ink);
-        drawn = page.parts.back().end = page.letters.size();
+        if (drawn == page.glyphs.size()) return;
+        DrawPageGlyphs(page.parts.back().Texture(), std::span(page.glyphs).subspan(drawn), ink);
+        drawn = page.parts.back().end = page.glyphs.size();
     };
-    LayoutText(font, text, look.vertical, [&](const Glyph& glyph, Point position) {
+    LayoutText(font, text, style.vertical, [&](const Glyph& glyph, Point position) {
         if (page.parts.empty() || !page.parts.back().Has(glyph)) {
             draw();
-            page.parts.emplace_back(glyph.place, glyph.texture);  // avoids a copy through memory
+            page.parts.emplace_back(glyph.location, glyph.texture);  // avoids a copy through memory
         }
-        const auto& [place, inTexture, toEdge] = GlyphAreas(font, glyph, position, soft);
-        const PointF first = axes.Place(place.left, place.top), last = axes.Place(place.right, place.bottom);
-        page.letters.push_back({{first.x, first.y, last.x, last.y}, inTexture, look.color, look.edge, toEdge});
-        if (IsAlone(glyph.place)) draw();
+        const auto& [destination, inTexture, toOutline] = GlyphAreas(font, glyph, position, soft);
+        const PointF first = axes.Place(destination.left, destination.top),
+                     last = axes.Place(destination.right, destination.bottom);
+        page.glyphs.push_back({{first.x, first.y, last.x, last.y}, inTexture, style.color, style.outline, toOutline});
+        if (HasDedicatedPage(glyph.location)) draw();
     });
     draw();
 }
 
 // Draws text that is rotated or uses a second texture, such as a wipe image.
-[[gnu::cold]] void DrawFreeText(const Font& font, std::string_view text, const TextLook& look, const TextAxes& axes,
+[[gnu::cold]] void DrawFreeText(const Font& font, std::string_view text, const TextStyle& style, const TextAxes& axes,
                                 Ink ink) {
     static std::vector<TextureQuad> quads;  // reused to avoid allocations
     PageText::Part part;
@@ -169,22 +171,23 @@ void DrawUprightText(const Font& font, std::string_view text, const TextLook& lo
         if (!quads.empty()) DrawQuads(part.Texture(), quads, ink);
         quads.clear();
     };
-    LayoutText(font, text, look.vertical, [&](const Glyph& glyph, Point position) {
-        if (!part.Has(glyph)) draw(), part = {glyph.place, glyph.texture};
-        const auto& [place, inTexture, toEdge] = GlyphAreas(font, glyph, position, !axes.AreWhole());
+    LayoutText(font, text, style.vertical, [&](const Glyph& glyph, Point position) {
+        if (!part.Has(glyph)) draw(), part = {glyph.location, glyph.texture};
+        const auto& [destination, inTexture, toOutline] = GlyphAreas(font, glyph, position, !axes.AreWhole());
         const auto corners = [](const RectF& area, const auto& corner) -> Corners {
             return {corner(area.left, area.top), corner(area.right, area.top), corner(area.right, area.bottom),
                     corner(area.left, area.bottom)};
         };
-        const Corners places = corners(place, [&](float x, float y) { return axes.Place(x, y); });
+        const Corners places = corners(destination, [&](float x, float y) { return axes.Place(x, y); });
         const auto add = [&](float shift, Color color) {
             const Corners parts = corners(inTexture, [shift](float u, float v) { return PointF(u + shift, v); });
-            quads.push_back({places, parts, color, {place.left - inTexture.left - shift, place.top - inTexture.top}});
+            quads.push_back(
+                {places, parts, color, {destination.left - inTexture.left - shift, destination.top - inTexture.top}});
         };
-        if (toEdge != 0) add(toEdge, look.edge);
-        add(0, look.color);
+        if (toOutline != 0) add(toOutline, style.outline);
+        add(0, style.color);
         if (auto& parts = quads.back().parts; glyph.rotated) std::ranges::rotate(parts, parts.end() - 1);
-        if (IsAlone(glyph.place)) draw();
+        if (HasDedicatedPage(glyph.location)) draw();
     });
     draw();
 }
@@ -192,7 +195,7 @@ void DrawUprightText(const Font& font, std::string_view text, const TextLook& lo
 }  // namespace
 
 void StartFonts() {
-    StartHandles<Font>(MaximumFonts, "Font");
+    StartHandles<Font>(MaxFonts, "Font");
     fonts.started = true;
 }
 
@@ -207,14 +210,14 @@ Result<int> MakeFont(const FontSettings& font, int wanted) {
     return KeepFont(settings, FindGlyphSet(settings), wanted);
 }
 
-void SetFontSpace(int font, int space) {
+void SetFontSpacing(int font, int spacing) {
     if (Font* record = LookupFont(font))
-        record->settings.space = std::clamp(space, -limits::FontSize, limits::FontSize);
+        record->settings.spacing = std::clamp(spacing, -limits::FontSize, limits::FontSize);
 }
 
 void DeleteAllFonts() { DeleteHandlesOfType(HandleType::Font); }
 
-void ForgetGlyphs() { ClearGlyphPages(); }
+void ClearGlyphs() { ClearGlyphPages(); }
 
 std::optional<FontState> GetFontState(int font) {
     const Font* record = LookupFont(font);
@@ -245,19 +248,19 @@ void SetDefaultFont(const FontSettings& font) { ChangeDefaultFont(Resolved(font)
 void SetDefaultFontName(std::string_view face) { SetInDefaultFont(&FontSettings::face, std::string(face)); }
 void SetDefaultFontSize(int size) { SetInDefaultFont(&FontSettings::size, size); }
 void SetDefaultFontSmoothing(Smoothing smoothing) { SetInDefaultFont(&FontSettings::smoothing, smoothing); }
-void SetDefaultFontEdge(int edge) { SetInDefaultFont(&FontSettings::edge, edge); }
+void SetDefaultFontOutline(int outline) { SetInDefaultFont(&FontSettings::outline, outline); }
 void SetDefaultFontThickness(int thickness) { SetInDefaultFont(&FontSettings::thickness, thickness); }
-void SetDefaultFontSpace(int space) { SetInDefaultFont(&FontSettings::space, space); }
+void SetDefaultFontSpacing(int spacing) { SetInDefaultFont(&FontSettings::spacing, spacing); }
 
-Result<void> AddFontPicture(int font, std::string_view character, int texture, Point offset, int advance) {
+Result<void> AddFontImage(int font, std::string_view character, int texture, Point offset, int advance) {
     Font* record = LookupFont(font);
     if (!record) return Report(NoFont);
     size_t position = 0;
     const char32_t code = ReadCharCode(character, position);
     const auto size = GetTextureSize(texture);
     if (!code || !size) return Report({!code ? "No character was given" : "The texture does not exist"});
-    auto& [lying, vertical] = record->pictures;
-    if (lying.size() >= MaximumPictures && !lying.contains(code)) return Report({"The font has too many images"});
+    auto& [lying, vertical] = record->images;
+    if (lying.size() >= MaxFontImages && !lying.contains(code)) return Report({"The font has too many images"});
     constexpr int most = std::numeric_limits<int16_t>::max() / 2;  // so that the sum of two values fits in int16_t
     if (size->width > most || size->height > most) return Report({"The image is too large to use in text"});
     const auto cut = [most](int number) { return int16_t(std::clamp(number, -most, most)); };
@@ -273,16 +276,16 @@ Result<void> AddFontPicture(int font, std::string_view character, int texture, P
     upright.x = cut(glyph.x + (glyphs.LineAdvance() - glyph.advance) / 2);
     lying[code] = glyph;
     glyph.rotated = true;
-    vertical[code] = glyphs.StandsUpright() ? upright : glyphs.Rotated(glyph);
+    vertical[code] = glyphs.IsUpright() ? upright : glyphs.Rotated(glyph);
     return {};
 }
 
-Result<int> LoadFont(std::span<const std::byte> file, int edge) {
-    auto letters = ReadBitmapFont(file);
-    if (!letters) return Report(letters.Why());
-    FontSettings& settings = letters->settings;
-    settings.edge = std::clamp(edge, 0, limits::FontEdge);
-    return KeepFont(settings, std::make_shared<GlyphSet>(settings, DrawsOnDevice(), letters->face));
+Result<int> LoadFont(std::span<const std::byte> file, int outline) {
+    auto glyphs = ReadBitmapFont(file);
+    if (!glyphs) return Report(glyphs.GetError());
+    FontSettings& settings = glyphs->settings;
+    settings.outline = std::clamp(outline, 0, limits::FontOutline);
+    return KeepFont(settings, std::make_shared<GlyphSet>(settings, UsesGpu(), glyphs->face));
 }
 
 Result<std::vector<std::byte>> MakeBitmapFont(int font, std::string_view characters) {
@@ -291,37 +294,37 @@ Result<std::vector<std::byte>> MakeBitmapFont(int font, std::string_view charact
     return WriteBitmapFont(*record->glyphs, characters);
 }
 
-void DrawText(std::string_view text, PointF at, const TextLook& look, Ink ink, DrawnText* drawn) {
+void DrawText(std::string_view text, PointF at, const TextStyle& style, Ink ink, DrawnText* drawn) {
     if (text.empty()) return;
-    const Font* font = LookupFont(look.font);
+    const Font* font = LookupFont(style.font);
     if (!font) {
         LogFormat("The font does not exist");
         return;
     }
     ink = Transparent(ink);
-    if (!font->glyphs->inTexture) return DrawTextInMemory(*font, text, at, look, ink);
-    ink = ColoredFirst(ink);
-    const TextAxes axes(at, look.angle, look.scale, look.centre);
-    const bool mayRotatePictures = look.vertical && !font->pictures[true].empty();
+    if (!font->glyphs->inTexture) return DrawTextInMemory(*font, text, at, style, ink);
+    ink = TintBeforeInverting(ink);
+    const TextAxes axes(at, style.angle, style.scale, style.centre);
+    const bool mayRotatePictures = style.vertical && !font->images[true].empty();
     const bool upright = axes.AreUpright() && !mayRotatePictures && !GetDrawSettings().second.texture;
-    if (drawn && !drawn->letters) drawn->letters = std::make_shared<PageText>();
-    if (!drawn) passing.letters.clear(), passing.parts.clear();
-    PageText& page = drawn ? *drawn->letters : passing;
+    if (drawn && !drawn->glyphs) drawn->glyphs = std::make_shared<PageText>();
+    if (!drawn) passing.glyphs.clear(), passing.parts.clear();
+    PageText& page = drawn ? *drawn->glyphs : passing;
     page.complete &= upright;
     if (upright)
-        DrawUprightText(*font, text, look, axes, ink, page);
+        DrawUprightText(*font, text, style, axes, ink, page);
     else
-        DrawFreeText(*font, text, look, axes, ink);
+        DrawFreeText(*font, text, style, axes, ink);
 }
 
 bool DrawnText::Draw(Ink ink) const {
-    if (!letters || !letters->complete || !DrawsOnDevice() || GetDrawSettings().second.texture) return false;
-    const auto& parts = letters->parts;
+    if (!glyphs || !glyphs->complete || !UsesGpu() || GetDrawSettings().second.texture) return false;
+    const auto& parts = glyphs->parts;
     if (std::ranges::any_of(parts, [](const PageText::Part& part) { return part.Texture() == -1; })) return false;
-    ink = ColoredFirst(Transparent(ink));
+    ink = TintBeforeInverting(Transparent(ink));
     size_t from = 0;
     for (const PageText::Part& part : parts) {
-        DrawPageLetters(part.Texture(), std::span(letters->letters).subspan(from, part.end - from), ink);
+        DrawPageGlyphs(part.Texture(), std::span(glyphs->glyphs).subspan(from, part.end - from), ink);
         from = part.end;
     }
     return true;

@@ -1,6 +1,6 @@
 // Fonts, identified by handles, and text drawing.
 //
-// A font is a typeface at one size and weight, with optional anti-aliasing and an optional outline (`edge`). If a
+// A font is a typeface at one size and weight, with optional anti-aliasing and an optional outline. If a
 // typeface is not installed, a similar one is substituted and the substitution is logged, so any text can be displayed.
 // Fonts with the same settings share a glyph cache that outlives them, so deleting and recreating fonts is very cheap.
 //
@@ -37,18 +37,18 @@ constexpr int DefaultFont = -2;
 // suit the font's own typeface.
 enum class FontCharSet : uint8_t { Default, ShiftJis, Hangul, Big5, Gb2312, Western, Latin9, Utf8 };
 
-// Anti-aliasing. `Hard` disables it; the others enable it with 1, 4, 8 and 16 subpixel steps per pixel respectively.
-enum class Smoothing : uint8_t { Hard, Plain, Fine, Finer, Finest };
+// Anti-aliasing. `None` disables it; the others enable it with 1, 4, 8 and 16 subpixel steps per pixel respectively.
+enum class Smoothing : uint8_t { None, Plain, Fine, Finer, Finest };
 
-// A negative size, thickness or edge selects that field's default.
+// A negative size, thickness or outline selects that field's default.
 struct FontSettings {
     std::string face = {};  // typeface name; empty selects the default typeface
     int size = 16;          // character height in pixels, up to 4096
     int thickness = 6;      // weight, 0 to 9; 7 and above is bold
     Smoothing smoothing = {};
-    int edge = 0;  // outline width in pixels, up to 256; 0 means no outline
+    int outline = 0;  // width in pixels, up to 256; 0 means no outline
     bool italic = false;
-    int space = 0;  // extra spacing after each character, in pixels
+    int spacing = 0;  // extra spacing after each character, in pixels
     FontCharSet charSet = {};
     bool operator==(const FontSettings&) const = default;
 };
@@ -57,9 +57,9 @@ void StartFonts();  // call after the graphics system has started
 void EndFonts();
 
 Result<int> MakeFont(const FontSettings& font, int wanted = -1);  // delete it with DeleteHandle
-void SetFontSpace(int font, int space);                           // sets FontSettings::space
+void SetFontSpacing(int font, int spacing);                       // sets FontSettings::spacing
 void DeleteAllFonts();
-void ForgetGlyphs();  // clears the glyph textures; they are refilled on demand
+void ClearGlyphs();  // clears the glyph textures; they are refilled on demand
 
 struct FontState {
     FontSettings settings = {};
@@ -85,27 +85,27 @@ void SetDefaultFont(const FontSettings& font);
 void SetDefaultFontName(std::string_view face);
 void SetDefaultFontSize(int size);
 void SetDefaultFontSmoothing(Smoothing smoothing);
-void SetDefaultFontEdge(int edge);
+void SetDefaultFontOutline(int outline);
 void SetDefaultFontThickness(int thickness);
-void SetDefaultFontSpace(int space);
+void SetDefaultFontSpacing(int spacing);
 
 // Replaces a character of this font with a texture, except where a variation selector follows the character. The whole
 // texture is drawn at `offset` from the pen position and the top of the line, without an outline. Like a glyph, it is
 // multiplied by the text colour, so a white image takes on that colour and a coloured image is unchanged in white text.
 // A font can have up to 256 images, and adding the same character again replaces its image. Changing the default font's
 // settings removes its images.
-Result<void> AddFontPicture(int font, std::string_view character, int texture, Point offset, int advance);
+Result<void> AddFontImage(int font, std::string_view character, int texture, Point offset, int advance);
 
 // Loads a bitmap font created by MakeBitmapFont. The file contains pre-rendered glyphs, so text looks the same on every
 // machine. Characters that are not in the file are not drawn, and in vertical text all characters are rotated.
-Result<int> LoadFont(std::span<const std::byte> file, int edge = 0);
+Result<int> LoadFont(std::span<const std::byte> file, int outline = 0);
 Result<std::vector<std::byte>> MakeBitmapFont(int font, std::string_view characters);  // omits the outline
 
-struct TextLook {
+struct TextStyle {
     int font = DefaultFont;
-    Color color = {255, 255, 255}, edge = {};  // `edge` is the outline colour, if the font has an outline
-    PointF scale = {1, 1}, centre = {};        // `centre` is the point of the unscaled text placed at `at`
-    double angle = 0;                          // radians, clockwise
+    Color color = {255, 255, 255}, outline = {};  // `outline` applies if the font has an outline
+    PointF scale = {1, 1}, centre = {};           // `centre` is the point of the unscaled text placed at `at`
+    double angle = 0;                             // radians, clockwise
     bool vertical = false;
 };
 
@@ -118,10 +118,10 @@ public:
     bool Draw(Ink ink = {}) const;
 
 private:
-    friend void DrawText(std::string_view text, PointF at, const TextLook& look, Ink ink, DrawnText* drawn);
-    std::shared_ptr<struct PageText> letters;
+    friend void DrawText(std::string_view text, PointF at, const TextStyle& style, Ink ink, DrawnText* drawn);
+    std::shared_ptr<struct PageText> glyphs;
 };
-void DrawText(std::string_view text, PointF at, const TextLook& look = {}, Ink ink = {}, DrawnText* drawn = nullptr);
+void DrawText(std::string_view text, PointF at, const TextStyle& style = {}, Ink ink = {}, DrawnText* drawn = nullptr);
 
 // Returns the size of the whole text, including all its lines.
 std::optional<Size> GetTextSize(std::string_view text, int font = DefaultFont, bool vertical = false);

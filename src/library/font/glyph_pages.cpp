@@ -21,8 +21,8 @@ constexpr int64_t MostOwnPixels = 32 << 20;
 struct Page {
     int texture = -1;
     Size size;
-    int lost = 0;          // set when the texture's pixels are lost
-    unsigned filling = 0;  // incremented each time the page is cleared
+    int lost = 0;             // set when the texture's pixels are lost
+    unsigned generation = 0;  // incremented each time the page is cleared
     uint64_t lastUse = 0;
     ShelfPacker packer{PageSize};
 };
@@ -35,11 +35,11 @@ void Restart(Page& page) {
     if (page.texture != -1) DeleteHandle(page.texture);  // pending draws keep the pixels alive
     page.packer = ShelfPacker(PageSize);
     page.lost = 0;
-    ++page.filling;
+    ++page.generation;
 }
 
 bool MakePage(Page& page, Size size, bool grows) {
-    page.texture = MakeTexture(size, {.stays = true, .grows = grows}).Or(-1);
+    page.texture = MakeTexture(size, {.persistent = true, .writeOnce = grows}).ValueOr(-1);
     if (page.texture == -1) return false;
     page.size = size;
     SetHandleDeleteNotify(page.texture, &page.texture);
@@ -55,9 +55,9 @@ void Delete(Page& page) {
 // Allocates space on a shared page and returns the page's index, or -1 if out of memory.
 int FindSharedPage(Size size, Point& position) {
     const auto take = [&](Page& page) {
-        const auto place = page.texture == -1 || page.lost ? std::nullopt : page.packer.Take(size);
-        if (place) position = *place;
-        return place.has_value();
+        const auto location = page.texture == -1 || page.lost ? std::nullopt : page.packer.Allocate(size);
+        if (location) position = *location;
+        return location.has_value();
     };
     if (take(pages[current])) return current;
     // Evict the least recently used page. Unused pages are chosen first.
@@ -93,7 +93,7 @@ int MakeOwnPage(Size size) {
 
 bool GlyphFitsPage(Size size) { return size.width <= PageSize.width && size.height <= PageSize.height; }
 
-GlyphPlace PlaceGlyph(const ImageView& image) {
+GlyphLocation PlaceGlyph(const ImageView& image) {
     const Size size = {image.width, image.height};
     Point position;
     const int number = GlyphFitsPage(size) ? FindSharedPage(size, position) : MakeOwnPage(size);
@@ -101,12 +101,12 @@ GlyphPlace PlaceGlyph(const ImageView& image) {
     Page& page = pages[number];
     page.lastUse = ++uses;
     if (!WriteTexture(page.texture, position, image)) return {};
-    return {number, page.filling, position};
+    return {number, page.generation, position};
 }
 
-int GetGlyphTexture(const GlyphPlace& place) {
-    Page& page = pages[place.page];
-    if (place.filling != page.filling || !place.filling || page.lost) return -1;
+int GetGlyphTexture(const GlyphLocation& location) {
+    Page& page = pages[location.page];
+    if (location.generation != page.generation || !location.generation || page.lost) return -1;
     page.lastUse = ++uses;
     return page.texture;
 }

@@ -19,7 +19,7 @@ struct Font {
     static constexpr HandleType Type = HandleType::Font;
     FontSettings settings;  // with defaults and limits applied
     std::shared_ptr<GlyphSet> glyphs;
-    std::array<std::map<char32_t, Glyph>, 2> pictures;  // images that replace characters: horizontal, vertical
+    std::array<std::map<char32_t, Glyph>, 2> images;  // images that replace characters: horizontal, vertical
 };
 
 // A character and the variation selector that follows it, or 0 if there is none.
@@ -44,14 +44,14 @@ constexpr int LongestText = 1 << 28;
 template <class Visit>
 Size LayoutText(const Font& font, std::string_view text, bool vertical, Visit visit) {
     GlyphSet& glyphs = vertical ? font.glyphs->Vertical() : *font.glyphs;
-    const auto& pictures = font.pictures[vertical];
+    const auto& images = font.images[vertical];
     const int lineAdvance = glyphs.LineAdvance();
     int line = 0, pen = 0, longest = 0;  // `line` is measured across the lines, the others along them
     size_t position = 0;
-    const auto findPicture = [&pictures](const TextCharacter& character) -> const Glyph* {
-        if (pictures.empty() || character.selector) return nullptr;
-        const auto found = pictures.find(character.code);
-        return found != pictures.end() ? &found->second : nullptr;
+    const auto findImage = [&images](const TextCharacter& character) -> const Glyph* {
+        if (images.empty() || character.selector) return nullptr;
+        const auto found = images.find(character.code);
+        return found != images.end() ? &found->second : nullptr;
     };
     TextCharacter next = ReadCharacter(text, position);
     while (next.code) {
@@ -62,12 +62,12 @@ Size LayoutText(const Font& font, std::string_view text, bool vertical, Visit vi
             line = std::min(line + lineAdvance, LongestText);
             continue;
         }
-        const Glyph* picture = findPicture(character);
-        const Glyph& glyph = picture ? *picture : glyphs.Find(character.code, character.selector);
+        const Glyph* image = findImage(character);
+        const Glyph& glyph = image ? *image : glyphs.Find(character.code, character.selector);
         if (glyph.width)
             visit(glyph, vertical ? Point{glyph.x - line, glyph.y + pen} : Point{glyph.x + pen, glyph.y + line});
-        pen += glyph.advance + font.settings.space;
-        if (next.code && !picture && !findPicture(next)) pen += glyphs.Kerning(character.code, next.code);
+        pen += glyph.advance + font.settings.spacing;
+        if (next.code && !image && !findImage(next)) pen += glyphs.Kerning(character.code, next.code);
         pen = std::clamp(pen, -LongestText, LongestText);
         longest = std::max(longest, pen);
     }
@@ -75,6 +75,6 @@ Size LayoutText(const Font& font, std::string_view text, bool vertical, Visit vi
     return vertical ? Size{across, longest} : Size{longest, across};
 }
 
-void DrawTextInMemory(const Font& font, std::string_view text, PointF at, const TextLook& look, Ink ink);
+void DrawTextInMemory(const Font& font, std::string_view text, PointF at, const TextStyle& style, Ink ink);
 
 }  // namespace library

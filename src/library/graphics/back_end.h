@@ -13,7 +13,7 @@
 #include "library/core/handles.h"
 #include "library/core/result.h"
 #include "library/graphics/drawing.h"
-#include "library/graphics/letters.h"
+#include "library/graphics/glyph_drawing.h"
 #include "library/graphics/screens.h"
 #include "library/graphics/textures.h"
 #include "library/image/filter.h"
@@ -39,9 +39,9 @@ constexpr bool HasFloats(TextureFormat format) { return format >= TextureFormat:
 struct TextureImage {
     Size size;
     TextureFormat format = TextureFormat::ARGB8;
-    bool target = false, rewritten = false, grows = false;  // see TextureOptions
-    bool cube = false;                                      // cube map; only shaders can sample it
-    int levels = 1;                                         // number of mipmap levels, including the full-size image
+    bool renderTarget = false, dynamic = false, writeOnce = false;  // see TextureOptions
+    bool cube = false;                                              // cube map; only shaders can sample it
+    int levels = 1;         // number of mipmap levels, including the full-size image
     bool asInFile = false;  // the next write may stay compressed, and includes all levels and faces
     int samples = 1;        // see TextureOptions
     bool wipe = false;      // wipe image: its values act as alpha; one byte per pixel in the software renderer
@@ -63,8 +63,8 @@ struct Texture {
     static constexpr HandleType Type = HandleType::Texture;
     std::shared_ptr<TextureImage> image;
     Size size;
-    PointF corner;       // offset in the image; fractional only if it was created that way
-    bool stays = false;  // see TextureOptions
+    PointF corner;            // offset in the image; fractional only if it was created that way
+    bool persistent = false;  // see TextureOptions
     int* lost = nullptr;
     // Returns the texture's area of the image, in whole pixels.
     Rect Pixels() const { return AreaAt({int(corner.x), int(corner.y)}, size); }
@@ -74,7 +74,7 @@ struct Texture {
 struct MeshDraw;  // mesh.h
 struct SceneView;
 struct Shader;
-struct Surface;  // draw_3d.h
+struct Material;  // draw_3d.h
 
 // A validated filter request: all areas are inside their images, and `second` is set if the filter needs it.
 struct FilterJob {
@@ -91,25 +91,25 @@ struct FilterJob {
 
 struct BackEnd {
     // Creates the device and the screen. Returns false if this renderer is unavailable.
-    // For `cardOnly`, see SelectRenderer.
-    bool (*open)(bool cardOnly);
+    // For `gpuOnly`, see SelectRenderer.
+    bool (*open)(bool gpuOnly);
     void (*close)();         // called after all textures have been released
     bool (*resizeScreen)();  // called when the screen's size or colour depth changes; textures and masks are kept
     // Submits the frame to the GPU. Returns false if it matches the previous one. Null in the software renderer.
-    bool (*sendScreen)();
+    bool (*submitScreen)();
     void (*showScreen)();
     void (*showAgain)();  // presents the last frame again after the window was exposed or resized
     // Runs `draw` outside any frame, so that it doesn't affect the comparison of the next frame with the previous one.
     // Null if the renderer needs no shader warm-up.
-    void (*drawApart)(const std::function<void()>& draw) = nullptr;
+    void (*drawOutsideFrame)(const std::function<void()>& draw) = nullptr;
     // The system can reset the GPU, which loses the context and everything in it. Null in the software renderer.
-    bool (*tellsOfLoss)();  // returns whether `isLost` can ever return true
+    bool (*canDetectLoss)();  // returns whether `isLost` can ever return true
     bool (*isLost)();
 
     // Pixels.
     Result<void> (*makePixels)(TextureImage& image);  // zero-initialised
     // Converts an image to the renderer's storage in CPU memory; thread-safe. makePixels keeps such prepared pixels.
-    MemoryImage (*preparePixels)(const ImageView& picture) = nullptr;
+    MemoryImage (*preparePixels)(const ImageView& pixels) = nullptr;
     void (*releasePixels)(TextureImage& image);
     Result<void> (*writePixels)(Texture& texture, Point at, const ImageView& image, Rect area);
     // A null source texture means the screen. The view is valid until the next call.
@@ -124,25 +124,25 @@ struct BackEnd {
     // Called when the corresponding draw setting changes (GetDrawSettings).
     void (*setScreen)(Texture* screen, int face, int level);  // null means the screen
     void (*setArea)();
-    void (*setSecondPicture)();  // also called for the mask flag, added colour, alpha test and depth
+    void (*setSecondTexture)();  // also called for the mask flag, added colour, alpha test and depth
 
     // Draws. `part` is in texture pixels and is always inside the texture. The second texture is positioned relative to
     // the whole texture.
-    void (*drawPlain)(Texture& texture, Ink ink, Rect part, PointF at);       // unscaled
-    void (*drawPicture)(Texture& texture, Ink ink, RectF part, RectF place);  // swapped sides flip the image
+    void (*drawPlain)(Texture& texture, Ink ink, Rect part, PointF at);           // unscaled
+    void (*drawImage)(Texture& texture, Ink ink, RectF part, RectF destination);  // swapped sides flip the image
     void (*drawQuad)(Texture& texture, Ink ink, const Corners& corners);
     // Rotates about the centre, with the same scale on both axes.
     void (*drawRotated)(Texture& texture, Ink ink, const Rotation& rotation);
     void (*drawQuads)(Texture& texture, Ink ink, std::span<const TextureQuad> quads);
-    void (*drawLetters)(const Letters& text, const Rotation& rotation, Ink ink);              // software only
-    void (*drawPageLetters)(Texture& texture, Ink ink, std::span<const PageLetter> letters);  // GPU only
+    void (*drawMemoryGlyphs)(const MemoryGlyphs& text, const Rotation& rotation, Ink ink);  // software only
+    void (*drawPageGlyphs)(Texture& texture, Ink ink, std::span<const PageGlyph> glyphs);   // GPU only
     // Takes three vertices per triangle. Without a texture, draws only their colours. Null in the software renderer.
     void (*drawTriangles)(Texture* texture, Ink ink, std::span<const ScreenVertex> corners);
     void (*fillAreas)(std::span<const Rect> areas, Color color, Ink ink);  // already clipped to the draw area
     void (*fillQuad)(const Corners& corners, Color color, Ink ink);        // anti-aliased; GPU only
 
     // Flushes pending 2D draws, then draws a mesh. Null if the renderer doesn't support 3D.
-    void (*renderMesh)(const MeshDraw& mesh, const Surface& surface, const SceneView& view) = nullptr;
+    void (*renderMesh)(const MeshDraw& mesh, const Material& material, const SceneView& view) = nullptr;
     void (*clearDepth)(Rect area) = nullptr;  // on the current render target
     // These must be set if renderMesh is.
     Result<void> (*checkShader)(const Shader& shader) = nullptr;
@@ -159,14 +159,14 @@ extern const BackEnd OpenGL3BackEnd;   // hardware/back_ends.cpp
 extern const BackEnd OpenGL2BackEnd;   // hardware/back_ends.cpp
 
 // Returns the current second texture, or null if there is none.
-inline Texture* FindSecondPicture() {
+inline Texture* FindSecondTexture() {
     const int texture = GetDrawSettings().second.texture;
     return texture > 0 ? LookupHandle<Texture>(texture) : nullptr;
 }
 
 // How the screen is displayed in the window.
 struct Appearance {
-    Rect place;
+    Rect area;
     bool smooth = false;   // scaled with linear filtering
     unsigned exposed = 0;  // changes whenever the window's contents are lost
     bool hidden = false;   // the window is minimised: frames are drawn but not presented

@@ -23,11 +23,11 @@ struct IndexBuffer {
     std::optional<uint32_t> highest;  // cached highest index; empty after the indices change
 };
 
-constexpr size_t MostLights = 6;  // hardware/shaders/mesh.glsl
+constexpr size_t MaxLights = 6;  // hardware/shaders/mesh.glsl
 static struct {
     int defaultLight = 0;
-    std::array<Light, MostLights> lights;  // used by the last draw
-    MeshBuffer vertices, indices;          // scratch buffers for lists that have no buffers; they never shrink
+    std::array<Light, MaxLights> lights;  // used by the last draw
+    MeshBuffer vertices, indices;         // scratch buffers for lists that have no buffers; they never shrink
 } state3D;
 
 const Scene& GetScene() {
@@ -42,7 +42,7 @@ void ChangeScene(const std::function<void(Scene&)>& change) {
 
 // ---- The camera ----
 
-static ShadowMap* FindDrawnMap() { return LookupHandle<ShadowMap>(graphics.settings.screen); }
+static ShadowMap* FindRenderedMap() { return LookupHandle<ShadowMap>(graphics.settings.screen); }
 
 // Returns the transform to light space, in which the map's region spans -1 to 1 in x and y, and 0 to 1 in z.
 static Matrix4D GetShadowView(const ShadowMap& map) {
@@ -75,7 +75,7 @@ static Camera MakeFirstCamera() {
 
 Camera GetCamera() {
     Camera camera = GetScene().camera ? *GetScene().camera : MakeFirstCamera();
-    if (const ShadowMap* map = FindDrawnMap()) {  // a shadow map is rendered from the light's point of view
+    if (const ShadowMap* map = FindRenderedMap()) {  // a shadow map is rendered from the light's point of view
         camera.view = GetShadowView(*map);
         camera.viewport =
             BuildViewportMatrix(map->size.width / 2., map->size.height / 2., map->size.width, map->size.height);
@@ -86,7 +86,7 @@ Camera GetCamera() {
 void SetCamera(const Camera& camera) {
     ChangeScene([&](Scene& scene) { scene.camera = camera; });
 }
-void ForgetCamera() {
+void ResetCamera() {
     if (GetScene().camera) ChangeScene([](Scene& scene) { scene.camera.reset(); });
 }
 
@@ -115,7 +115,7 @@ CameraAngles ComputeCameraAngles() {
 }
 
 static Matrix4D GetProjectionMatrix(const Projection& p) {
-    const double aspect = double(graphics.targetSize.height) / std::max(graphics.targetSize.width, 1) * p.dotAspect;
+    const double aspect = double(graphics.targetSize.height) / std::max(graphics.targetSize.width, 1) * p.pixelAspect;
     return p.kind == Projection::Direct        ? p.matrix
            : p.kind == Projection::Perspective ? BuildPerspectiveMatrix(p.fieldOfView, p.nearest, p.farthest, aspect)
                                                : BuildOrthoMatrix(p.height, p.nearest, p.farthest, aspect);
@@ -187,7 +187,7 @@ void SetFog(const Fog& fog) {
 Result<int> MakeShadowMap(Size size) {
     if (size.width <= 0 || size.height <= 0) return Report({"A shadow map's width and height must be positive"});
     const int handle = AllocateHandle(HandleType::ShadowMap);
-    if (handle < 0) return WhyNoHandle(HandleType::ShadowMap);
+    if (handle < 0) return GetHandleError(HandleType::ShadowMap);
     LookupHandle<ShadowMap>(handle)->size = size;
     return handle;
 }
@@ -217,21 +217,21 @@ void End3D() {
 
 bool CanDraw3D() { return graphics.backEnd && graphics.backEnd->renderMesh; }
 int CountMatrices() {
-    return CanDraw3D() && graphics.backEnd->countMatrices ? graphics.backEnd->countMatrices() : MostMatrices;
+    return CanDraw3D() && graphics.backEnd->countMatrices ? graphics.backEnd->countMatrices() : MaxMatrices;
 }
 
-static void TakeLights(SceneView& view) {
+static void CollectLights(SceneView& view) {
     size_t count = 0;
     for (const Light::Kind kind : {Light::Directional, Light::Spot, Light::Point})
         ForEachHandle<Light>([&](int, const Light& light) {
-            if (!light.enabled || light.kind != kind || count == MostLights) return;
+            if (!light.enabled || light.kind != kind || count == MaxLights) return;
             state3D.lights[count++] = light;
             ++view.counts[size_t(Light::Directional - kind)];
         });
     view.lights = std::span(state3D.lights).first(count);
 }
 
-static void TakeShadows(SceneView& view) {
+static void CollectShadows(SceneView& view) {
     const std::array<int, 3>& maps = GetScene().shadowMaps;
     if (maps == std::array<int, 3>{}) return;
     const auto toWorld = InvertMatrix(view.view);
@@ -245,20 +245,20 @@ static void TakeShadows(SceneView& view) {
     }
 }
 
-static void UpdateMovies(const Surface& surface) {
-    for (const SurfaceTexture* picture : {&surface.texture, &surface.layer, &surface.normals, &surface.shine,
-                                          &surface.toon, &surface.toonShine, &surface.sphere})
-        TakeCurrent(picture->handle);
-    for (const int texture : surface.ownTextures) TakeCurrent(texture);
+static void UpdateMovies(const Material& material) {
+    for (const MaterialTexture* slot : {&material.texture, &material.layer, &material.normalMap, &material.specularMap,
+                                        &material.toonRamp, &material.toonSpecularRamp, &material.sphereMap})
+        LookupForReading(slot->handle);
+    for (const int texture : material.customTextures) LookupForReading(texture);
 }
 
-void RenderMesh(const MeshDraw& mesh, const Surface& surface) {
-    ShadowMap* into = FindDrawnMap();
+void RenderMesh(const MeshDraw& mesh, const Material& material) {
+    ShadowMap* into = FindRenderedMap();
     if (!CanDraw3D() || mesh.count <= 0 || (!into && graphics.settings.area.IsEmpty())) return;
     if (into && mesh.outline > 0) return;  // an outline encloses its model and would put all of it in shadow
     if (into && !into->texture) ClearShadowMap(graphics.settings.screen);  // the caller has overwritten the struct
     WaitWhileInactive();
-    UpdateMovies(surface);
+    UpdateMovies(material);
     const Scene& scene = GetScene();
     const Camera camera = GetCamera();
     const Matrix4D toTarget = GetScreenToTarget(into ? into->size : graphics.targetSize);
@@ -267,9 +267,10 @@ void RenderMesh(const MeshDraw& mesh, const Surface& surface) {
                       .lighting = scene.lighting,
                       .fog = scene.fog,
                       .into = into,
-                      .furtherTargets = FindFurtherTargets()};
-    if (!into && !mesh.pixels && surface.kind != Surface::Unlit && scene.lighting) TakeLights(view), TakeShadows(view);
-    graphics.backEnd->renderMesh(mesh, surface, view);
+                      .extraTargets = FindExtraTargets()};
+    if (!into && !mesh.pixels && material.kind != Material::Unlit && scene.lighting)
+        CollectLights(view), CollectShadows(view);
+    graphics.backEnd->renderMesh(mesh, material, view);
 }
 
 static MeshBuffer* Lend(MeshBuffer& buffer, std::span<const std::byte> content) {
@@ -288,7 +289,7 @@ static uint32_t FindHighest(std::span<const uint32_t> indices) {
     return highest;
 }
 
-void DrawVertices3D(const VertexList3D& list, const Surface& surface) {
+void DrawVertices3D(const VertexList3D& list, const Material& material) {
     if (!CanDraw3D()) return;
     VertexBuffer* vertices = LookupHandle<VertexBuffer>(list.vertexBuffer);
     IndexBuffer* indices = LookupHandle<IndexBuffer>(list.indexBuffer);
@@ -316,16 +317,16 @@ void DrawVertices3D(const VertexList3D& list, const Surface& surface) {
                      .primitive = list.primitive,
                      .matrices = {&matrix, 1},
                      .pixels = list.pixels,
-                     .texturePlace = &list.texturePlace};
+                     .textureTransform = &list.textureTransform};
     if (indexed) mesh.indices = indices ? &indices->data : Lend(state3D.indices, std::as_bytes(list.indices));
-    RenderMesh(mesh, surface);
+    RenderMesh(mesh, material);
 }
 
 template <class Buffer, class Element>
 static Result<int> MakeBuffer(int count) {
     if (count <= 0 || count > limits::MeshElements) return Report({"The buffer's element count is out of range"});
     const int handle = AllocateHandle(Buffer::Type);
-    if (handle < 0) return WhyNoHandle(Buffer::Type);
+    if (handle < 0) return GetHandleError(Buffer::Type);
     const std::vector<Element> elements(static_cast<size_t>(count));
     const auto bytes = std::as_bytes(std::span(elements));
     LookupHandle<Buffer>(handle)->data.bytes.assign(bytes.begin(), bytes.end());

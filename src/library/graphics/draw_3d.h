@@ -2,7 +2,7 @@
 // the calls succeed but draw nothing.
 //
 // The x axis points right, y up and z away from the viewer. Front faces are wound clockwise, and angles are in radians.
-// Each render target has its own depth buffer, which is cleared with it. A Surface defines an object's appearance. Of
+// Each render target has its own depth buffer, which is cleared with it. A Material defines an object's appearance. Of
 // the DrawSettings, only the render target, the area, the mask and the scene apply to 3D draws.
 #pragma once
 #include <array>
@@ -24,8 +24,8 @@ struct Projection {
     double fieldOfView = 1.0471975803375244;  // vertical, from the bottom edge of the screen to the top
     double height = 1;                        // for Orthographic: the height of the visible volume
     double nearest = 10, farthest = 10000;
-    double dotAspect = 1;  // stretches the image horizontally
-    Matrix4D matrix = {};  // for Direct: the projection matrix
+    double pixelAspect = 1;  // stretches the image horizontally
+    Matrix4D matrix = {};    // for Direct: the projection matrix
 };
 
 // Points are transformed to pixels by the world, view, projection and viewport matrices, in that order.
@@ -88,20 +88,21 @@ struct Scene {
     Fog fog = {};
     bool lighting = true;
     std::array<int, 3> shadowMaps = {};  // set by BindShadowMap; 0 or less means none
-    struct FurtherScreen {
+    struct ExtraTarget {
         int screen = 0, face = 0, level = 0;
     };
-    std::array<FurtherScreen, 7> furtherScreens = {};  // additional render targets in slots 1 to 7
+    std::array<ExtraTarget, 7> extraTargets = {};  // additional render targets in slots 1 to 7
 };
 
-enum class Join : uint8_t { Over, Add, Multiply, MultiplyTwice };  // how a texture is blended with the colour below
+// How a texture is blended with the colour below.
+enum class TextureBlend : uint8_t { Over, Add, Multiply, Multiply2x };
 
-struct SurfaceTexture {
+struct MaterialTexture {
     // A texture or a shadow map; 0 or less means none. Surface::texture can be a part of an image, in which case it
-    // doesn't repeat. All other textures, including `ownTextures`, use their whole image. Cube maps (except in
-    // `ownTextures`), the current render target and textures that exceed the GPU's maximum size are ignored.
+    // doesn't repeat. All other textures, including `customTextures`, use their whole image. Cube maps (except in
+    // `customTextures`), the current render target and textures that exceed the GPU's maximum size are ignored.
     int handle = 0;
-    Join join = Join::Over;
+    TextureBlend blend = TextureBlend::Over;
     enum Filter : uint8_t { Nearest, Linear, Anisotropic } filter = Linear;  // always Nearest unless the ink is smooth
     enum Address : uint8_t { Wrap = 1, Mirror, Clamp, Border } u = Wrap, v = Wrap;
     PointF scale = {1, 1};     // scales the texture coordinates; applies only to Surface::texture
@@ -109,18 +110,19 @@ struct SurfaceTexture {
     int samples = 16;          // maximum samples per pixel for Anisotropic, 1 to 16
 };
 
-struct Surface {
+struct Material {
     Ink ink = {.smooth = true};  // as in 2D, except that Blend::Copy also draws transparent pixels
     // Shading model:
-    // - Toon maps diffuse light and highlights through the ramp textures `toon` and `toonShine`, or to four steps if
-    //   they are not set.
-    // - ToonSphere maps diffuse light through `toon` and reflects the sphere map `sphere`.
+    // - Toon maps diffuse light and highlights through `toonRamp` and `toonSpecularRamp`, or to four
+    //   steps if they are not set.
+    // - ToonSphere maps diffuse light through `toonRamp` and reflects `sphereMap`.
     // - Unlit ignores lights and fog.
     enum Kind : uint8_t { Plain, Toon, ToonSphere, Unlit } kind = Plain;
     // `diffuse` and `specular` are multiplied by the vertex colours.
     ColorF diffuse = {1, 1, 1, 1}, specular = {}, ambient = {}, emissive = {};
     float power = 20;  // specular exponent: higher values give smaller highlights
-    SurfaceTexture texture = {}, layer = {}, normals = {}, shine = {}, toon = {}, toonShine = {}, sphere = {};
+    MaterialTexture texture = {}, layer = {}, normalMap = {}, specularMap = {}, toonRamp = {}, toonSpecularRamp = {},
+                    sphereMap = {};
 
     bool premultiplied = false;                 // the render target has premultiplied alpha
     std::array<int16_t, 3> added = {};          // added to the red, green and blue of the result
@@ -131,24 +133,24 @@ struct Surface {
     Comparison depthComparison = Comparison::LessEqual;
     int depthBias = 0;
 
-    // Outline around models with a Toon or ToonSphere surface. Its width doesn't depend on the model's scale. There is
-    // no outline if `outline` is 0, regardless of `outlineDots`.
-    float outline = 0, outlineDots = 0;  // width in world units, and minimum width in pixels
+    // Outline around models with a Toon or ToonSphere material. Its width doesn't depend on the model's scale. There is
+    // no outline if `outline` is 0, regardless of `minOutlinePixels`.
+    float outline = 0, minOutlinePixels = 0;  // width in world units, and minimum width in pixels
     ColorF outlineColor = {0, 0, 0, 1};
     bool onlyOutline = false;  // draws only the model's outline, and casts no shadow
 
-    int vertexShader = 0, pixelShader = 0;  // custom shaders (shaders.h); 0 or less means the default
-    std::array<int, 4> ownTextures = {};    // `texture11` to `texture14` in custom shaders
-    std::array<int, 5> ownConstants = {};   // `constants3` to `constants7` in custom shaders
-    ColorF own = {};
+    int vertexShader = 0, pixelShader = 0;    // custom shaders (shaders.h); 0 or less means the default
+    std::array<int, 4> customTextures = {};   // `texture11` to `texture14` in custom shaders
+    std::array<int, 5> customConstants = {};  // `constants3` to `constants7` in custom shaders
+    ColorF custom = {};
 };
 
 struct Vertex3D {
     Vector position, normal = {0, 0, -1};  // the default normal faces the default camera
     Vector tangent = {}, binormal = {};
     uint32_t diffuse = 0xFFFFFFFF, specular = 0xFFFFFFFF;  // 0xAARRGGBB, as the GPU reads them; see ToARGB
-    PointF place = {}, layerPlace = {};                    // texture coordinates, 0 to 1
-    ColorF own = {};                                       // extra data for custom shaders
+    PointF uv = {}, layerUv = {};                          // texture coordinates, 0 to 1
+    ColorF custom = {};                                    // extra data for custom shaders
 };
 
 struct VertexList3D {
@@ -157,11 +159,11 @@ struct VertexList3D {
     int vertexBuffer = 0, indexBuffer = 0;
     int first = 0, count = -1;  // range of indices, or of vertices if unindexed; -1 means the rest
     PrimitiveType primitive = PrimitiveType::Triangles;
-    bool pixels = false;        // positions are screen pixels, y down; ignores the camera, lights and fog
-    Matrix4 texturePlace = {};  // transforms the coordinates in Surface::texture, as (u, v, 1, 1)
+    bool pixels = false;            // positions are screen pixels, y down; ignores the camera, lights and fog
+    Matrix4 textureTransform = {};  // transforms the coordinates in Surface::texture, as (u, v, 1, 1)
 };
 // Draws a vertex list. Draws nothing if it refers to a vertex or buffer that doesn't exist.
-void DrawVertices3D(const VertexList3D& list, const Surface& surface = {});
+void DrawVertices3D(const VertexList3D& list, const Material& material = {});
 
 // Vertex and index buffers, which persist between draws.
 Result<int> MakeVertexBuffer(int count);

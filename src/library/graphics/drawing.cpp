@@ -14,52 +14,54 @@
 namespace library {
 
 // Every draw starts with this check. It also returns true before the graphics system has started.
-static bool NothingIsSeen() {
+static bool CanSkipDraw() {
     if (graphics.settings.area.IsEmpty()) return true;
     WaitWhileInactive();
     return false;
 }
 
 // The same check for images and text. A wipe that hasn't started draws nothing, regardless of the blend mode.
-static inline bool NoPictureIsSeen() {
-    if (NothingIsSeen()) return true;
-    const SecondPicture& second = graphics.settings.second;
-    return second.texture && TakeCurrent(second.texture) && second.border == 255 && second.kind == SecondPicture::Wipe;
+static inline bool CanSkipTexture() {
+    if (CanSkipDraw()) return true;
+    const SecondTexture& second = graphics.settings.second;
+    return second.texture && LookupForReading(second.texture) && second.threshold == 255 &&
+           second.kind == SecondTexture::Wipe;
 }
 
 // Returns null if there is nothing to draw.
-static inline Texture* TakeTexture(int texture) { return NoPictureIsSeen() ? nullptr : TakeCurrent(texture); }
+static inline Texture* LookupForDrawing(int texture) { return CanSkipTexture() ? nullptr : LookupForReading(texture); }
 
-static RectF Mirrored(RectF place, Flip flip) {
-    if (flip.x) std::swap(place.left, place.right);
-    if (flip.y) std::swap(place.top, place.bottom);
-    return place;
+static RectF Mirrored(RectF destination, Flip flip) {
+    if (flip.x) std::swap(destination.left, destination.right);
+    if (flip.y) std::swap(destination.top, destination.bottom);
+    return destination;
 }
 static RectF PlaceAt(PointF at, float width, float height) { return {at.x, at.y, at.x + width, at.y + height}; }
 
-static bool HasSize(const RectF& place) {  // returns false if the width or height is zero or NaN
-    return std::islessgreater(place.left, place.right) && std::islessgreater(place.top, place.bottom);
+static bool HasSize(const RectF& destination) {  // returns false if the width or height is zero or NaN
+    return std::islessgreater(destination.left, destination.right) &&
+           std::islessgreater(destination.top, destination.bottom);
 }
 
-static void DrawWhole(Texture& texture, Ink ink, const RectF& place) {
-    if (HasSize(place)) graphics.backEnd->drawPicture(texture, ink, AreaAt({}, texture.size), place);
+static void DrawWhole(Texture& texture, Ink ink, const RectF& destination) {
+    if (HasSize(destination)) graphics.backEnd->drawImage(texture, ink, AreaAt({}, texture.size), destination);
 }
-// Stretches `part` over `place`, omitting any of it that is outside the texture.
-static void DrawPartOf(Texture& texture, Ink ink, const Rect& part, RectF place) {
+// Stretches `part` over `destination`, omitting any of it that is outside the texture.
+static void DrawPartOf(Texture& texture, Ink ink, const Rect& part, RectF destination) {
     Rect seen = part;
     ClipRectToRect(seen, {0, 0, texture.size.width, texture.size.height});
-    if (seen.IsEmpty() || !HasSize(place)) return;
+    if (seen.IsEmpty() || !HasSize(destination)) return;
     if (seen != part) {
         const RectF all = part, rest = seen;
-        const float x = place.Width() / all.Width(), y = place.Height() / all.Height();
-        place = {place.left + (rest.left - all.left) * x, place.top + (rest.top - all.top) * y,
-                 place.left + (rest.right - all.left) * x, place.top + (rest.bottom - all.top) * y};
+        const float x = destination.Width() / all.Width(), y = destination.Height() / all.Height();
+        destination = {destination.left + (rest.left - all.left) * x, destination.top + (rest.top - all.top) * y,
+                       destination.left + (rest.right - all.left) * x, destination.top + (rest.bottom - all.top) * y};
     }
-    graphics.backEnd->drawPicture(texture, ink, seen, place);
+    graphics.backEnd->drawImage(texture, ink, seen, destination);
 }
 
 void DrawTexture(int texture, PointF at, Ink ink, Flip flip) {
-    Texture* data = TakeTexture(texture);
+    Texture* data = LookupForDrawing(texture);
     if (!data) return;
     const auto [width, height] = data->size;
     if (flip == Flip{})
@@ -67,8 +69,8 @@ void DrawTexture(int texture, PointF at, Ink ink, Flip flip) {
     else
         DrawWhole(*data, ink, Mirrored(PlaceAt(at, float(width), float(height)), flip));
 }
-void DrawStretched(int texture, RectF place, Ink ink) {
-    if (Texture* data = TakeTexture(texture)) DrawWhole(*data, ink, place);
+void DrawStretched(int texture, RectF destination, Ink ink) {
+    if (Texture* data = LookupForDrawing(texture)) DrawWhole(*data, ink, destination);
 }
 
 static void DrawPlainPart(Texture& texture, Ink ink, Rect part, PointF at) {
@@ -81,30 +83,30 @@ static void DrawPlainPart(Texture& texture, Ink ink, Rect part, PointF at) {
     graphics.backEnd->drawPlain(texture, ink, part, at);
 }
 void DrawPart(int texture, Rect part, PointF at, Ink ink, Flip flip) {
-    Texture* data = TakeTexture(texture);
+    Texture* data = LookupForDrawing(texture);
     if (!data || part.IsEmpty()) return;
     if (flip == Flip{}) return DrawPlainPart(*data, ink, part, at);
     const RectF all = part;
     DrawPartOf(*data, ink, part, Mirrored(PlaceAt(at, all.Width(), all.Height()), flip));
 }
 void DrawParts(int texture, std::span<const TexturePart> parts, Ink ink) {
-    Texture* data = TakeTexture(texture);
+    Texture* data = LookupForDrawing(texture);
     if (!data) return;
     for (const auto& [part, at] : parts)
         if (!part.IsEmpty()) DrawPlainPart(*data, ink, part, at);
 }
-void DrawPartStretched(int texture, Rect part, RectF place, Ink ink) {
-    Texture* data = TakeTexture(texture);
-    if (data && !part.IsEmpty()) DrawPartOf(*data, ink, part, place);
+void DrawPartStretched(int texture, Rect part, RectF destination, Ink ink) {
+    Texture* data = LookupForDrawing(texture);
+    if (data && !part.IsEmpty()) DrawPartOf(*data, ink, part, destination);
 }
 
 void DrawQuad(int texture, const Corners& corners, Ink ink) {
     if (std::ranges::any_of(corners, [](PointF p) { return std::isnan(p.x) || std::isnan(p.y); })) return;
-    if (Texture* data = TakeTexture(texture)) graphics.backEnd->drawQuad(*data, ink, corners);
+    if (Texture* data = LookupForDrawing(texture)) graphics.backEnd->drawQuad(*data, ink, corners);
 }
 
 void DrawRotated(int texture, const Rotation& rotation, Ink ink) {
-    Texture* data = TakeTexture(texture);
+    Texture* data = LookupForDrawing(texture);
     const auto& [at, angle, scale, wanted, flip, fast] = rotation;
     if (!data || scale.x == 0 || scale.y == 0) return;
     if (!wanted && scale.x == scale.y) return graphics.backEnd->drawRotated(*data, ink, rotation);
@@ -140,7 +142,7 @@ void DrawRotated(int texture, const Rotation& rotation, Ink ink) {
 }
 
 void DrawTiled(int texture, Rect area, const Tiling& tiling, Ink ink) {
-    Texture* data = TakeTexture(texture);
+    Texture* data = LookupForDrawing(texture);
     if (!data) return;
     if (area.left > area.right) std::swap(area.left, area.right);
     if (area.top > area.bottom) std::swap(area.top, area.bottom);
@@ -185,16 +187,16 @@ void DrawTiled(int texture, Rect area, const Tiling& tiling, Ink ink) {
 }
 
 void DrawQuads(int texture, std::span<const TextureQuad> quads, Ink ink) {
-    if (Texture* data = TakeTexture(texture)) graphics.backEnd->drawQuads(*data, ink, quads);
+    if (Texture* data = LookupForDrawing(texture)) graphics.backEnd->drawQuads(*data, ink, quads);
 }
 
 // Vertex lists. Points and lines are drawn pixel by pixel, each pixel with its own ink.
 static void DrawPixel(Texture* texture, Point at, PointF part, Color color, Ink ink) {
-    if (ink.blend == Blend::Copy) ink.blend = Blend::Mix, ink.strength = 255;  // so that the colour's alpha applies
-    ink.strength = ink.strength * color.alpha / 255;
+    if (ink.blend == Blend::Copy) ink.blend = Blend::Mix, ink.opacity = 255;  // so that the colour's alpha applies
+    ink.opacity = ink.opacity * color.alpha / 255;
     if (!texture) return DrawBox(AreaAt(at, {1, 1}), {color.red, color.green, color.blue}, ink);
     const int factors[] = {color.red, color.green, color.blue};
-    for (size_t i = 0; i < 3; ++i) ink.bright[i] = ink.bright[i] * factors[i] / 255;
+    for (size_t i = 0; i < 3; ++i) ink.tint[i] = ink.tint[i] * factors[i] / 255;
     const auto [x, y] = ToPixel(part);
     const Point texel = {std::clamp(x, 0, texture->size.width - 1), std::clamp(y, 0, texture->size.height - 1)};
     graphics.backEnd->drawPlain(*texture, ink, AreaAt(texel, {1, 1}), at);
@@ -220,8 +222,8 @@ static void DrawColoredLine(Texture* texture, const ScreenVertex& from, const Sc
 }
 
 void DrawVertices(int texture, std::span<const ScreenVertex> vertices, PrimitiveType type, Ink ink) {
-    if (NothingIsSeen() || !graphics.backEnd->drawTriangles) return;
-    Texture* data = texture ? TakeTexture(texture) : nullptr;
+    if (CanSkipDraw() || !graphics.backEnd->drawTriangles) return;
+    Texture* data = texture ? LookupForDrawing(texture) : nullptr;
     if (texture && !data) return;
     const size_t count = vertices.size();
     switch (type) {
@@ -248,26 +250,27 @@ void DrawVertices(int texture, std::span<const ScreenVertex> vertices, Primitive
 }
 
 void DrawImage(const ImageView& image, PointF at, Ink ink) {
-    const auto texture = MakePassingTexture(image);
+    const auto texture = MakeTemporaryTexture(image);
     if (!texture) return;
     ink.opaque |= !image.format.HasAlpha();
     DrawTexture(*texture, at, ink);
     DeleteHandle(*texture);
 }
 
-void DrawLetters(const Letters& text, const Rotation& rotation, Ink ink) {
-    if (!NoPictureIsSeen() && graphics.backEnd->drawLetters) graphics.backEnd->drawLetters(text, rotation, ink);
+void DrawMemoryGlyphs(const MemoryGlyphs& text, const Rotation& rotation, Ink ink) {
+    if (!CanSkipTexture() && graphics.backEnd->drawMemoryGlyphs)
+        graphics.backEnd->drawMemoryGlyphs(text, rotation, ink);
 }
-void DrawPageLetters(int texture, std::span<const PageLetter> letters, Ink ink) {
-    Texture* data = TakeTexture(texture);
-    if (data && graphics.backEnd->drawPageLetters) graphics.backEnd->drawPageLetters(*data, ink, letters);
+void DrawPageGlyphs(int texture, std::span<const PageGlyph> glyphs, Ink ink) {
+    Texture* data = LookupForDrawing(texture);
+    if (data && graphics.backEnd->drawPageGlyphs) graphics.backEnd->drawPageGlyphs(*data, ink, glyphs);
 }
 
 // Shapes are broken into solid rectangles, which are passed to the renderer in batches. `walk` receives the draw area
 // and a function to call with each rectangle inside it.
 template <class Walk>
 static void DrawAreas(Color color, Ink ink, const Walk& walk) {
-    if (NothingIsSeen()) return;
+    if (CanSkipDraw()) return;
     std::array<Rect, 256> areas;
     size_t count = 0;
     const auto flush = [&] {
@@ -286,7 +289,7 @@ static void Order(Rect& area) {
 }
 
 void DrawBox(Rect area, Color color, Ink ink) {
-    if (NothingIsSeen()) return;
+    if (CanSkipDraw()) return;
     Order(area);
     ClipRectToRect(area, graphics.settings.area);
     if (!area.IsEmpty()) graphics.backEnd->fillAreas({&area, 1}, color, ink);
@@ -312,14 +315,14 @@ void DrawBoxOutline(Rect area, Color color, Ink ink) {
 
 // Draws a slanted shape as two triangles. The GPU rasterises it only on multisampled render targets.
 static void DrawTriangles(const Corners& corners, Color color, Ink ink) {
-    if (NothingIsSeen()) return;
+    if (CanSkipDraw()) return;
     if (graphics.backEnd->fillQuad && graphics.target && graphics.target->image->samples > 1)
         return graphics.backEnd->fillQuad(corners, color, ink);
     std::array<Point, 4> p;
     std::ranges::transform(corners, p.begin(), [](PointF corner) { return ToPixel(corner); });
     const TriangleRows triangles[] = {TriangleRows({p[0], p[1], p[3]}), TriangleRows({p[2], p[3], p[1]})};
     // Apply the tint to the colour here, so that the result matches an image drawn with the same ink.
-    const auto [red, green, blue] = std::exchange(ink.bright, Ink().bright);
+    const auto [red, green, blue] = std::exchange(ink.tint, Ink().tint);
     color = {uint8_t(color.red * red / 255), uint8_t(color.green * green / 255), uint8_t(color.blue * blue / 255)};
     DrawAreas(color, ink, [&](const Rect& seen, const auto& add) { WalkTriangles(triangles, seen, add); });
 }
@@ -331,7 +334,7 @@ void DrawLine(Point from, Point to, Color color, Ink ink, int thickness) {
     // Axis-aligned lines are drawn as boxes.
     const int64_t side = thickness / 2;
     const auto around = [&](int middle) {
-        return std::pair(CutToInt(middle - side), CutToInt(middle - side + thickness));
+        return std::pair(ClampToInt(middle - side), ClampToInt(middle - side + thickness));
     };
     if (from.x == to.x) {
         const auto [left, right] = around(from.x);

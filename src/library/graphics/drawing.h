@@ -18,12 +18,12 @@
 namespace library {
 
 void DrawTexture(int texture, PointF at, Ink ink = {}, Flip flip = {});
-void DrawStretched(int texture, RectF place, Ink ink = {});  // swap opposite sides of `place` to flip the image
+void DrawStretched(int texture, RectF destination, Ink ink = {});  // swap opposite sides to flip the image
 
 // Draws an area of a texture. The area looks as it would if the whole texture were drawn: for example,
-// SecondPicture::at (screens.h) is relative to the whole texture, not to the area.
+// SecondTexture::at (screens.h) is relative to the whole texture, not to the area.
 void DrawPart(int texture, Rect part, PointF at, Ink ink = {}, Flip flip = {});
-void DrawPartStretched(int texture, Rect part, RectF place, Ink ink = {});
+void DrawPartStretched(int texture, Rect part, RectF destination, Ink ink = {});
 
 struct TexturePart {  // for drawing many areas in one call, e.g. tiles
     Rect part = {};

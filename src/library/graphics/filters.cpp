@@ -9,22 +9,22 @@
 
 namespace library {
 
-static const Fault NoColors = {"The texture's format can't be used with this filter"},
+static const Error NoColors = {"The texture's format can't be used with this filter"},
                    NoArea = {"The area to filter is empty"},
                    NoPart = {"The area of the second texture is empty or outside that texture"};
 
 // ---- Images and areas ----
 
-struct Picture {
+struct FilterOperand {
     Texture* texture;  // null for the screen
     Size size;
     bool hasColors;
 };
-static std::optional<Picture> FindPicture(int handle) {
-    if (handle == BackScreen && graphics.backEnd) return Picture{nullptr, graphics.screen, true};
-    Texture* texture = TakeCurrent(handle);
+static std::optional<FilterOperand> FindOperand(int handle) {
+    if (handle == BackScreen && graphics.backEnd) return FilterOperand{nullptr, graphics.screen, true};
+    Texture* texture = LookupForReading(handle);
     if (!texture) return {};
-    return Picture{texture, texture->size, HasColors(texture->image->format)};
+    return FilterOperand{texture, texture->size, HasColors(texture->image->format)};
 }
 
 // One axis of the source area, and its position in the target. Cut clips it and returns false if nothing remains.
@@ -38,7 +38,7 @@ struct Side {
         return from < to;
     }
 };
-static bool CutArea(Rect& area, Point& position, Size source, Size target, int divisor) {
+static bool ClipArea(Rect& area, Point& position, Size source, Size target, int divisor) {
     Side x = {area.left, area.right, position.x}, y = {area.top, area.bottom, position.y};
     if (!x.Cut(source.width, target.width, divisor) || !y.Cut(source.height, target.height, divisor)) return false;
     area = {int(x.from), int(y.from), int(x.to), int(y.to)};
@@ -59,14 +59,14 @@ static Rect PartOfCover(const Rect& cover, const Rect& area, const Rect& part) {
 }
 
 // Clips a scaling filter but keeps the requested scale: a smaller source area gives a proportionally smaller result.
-static bool CutScale(Size& size, Rect& area, Point& position, Size source, Size target) {
+static bool ClipScaled(Size& size, Rect& area, Point& position, Size source, Size target) {
     const Rect asked = area, result = AreaAt(position, size);
     ClipRectToRect(area, AreaAt({}, source));
     if (area.IsEmpty()) return false;
     if (area != asked) {
-        const Rect place = PartOfCover(result, asked, area);
-        position = {place.left, place.top};
-        size = SizeOf(place);
+        const Rect destination = PartOfCover(result, asked, area);
+        position = {destination.left, destination.top};
+        size = SizeOf(destination);
     }
     Rect seen = AreaAt(position, size);
     ClipRectToRect(seen, AreaAt({}, target));
@@ -77,11 +77,11 @@ static bool CutScale(Size& size, Rect& area, Point& position, Size source, Size 
 // `divisor` is as in Side. Returns false if nothing remains.
 static bool ClipJob(FilterJob& job, ImageFilter& filter, Size source, Size target, int divisor) {
     if (auto* cubic = std::get_if<Bicubic>(&filter))
-        return CutScale(cubic->size, job.area, job.position, source, target);
+        return ClipScaled(cubic->size, job.area, job.position, source, target);
     if (auto* lanczos = std::get_if<Lanczos3>(&filter))
-        return CutScale(lanczos->size, job.area, job.position, source, target);
+        return ClipScaled(lanczos->size, job.area, job.position, source, target);
     const Rect asked = job.area;
-    if (!CutArea(job.area, job.position, source, target, divisor)) return false;
+    if (!ClipArea(job.area, job.position, source, target, divisor)) return false;
     if (TraitsOf(filter).covers) job.secondArea = PartOfCover(job.secondArea, asked, job.area);
     return true;
 }
@@ -90,7 +90,7 @@ static bool ClipJob(FilterJob& job, ImageFilter& filter, Size source, Size targe
 
 static Result<Image> Read(Texture* texture, const Rect& area) {
     const auto pixels = graphics.backEnd->readPixels(texture, area);
-    if (!pixels) return pixels.Why();
+    if (!pixels) return pixels.GetError();
     Image copy = ConvertedCopy(*pixels, ARGB32);
     if (!copy) return NoMemory;
     return copy;
@@ -107,15 +107,15 @@ static Result<void> FilterOnCpu(const FilterJob& job) {
     const bool planes = TraitsOf(job.filter).planes;
     const auto source = Read(job.source, planes ? AreaAt({}, job.source->size) : job.area);
     const auto second = job.second ? Read(job.second, job.secondArea) : Result<Image>(Image());
-    if (!source || !second) return source ? second.Why() : source.Why();
+    if (!source || !second) return source ? second.GetError() : source.GetError();
 
     const Point at = {std::max(job.position.x, 0), std::max(job.position.y, 0)};
     const Size target = job.target ? job.target->size : graphics.screen;
     const Size size = job.SizeOfResult();
-    const Rect place = {at.x, at.y, std::min(CutToInt(int64_t{job.position.x} + size.width), target.width),
-                        std::min(CutToInt(int64_t{job.position.y} + size.height), target.height)};
-    auto result = Read(job.target, place);  // some filters leave target pixels unchanged
-    if (!result) return result.Why();
+    const Rect destination = {at.x, at.y, std::min(ClampToInt(int64_t{job.position.x} + size.width), target.width),
+                              std::min(ClampToInt(int64_t{job.position.y} + size.height), target.height)};
+    auto result = Read(job.target, destination);  // some filters leave target pixels unchanged
+    if (!result) return result.GetError();
     const Point corner =
         planes ? Point{job.area.left, job.area.top} : Point{at.x - job.position.x, at.y - job.position.y};
     const auto done =
@@ -144,26 +144,26 @@ static Result<void> ClearBeside(Texture* texture, const Rect& area, const Rect& 
 }
 
 // Returns whether the filter can read and write images of these formats.
-static bool FormatsFit(const Picture& source, const Picture& target, const Texture* second, bool planes) {
+static bool FormatsFit(const FilterOperand& source, const FilterOperand& target, const Texture* second, bool planes) {
     if (!target.hasColors || (planes && !source.texture) || (!(planes && second) && !source.hasColors)) return false;
     // A chroma plane needs two channels, U and V.
     return !second || (planes ? second->image->format != TextureFormat::R8 : HasColors(second->image->format));
 }
 
-Result<void> FilterTexture(int source, int target, const ImageFilter& filter, const FilterPlace& place) {
-    const auto from = FindPicture(source), to = FindPicture(target);
-    Texture* second = TakeCurrent(place.second);
-    if (!from || !to || (place.second > 0 && !second)) return NoTexture;
-    if (place.second == BackScreen || place.second == FrontScreen)
-        return Fault{"The screen can't be the second texture: copy it to a texture first"};
+Result<void> FilterTexture(int source, int target, const ImageFilter& filter, const FilterOptions& options) {
+    const auto from = FindOperand(source), to = FindOperand(target);
+    Texture* second = LookupForReading(options.second);
+    if (!from || !to || (options.second > 0 && !second)) return NoTexture;
+    if (options.second == BackScreen || options.second == FrontScreen)
+        return Error{"The screen can't be the second texture: copy it to a texture first"};
     const FilterTraits traits = TraitsOf(filter);
     if (!FormatsFit(*from, *to, second, traits.planes)) return NoColors;
 
     const Size all = traits.planes ? GetFilteredSize(filter, from->size) : from->size;
-    const Rect asked = place.area.value_or(AreaAt({}, all));
+    const Rect asked = options.area.value_or(AreaAt({}, all));
     if (asked.IsEmpty()) return NoArea;
     const Rect secondAll = second ? AreaAt({}, second->size) : Rect{};
-    const Rect cover = traits.planes ? secondAll : place.secondArea.value_or(secondAll);
+    const Rect cover = traits.planes ? secondAll : options.secondArea.value_or(secondAll);
     if (second && !Contains(second->size, cover)) return NoPart;
     const auto possible = CheckFilter(filter, traits.planes ? from->size : SizeOf(asked),
                                       second ? std::optional(SizeOf(cover)) : std::nullopt);
@@ -176,8 +176,8 @@ Result<void> FilterTexture(int source, int target, const ImageFilter& filter, co
                      .second = second,
                      .area = asked,
                      .secondArea = cover,
-                     .position = place.position,
-                     .premultiplied = place.premultiplied};
+                     .position = options.position,
+                     .premultiplied = options.premultiplied};
     const auto* smaller = std::get_if<DownScale>(&filter);
     const int divisor = smaller ? GetDivisor(*smaller) : 1;
     if (!ClipJob(job, own, all, to->size, divisor)) return {};
@@ -185,14 +185,14 @@ Result<void> FilterTexture(int source, int target, const ImageFilter& filter, co
     if (!size.width || !size.height) return {};
 
     if (job.target) job.target->image->changed = true;
-    const Settled first(job.source), goal(job.target), other(job.second);
+    const ScopedResolve first(job.source), goal(job.target), other(job.second);
     if (!graphics.backEnd->filterTexture(job))
         if (const auto done = FilterOnCpu(job); !done) return done;
     return smaller && source == target ? ClearBeside(job.target, job.area, AreaAt(job.position, size)) : Result<void>();
 }
 
-Result<void> FilterTexture(int texture, const ImageFilter& filter, const FilterPlace& place) {
-    return FilterTexture(texture, texture, filter, place);
+Result<void> FilterTexture(int texture, const ImageFilter& filter, const FilterOptions& options) {
+    return FilterTexture(texture, texture, filter, options);
 }
 
 }  // namespace library

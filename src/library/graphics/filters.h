@@ -9,7 +9,7 @@
 
 namespace library {
 
-struct FilterPlace {
+struct FilterOptions {
     std::optional<Rect> area = {};        // area of the source; defaults to all of it
     Point position = {};                  // position of the result in the target
     int second = 0;                       // second texture; to use the screen, copy it first (CopyTexture)
@@ -19,7 +19,7 @@ struct FilterPlace {
 
 // Applies a filter. The area is clipped to both the source and the target, and it is not an error if nothing remains.
 // On failure the target is unchanged. When DownScale is applied in place, it clears the rest of the area.
-Result<void> FilterTexture(int texture, const ImageFilter& filter, const FilterPlace& place = {});  // in place
-Result<void> FilterTexture(int source, int target, const ImageFilter& filter, const FilterPlace& place = {});
+Result<void> FilterTexture(int texture, const ImageFilter& filter, const FilterOptions& options = {});  // in place
+Result<void> FilterTexture(int source, int target, const ImageFilter& filter, const FilterOptions& options = {});
 
 }  // namespace library

@@ -17,7 +17,7 @@ FramePacer::Frame FramePacer::Next(int64_t now, float drawRate) {
     constexpr int64_t unseen = Millisecond / 10;  // largest step that causes no visible stutter
     const int64_t step = std::clamp(toDisplay, -unseen, unseen);
     toDisplay -= step;
-    next = std::max(next + step + (hurried ? std::exchange(hurried, 0) : period), now - MostBehind * period);
+    next = std::max(next + step + (shortened ? std::exchange(shortened, 0) : period), now - MaxFramesBehind * period);
     credit += std::min(drawRate, 0.5f);
     const int64_t behind = drawRate < 1 ? next : next + period;  // the program is late after this time
     const bool draws = now <= behind || credit >= 1;
@@ -40,12 +40,12 @@ void FramePacer::FollowDisplay(double refreshRate, int64_t waited) {
 }
 
 void PresentFrame(FramePacer& pacer, const FramePacer::Frame& frame, int64_t begun) {
-    SendFrame();
+    SubmitFrame();
     pacer.AddWork(platform::NowNanoseconds() - begun);
     platform::SleepUntil(frame.shown);
     const int64_t before = platform::NowNanoseconds();
     PresentFrame();
-    if (DrawsOnDevice() && GetWaitForVSync())
+    if (UsesGpu() && GetWaitForVSync())
         pacer.FollowDisplay(GetRefreshRate().value_or(0), platform::NowNanoseconds() - before);
 }
 
@@ -54,7 +54,7 @@ bool NextFrame(int perSecond) {
         (void)Report({"NextFrame can't be called before StartLibrary or after EndLibrary"});
         return false;
     }
-    // Bypass SetDrawScreen: leaving the front screen presents it, which would show an incomplete frame.
+    // Bypass SetRenderTarget: leaving the front screen presents it, which would show an incomplete frame.
     if (graphics.settings.screen == FrontScreen) graphics.settings.screen = BackScreen;
     static struct {
         int perSecond = 0;
@@ -67,9 +67,9 @@ bool NextFrame(int perSecond) {
     PresentFrame(loop.pacer, loop.frame, loop.begun);
     loop.frame = loop.pacer.Next(platform::NowNanoseconds(), 1);
     platform::SleepUntil(loop.frame.start);
-    const bool goesOn = PumpMessages();
+    const bool continues = PumpMessages();
     loop.begun = platform::NowNanoseconds();
-    return goesOn;
+    return continues;
 }
 
 }  // namespace library

@@ -46,15 +46,15 @@ public:
     // don't wait for the display.
     void FollowDisplay(double refreshRate, int64_t waited);
 
-    void Delay(int64_t time) { next += time; }            // postpones all following frames
-    void HurryTo(int64_t shorter) { hurried = shorter; }  // overrides the period for the next frame only
+    void Delay(int64_t time) { next += time; }                       // postpones all following frames
+    void ShortenNextFrame(int64_t shorter) { shortened = shorter; }  // overrides the period for the next frame only
 
 private:
-    static constexpr int MostBehind = 6;  // maximum number of frames to catch up on
+    static constexpr int MaxFramesBehind = 6;  // maximum number of frames to catch up on
 
     int64_t ExpectedWork() const;
 
-    int64_t period, next, hurried = 0;
+    int64_t period, next, shortened = 0;
     int64_t toDisplay = 0;              // remaining adjustment of the schedule
     std::array<int64_t, 16> work = {};  // durations of the most recent frames
     size_t frames = 0;

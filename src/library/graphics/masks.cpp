@@ -67,24 +67,24 @@ void FillScreenMask(bool covered) {
     SendMask(screenMask.Bounds());
 }
 
-Result<int> LoadMask(std::string_view path, const PictureLoad& load) {
+Result<int> LoadMask(std::string_view path, const ImageOptions& options) {
     const int mask = AllocateHandle(HandleType::Mask);
-    if (mask < 0) return WhyNoHandle(HandleType::Mask);
-    PictureLoad own = load;
+    if (mask < 0) return GetHandleError(HandleType::Mask);
+    ImageOptions own = options;
     own.alphaImage = {};  // unused for masks, and may be dangling by the time the file is read
     const auto read = [own, path = std::string(path)]() -> Result<Image> {
         const auto image = LoadImage(path, own);
-        if (!image) return image.Why();
-        Image values = TakeChannel(*image, 0);
-        return values ? Result<Image>(std::move(values)) : Fault{"Not enough memory for the mask"};
+        if (!image) return image.GetError();
+        Image values = ExtractChannel(*image, 0);
+        return values ? Result<Image>(std::move(values)) : Error{"Not enough memory for the mask"};
     };
     const auto keep = [mask](Result<Image> values) -> Result<void> {
-        if (!values) return values.Why();
+        if (!values) return values.GetError();
         LookupHandle<Mask>(mask)->image = *std::move(values);
         return {};
     };
     const auto loaded = Load({{mask}, std::string(path)}, read, keep);
-    if (!loaded) return loaded.Why();
+    if (!loaded) return loaded.GetError();
     return mask;
 }
 std::optional<Size> GetMaskSize(int mask) {

@@ -18,7 +18,7 @@ void DeleteScreenMask();
 void FillScreenMask(bool covered);
 
 // Loads a mask image. It covers the pixels where its blue channel is not 0, so white covers and black doesn't.
-Result<int> LoadMask(std::string_view path, const PictureLoad& load = {});
+Result<int> LoadMask(std::string_view path, const ImageOptions& options = {});
 std::optional<Size> GetMaskSize(int mask);
 // Which pixels are covered after DrawMask: those covered by both the full-screen mask and the mask image, by either of
 // them, or by the mask image.

@@ -19,7 +19,7 @@ struct Texture;
 namespace library {
 
 namespace hardware {
-struct OwnPrograms;
+struct CustomPrograms;
 }
 struct Texture;
 
@@ -46,7 +46,7 @@ struct Shader {
     static constexpr HandleType Type = HandleType::Shader;
     ShaderKind kind = ShaderKind::Vertex;
     std::string source;
-    std::shared_ptr<hardware::OwnPrograms> programs;  // shader programs linked with this shader, released with it
+    std::shared_ptr<hardware::CustomPrograms> programs;  // shader programs linked with this shader, released with it
 };
 struct ShaderConstants {
     static constexpr HandleType Type = HandleType::ShaderConstantBuffer;
@@ -55,8 +55,8 @@ struct ShaderConstants {
     MeshBuffer data = {.bytes = std::vector<std::byte>(Most)};
 };
 
-constexpr int MostMatrices = 340;  // per draw call
-int CountMatrices();               // returns the current GPU's limit, which is lower on old ones
+constexpr int MaxMatrices = 340;  // per draw call
+int CountMatrices();              // returns the current GPU's limit, which is lower on old ones
 
 struct MeshDraw {
     MeshBuffer *vertices = nullptr, *indices = nullptr;  // null `indices` means an unindexed draw
@@ -65,15 +65,15 @@ struct MeshDraw {
     // Bone weights per vertex: 0, 4 or 8. Each group of four follows its vertex as four index bytes and four floats.
     int weights = 0;
     std::span<const Matrix4D> matrices;  // to camera space: one per instance, or one per bone of each instance
-    int copies = 1;
+    int instances = 1;
     bool pixels = false;
     bool opaque = false;  // the mesh is opaque wherever its texture is
     bool colored = true;  // some vertices are not white
     bool lit = false;     // the vertex colours already include lighting (hardware/vertex_light.h)
-    const Matrix4* texturePlace = nullptr;
+    const Matrix4* textureTransform = nullptr;
     float outline = 0, opacity = 1;  // an `outline` above 0 makes this the outline pass
 };
-void RenderMesh(const MeshDraw& mesh, const Surface& surface);
+void RenderMesh(const MeshDraw& mesh, const Material& material);
 
 struct DrawSurface {
     Texture* texture = nullptr;
@@ -87,10 +87,10 @@ struct SceneView {
     std::array<int, 3> counts = {};
     bool lighting = true;
     Fog fog;
-    std::array<ShadowMap*, 3> shadows = {};       // null for an empty slot
-    std::array<Matrix4D, 3> toShadow;             // camera space to map coordinates (0 to 1) and depth
-    ShadowMap* into = nullptr;                    // the shadow map being rendered
-    std::span<const DrawSurface> furtherTargets;  // additional targets for a custom pixel shader
+    std::array<ShadowMap*, 3> shadows = {};     // null for an empty slot
+    std::array<Matrix4D, 3> toShadow;           // camera space to map coordinates (0 to 1) and depth
+    ShadowMap* into = nullptr;                  // the shadow map being rendered
+    std::span<const DrawSurface> extraTargets;  // additional targets for a custom pixel shader
 };
 
 struct ShadowTexture {

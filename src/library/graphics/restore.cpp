@@ -17,7 +17,7 @@ void SetSourcesKept(bool kept) {
         if (texture.image) texture.image->source = nullptr;
     });
 }
-bool AreSourcesKept() { return keepsSources && graphics.backEnd->tellsOfLoss && graphics.backEnd->tellsOfLoss(); }
+bool AreSourcesKept() { return keepsSources && graphics.backEnd->canDetectLoss && graphics.backEnd->canDetectLoss(); }
 void KeepSource(int texture, std::function<Image()> read, Point corner) {
     TextureImage& image = *LookupHandle<Texture>(texture)->image;
     image.source = std::make_shared<const PixelSource>(PixelSource{std::move(read), corner});
@@ -29,7 +29,7 @@ static bool Refill(const std::shared_ptr<TextureImage>& image) {
     const bool changed = std::exchange(image->changed, false);
     if (!image->source) return false;
     Image pixels = image->source->read();
-    if (pixels && image->wipe) pixels = TakeChannel(pixels, 2);
+    if (pixels && image->wipe) pixels = ExtractChannel(pixels, 2);
     const Point corner = image->source->corner;
     return pixels && Contains({pixels.width, pixels.height}, AreaAt(corner, image->size)) &&
            WriteWhole(image, pixels, corner) && !changed && (pixels.cubeMap || !image->cube);
@@ -42,19 +42,19 @@ void RestoreGraphics() {
     });
     graphics.backEnd->close();
     const DrawSettings before = std::exchange(graphics.settings, {});
-    if (!OpenBackEnd()) return RequestLibraryEnd();
+    if (!OpenBackEnd()) return RequestQuit();
 
     std::unordered_map<const TextureImage*, bool> restored;
     ForEachHandle<Texture>([&](int, Texture& texture) {
         if (!texture.image) return;
-        if (!DrawsOnDevice() && texture.image->HasAlpha()) texture.image->target = false;  // or makePixels would fail
+        if (!UsesGpu() && texture.image->HasAlpha()) texture.image->renderTarget = false;  // or makePixels would fail
         const auto [image, isFirst] = restored.try_emplace(texture.image.get());
         if (isFirst) image->second = graphics.backEnd->makePixels(*texture.image) && Refill(texture.image);
         if (!image->second && texture.lost) *texture.lost = 1;
     });
     SendWholeMask();
     SetDrawSurface(before.screen, before.face, before.level);  // the new device has no render target yet
-    ReturnTo(before);
+    RestoreDrawSettings(before);
     LogWrite("Finished restoring the textures\n");
 }
 

@@ -16,7 +16,7 @@ GraphicsState graphics;
 
 static struct {
     Renderer wanted = Renderer::OpenGL3;  // the preferred renderer; less capable ones are the fallbacks
-    bool cardOnly = false;
+    bool gpuOnly = false;
     bool smoothWindow = true;
     bool waitsForVSync = true;
     void (*restore)() = nullptr;
@@ -25,20 +25,20 @@ static struct {
 } service;
 
 Appearance GetAppearance() {
-    const Rect place = GetLetterboxRect();
+    const Rect destination = GetLetterboxRect();
     const Size size = graphics.screen;
     // At integer scales every pixel becomes a uniform block, so smoothing is unnecessary. Downscaling always needs it,
     // or rows and columns would be dropped.
-    const bool whole = place.Width() % size.width == 0 && place.Height() % size.height == 0;
+    const bool whole = destination.Width() % size.width == 0 && destination.Height() % size.height == 0;
     const platform::WindowState& window = GetMainWindow()->State();
-    const bool smooth = place.Width() < size.width || (!whole && service.smoothWindow);
-    return {place, smooth, window.exposed, window.minimized};
+    const bool smooth = destination.Width() < size.width || (!whole && service.smoothWindow);
+    return {destination, smooth, window.exposed, window.minimized};
 }
 
-void SelectRenderer(Renderer wanted, bool cardOnly) {
+void SelectRenderer(Renderer wanted, bool gpuOnly) {
     if (IsLibraryStarted()) return;
     service.wanted = wanted;
-    service.cardOnly = cardOnly;
+    service.gpuOnly = gpuOnly;
 }
 
 void SetMovieHooks(const MovieHooks& hooks) { graphics.movies = hooks; }
@@ -59,7 +59,7 @@ bool OpenBackEnd() {
                                                             {Renderer::OpenGL2, &OpenGL2BackEnd},
                                                             {Renderer::Software, &SoftwareBackEnd}};
     for (const auto& [renderer, backEnd] : ways) {
-        if (renderer > service.wanted || !backEnd->open(service.cardOnly)) continue;
+        if (renderer > service.wanted || !backEnd->open(service.gpuOnly)) continue;
         graphics.backEnd = backEnd;
         graphics.renderer = renderer;
         return true;
@@ -86,7 +86,7 @@ Result<void> StartGraphics() {
     AddPumpStep(ServeWindow);
     graphics.settings = {};
     graphics.warmedUp = {};
-    SetDrawScreen(FrontScreen);
+    SetRenderTarget(FrontScreen);
     ClearScreen();
     PresentFrame();
     return {};
@@ -98,7 +98,7 @@ void EndGraphics() {
     EndShaders();
     End3D();
     EndHandles(HandleType::Image);
-    if (graphics.backEnd) SetDrawScreen(BackScreen);
+    if (graphics.backEnd) SetRenderTarget(BackScreen);
     EndHandles(HandleType::Texture);
     if (graphics.backEnd) graphics.backEnd->close();
     graphics.backEnd = nullptr;
@@ -106,7 +106,7 @@ void EndGraphics() {
 }
 
 Renderer GetRenderer() { return graphics.renderer; }
-bool DrawsOnDevice() {
+bool UsesGpu() {
     return graphics.backEnd ? graphics.renderer != Renderer::Software : service.wanted != Renderer::Software;
 }
 
@@ -145,7 +145,7 @@ Result<void> ChangeScreenMode(Size size, int colorDepth) {
 }
 
 void PresentFrame() {
-    if (!graphics.backEnd || GetLibraryEndRequest()) return;
+    if (!graphics.backEnd || IsQuitRequested()) return;
     service.shownAt = GetMillisecondTime();
     service.exposed = GetMainWindow()->State().exposed;
     if (!graphics.backEnd->isLost || !graphics.backEnd->isLost()) return graphics.backEnd->showScreen();
@@ -153,17 +153,16 @@ void PresentFrame() {
     RestoreGraphics();
     if (service.restore) service.restore();
 }
-bool SendFrame() {
-    return graphics.backEnd && graphics.backEnd->sendScreen && !GetLibraryEndRequest() &&
-           graphics.backEnd->sendScreen();
+bool SubmitFrame() {
+    return graphics.backEnd && graphics.backEnd->submitScreen && !IsQuitRequested() && graphics.backEnd->submitScreen();
 }
 void RefreshWindowScreen() {
-    if (!graphics.backEnd || GetLibraryEndRequest()) return;
+    if (!graphics.backEnd || IsQuitRequested()) return;
     service.exposed = GetMainWindow()->State().exposed;
     graphics.backEnd->showAgain();
 }
 
-bool IsScreenSeen() { return !GetMainWindow() || !GetMainWindow()->State().minimized; }
+bool IsScreenVisible() { return !GetMainWindow() || !GetMainWindow()->State().minimized; }
 
 // ---- Draw settings ----
 
@@ -171,7 +170,7 @@ const DrawSettings& GetDrawSettings() { return graphics.settings; }
 
 static Rect WholeTarget() { return AreaAt({}, graphics.targetSize); }
 
-void SetDrawScreen(int screen) {
+void SetRenderTarget(int screen) {
     SetDrawSurface(screen, 0, 0);
     ClearShadowMap(screen);
 }
@@ -181,10 +180,10 @@ void SetDrawSurface(int screen, int face, int level) {
     // Present before looking up the texture, because the restore callback may delete textures.
     if (graphics.settings.screen == FrontScreen) PresentFrame();
     Texture* texture = LookupHandle<Texture>(screen);
-    texture = texture && texture->image && texture->image->target ? TakeToChange(screen) : nullptr;
+    texture = texture && texture->image && texture->image->renderTarget ? LookupForWriting(screen) : nullptr;
     const bool isScreen = screen == BackScreen || screen == FrontScreen;
     graphics.settings.screen = screen, graphics.settings.face = face, graphics.settings.level = level;
-    ForgetCamera();
+    ResetCamera();
     graphics.target = texture;
     graphics.targetSize = isScreen   ? graphics.screen
                           : !texture ? Size{}
@@ -204,41 +203,41 @@ void SetDrawArea(Rect area) {
     graphics.backEnd->setArea();
 }
 
-void SetSecondPicture(const SecondPicture& second) {
+void SetSecondTexture(const SecondTexture& second) {
     const bool exists = second.texture > 0 && LookupHandle<Texture>(second.texture);
     if (!exists && !graphics.settings.second.texture) return;
-    graphics.settings.second = exists ? second : SecondPicture{};
-    if (graphics.backEnd) graphics.backEnd->setSecondPicture();
+    graphics.settings.second = exists ? second : SecondTexture{};
+    if (graphics.backEnd) graphics.backEnd->setSecondTexture();
 }
 
 void SetMasked(bool masked) {
     if (std::exchange(graphics.settings.masked, masked) != masked && graphics.backEnd)
-        graphics.backEnd->setSecondPicture();
+        graphics.backEnd->setSecondTexture();
 }
 
 void SetDepth(std::optional<float> depth) {
     if (std::exchange(graphics.settings.depth, depth) != depth && graphics.backEnd)
-        graphics.backEnd->setSecondPicture();
+        graphics.backEnd->setSecondTexture();
 }
 
 void SetAddedColor(const std::array<int16_t, 3>& added) {
     if (std::exchange(graphics.settings.added, added) != added && graphics.backEnd)
-        graphics.backEnd->setSecondPicture();
+        graphics.backEnd->setSecondTexture();
 }
 void SetAlphaTest(Comparison test, Byte reference) {
     DrawSettings& settings = graphics.settings;
     if (settings.alphaTest == test && settings.alphaReference == reference) return;
     settings.alphaTest = test;
     settings.alphaReference = reference;
-    if (graphics.backEnd) graphics.backEnd->setSecondPicture();
+    if (graphics.backEnd) graphics.backEnd->setSecondTexture();
 }
 
-void ReturnTo(const DrawSettings& wanted) {
+void RestoreDrawSettings(const DrawSettings& wanted) {
     const DrawSettings& now = graphics.settings;
     if (now.screen != wanted.screen || now.face != wanted.face || now.level != wanted.level)
         SetDrawSurface(wanted.screen, wanted.face, wanted.level);
     SetDrawArea(wanted.area);
-    SetSecondPicture(wanted.second);
+    SetSecondTexture(wanted.second);
     SetMasked(wanted.masked);
     SetAddedColor(wanted.added);
     SetAlphaTest(wanted.alphaTest, wanted.alphaReference);
@@ -258,8 +257,8 @@ void ClearArea(Rect area) {
 DrawOn::DrawOn(int screen) : screen(screen), before(graphics.settings), screenBefore(graphics.screen) {
     // Leaving the front screen would present a half-drawn frame.
     if (before.screen == FrontScreen) graphics.settings.screen = BackScreen;
-    SetDrawScreen(screen);
-    SetSecondPicture();
+    SetRenderTarget(screen);
+    SetSecondTexture();
     SetMasked(false);
     SetAddedColor();
     SetAlphaTest();
@@ -269,7 +268,7 @@ DrawOn::~DrawOn() {
     // If the texture was deleted, the front screen is selected, and leaving it would present a half-drawn frame.
     const bool isDeleted = screen > 0 && graphics.settings.screen == FrontScreen && !LookupHandle<Texture>(screen);
     if (isDeleted) graphics.settings.screen = BackScreen;
-    ReturnTo(before);
+    RestoreDrawSettings(before);
     if (graphics.screen != screenBefore) FitToScreen();
 }
 

@@ -17,13 +17,13 @@ namespace library {
 enum class Renderer : uint8_t { Software, OpenGL2, OpenGL3 };  // OpenGL2 is for GPUs limited to OpenGL 2.1
 
 // Selects the renderer; call it before StartLibrary. If it is unavailable, the library falls back from OpenGL 3 to
-// OpenGL 2 to software. `cardOnly` rejects software OpenGL drivers, which are many times slower than the software
+// OpenGL 2 to software. `gpuOnly` rejects software OpenGL drivers, which are many times slower than the software
 // renderer.
-void SelectRenderer(Renderer wanted, bool cardOnly = false);
+void SelectRenderer(Renderer wanted, bool gpuOnly = false);
 Result<void> StartGraphics();  // the window must already exist
 void EndGraphics();
 Renderer GetRenderer();
-bool DrawsOnDevice();  // returns true if an OpenGL renderer is in use
+bool UsesGpu();  // returns true if an OpenGL renderer is in use
 
 // Sets the screen's size and its colour depth, 16 or 32 bits, before or after start-up. The window is resized to match,
 // unless the player has chosen its size (SetWindowResizable). With 16 bits, textures made from opaque images are also
@@ -50,11 +50,11 @@ void SetSourcesKept(bool kept);
 void PresentFrame();
 // Submits the frame to the GPU without presenting it, so that the GPU can render while you wait to call PresentFrame.
 // Calling it twice is harmless. Returns false if there was nothing new to submit.
-bool SendFrame();
+bool SubmitFrame();
 // Presents the last frame again. This happens automatically after the window has been covered or resized.
 void RefreshWindowScreen();
 // Returns false while the window is minimised. Drawing is then pointless unless you read the pixels back.
-bool IsScreenSeen();
+bool IsScreenVisible();
 // Performs one step of shader warm-up; call it whenever there is time to spare. A GPU driver compiles a shader program
 // on the first draw of each kind, which can take longer than a frame, so each call makes one kind of draw off screen,
 // starting with the most common. Returns false without drawing if no kinds are left, or if the slowest step so far took
@@ -70,10 +70,10 @@ bool GetWaitForVSync();
 constexpr int BackScreen = -2, FrontScreen = -4;
 
 // A second texture that is combined with every draw, to make a transition or to cut out a shape.
-struct SecondPicture {
+struct SecondTexture {
     int texture = 0;  // 0 means none
     // For Wipe: the position of the transition (0 shows everything, 255 nothing) and the softness of its edge.
-    Byte border = {}, range = {};
+    Byte threshold = {}, softness = {};
     enum Kind : uint8_t {
         CrossFade,
         Wipe,     // pixels appear first where the wipe image is brightest, or has the highest alpha
@@ -82,7 +82,7 @@ struct SecondPicture {
     Byte ratio = {};        // for CrossFade: the weight of the second texture, for both colour and alpha
     Point at = {};          // position of the second texture's top-left corner on the drawn image
     bool onScreen = false;  // makes `at` a position on the draw screen instead
-    bool operator==(const SecondPicture&) const = default;
+    bool operator==(const SecondTexture&) const = default;
 };
 enum class Comparison : uint8_t { Never = 1, Less, Equal, LessEqual, Greater, NotEqual, GreaterEqual, Always };
 
@@ -92,7 +92,7 @@ struct DrawSettings {
     int screen = BackScreen;  // BackScreen, FrontScreen or a render target texture
     int face = 0, level = 0;  // cube map face and mipmap level to draw on (BindRenderTarget)
     Rect area = {};           // draws are clipped to this area
-    SecondPicture second = {};
+    SecondTexture second = {};
     bool masked = false;  // applies the full-screen mask to every draw
     // Added to the red, green and blue of each draw, after its tint. Ignored by the software renderer.
     std::array<int16_t, 3> added = {};
@@ -106,12 +106,12 @@ struct DrawSettings {
 const DrawSettings& GetDrawSettings();
 // Selects the render target and resets the draw area to cover all of it. If `screen` is not a valid render target,
 // draws do nothing. FrontScreen is selected at start-up, and when the texture being drawn on is deleted.
-void SetDrawScreen(int screen);
+void SetRenderTarget(int screen);
 void SetDrawArea(Rect area);
 // Sets the second texture. In the software renderer it must cover the drawn image, unless `onScreen` is set. On the
 // GPU, nothing is drawn if it is a cube map or the current render target. Blend::Multiply doesn't support a soft edge;
 // use Blend::Fade for that.
-void SetSecondPicture(const SecondPicture& second = {});
+void SetSecondTexture(const SecondTexture& second = {});
 void SetMasked(bool masked);
 void SetAddedColor(const std::array<int16_t, 3>& added = {});
 void SetAlphaTest(Comparison test = Comparison::Always, Byte reference = 0);

@@ -27,13 +27,13 @@ ImageView Blank(const ColorFormat& format) {
 // The textures and render targets that the warm-up draws use.
 struct Props {
     static OwnedHandle Make(TextureFormat format, bool target = false) {
-        return MakeTexture(Side, {.format = format, .target = target}).Or(-1);
+        return MakeTexture(Side, {.format = format, .renderTarget = target}).ValueOr(-1);
     }
     // A texture created from an image is stored in an atlas.
-    static OwnedHandle MakePicture() { return MakeTexture(Blank(ARGB32)).Or(-1); }
+    static OwnedHandle MakePicture() { return MakeTexture(Blank(ARGB32)).ValueOr(-1); }
 
     const OwnedHandle screen = Make(TextureFormat::XRGB8, true), capture = Make(TextureFormat::XRGB8, true),
-                      picture = MakePicture(), values = Make(TextureFormat::R8), pairs = Make(TextureFormat::RG8);
+                      image = MakePicture(), values = Make(TextureFormat::R8), pairs = Make(TextureFormat::RG8);
 };
 
 using Kind = std::function<void(const Props&)>;
@@ -42,16 +42,16 @@ using Kind = std::function<void(const Props&)>;
 void Capture(const Props& p) { (void)CopyTexture(p.screen, All, p.capture); }
 void OldScreen(const Props& p) { DrawTexture(p.capture, {0, 0}, {.opaque = true}); }
 void Wipe(const Props& p) {
-    SetSecondPicture({.texture = p.values, .border = 100, .range = 64, .kind = SecondPicture::Wipe});
+    SetSecondTexture({.texture = p.values, .threshold = 100, .softness = 64, .kind = SecondTexture::Wipe});
     OldScreen(p);
 }
 
 // Images, text and shapes. Blend::Add needs no shader programs beyond those of Blend::Mix.
 Kind Picture(Ink ink) {
-    return [ink](const Props& p) { DrawTexture(p.picture, {0, 0}, ink); };
+    return [ink](const Props& p) { DrawTexture(p.image, {0, 0}, ink); };
 }
 Kind DarkPicture(Ink ink) {
-    ink.bright = {200, 200, 200};
+    ink.tint = {200, 200, 200};
     return Picture(ink);
 }
 
@@ -95,10 +95,10 @@ std::vector<Kind> ListKinds() {
 bool WarmUpDraw(int milliseconds) {
     static const std::vector<Kind> kinds = ListKinds();
     auto& [count, longest] = graphics.warmedUp;
-    if (!graphics.backEnd || !graphics.backEnd->drawApart || count == kinds.size()) return false;
+    if (!graphics.backEnd || !graphics.backEnd->drawOutsideFrame || count == kinds.size()) return false;
     if (longest > int64_t{milliseconds} * 1000) return false;
     const int64_t start = GetMicrosecondTime();
-    graphics.backEnd->drawApart([&kind = kinds[count]] {
+    graphics.backEnd->drawOutsideFrame([&kind = kinds[count]] {
         const Props props;
         const DrawOn unseen(props.screen);
         kind(props);

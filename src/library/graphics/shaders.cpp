@@ -25,7 +25,7 @@ Result<int> MakeShader(ShaderKind kind, std::string_view source) {
     if (!CanDraw3D()) return Report({"Shaders require an OpenGL renderer"});
     if (kind != ShaderKind::Vertex && kind != ShaderKind::Pixel) return Report({"Invalid shader kind"});
     const int handle = AllocateHandle(HandleType::Shader);
-    if (handle < 0) return WhyNoHandle(HandleType::Shader);
+    if (handle < 0) return GetHandleError(HandleType::Shader);
     // All the work involves the device, so a background load compiles the shader between frames.
     const auto keep = [handle](Shader shader) {
         auto checked = graphics.backEnd->checkShader(shader);
@@ -38,7 +38,7 @@ Result<int> MakeShader(ShaderKind kind, std::string_view source) {
             return Shader{kind, text};
         },
         keep);
-    if (!loaded) return loaded.Why();
+    if (!loaded) return loaded.GetError();
     return handle;
 }
 
@@ -47,7 +47,7 @@ Result<int> MakeShaderConstants(int bytes) {
         return Report({FormatText("A shader constant buffer's size must be a multiple of 16, from 16 to %d bytes",
                                   ShaderConstants::Most)});
     const int handle = AllocateHandle(HandleType::ShaderConstantBuffer);
-    if (handle < 0) return WhyNoHandle(HandleType::ShaderConstantBuffer);
+    if (handle < 0) return GetHandleError(HandleType::ShaderConstantBuffer);
     LookupHandle<ShaderConstants>(handle)->size = bytes;
     return handle;
 }
@@ -70,35 +70,36 @@ static Rect GetDrawnArea(const Texture* texture, int level) {
 static bool GoesWithScreen(const Texture* texture, int level) {
     const Texture* screen = graphics.target;
     if (!texture || texture->image->samples > 1 || (screen && screen->image->samples > 1)) return false;
-    return texture->image->target && texture != screen &&
+    return texture->image->renderTarget && texture != screen &&
            GetDrawnArea(texture, level) == GetDrawnArea(screen, graphics.settings.level);
 }
 
 Result<void> BindRenderTarget(int slot, int screen, int face, int level) {
     if (!CanDraw3D()) return Report({"Binding render targets requires an OpenGL renderer"});
-    if (slot < 0 || slot >= std::min(graphics.backEnd->countTargets(), int(GetScene().furtherScreens.size()) + 1))
+    if (slot < 0 || slot >= std::min(graphics.backEnd->countTargets(), int(GetScene().extraTargets.size()) + 1))
         return Report({FormatText("Render target slot %d is out of range", slot)});
     const Texture* texture = screen > 0 ? LookupHandle<Texture>(screen) : nullptr;
     const int faces = texture && texture->image->cube ? 6 : 1, levels = texture ? texture->image->levels : 1;
     if (face < 0 || face >= faces || level < 0 || level >= levels)
         return Report({"The render target has no such face or mipmap level"});
     if (slot == 0) {
-        const bool isScreen = screen == BackScreen || screen == FrontScreen || (texture && texture->image->target);
+        const bool isScreen =
+            screen == BackScreen || screen == FrontScreen || (texture && texture->image->renderTarget);
         if (!isScreen) return Report({"Only the screen and render target textures can be drawn on"});
         SetDrawSurface(screen, face, level);
         return {};
     }
     if (screen && !GoesWithScreen(texture, level))
         return Report({"Additional render targets must have the size and offset of the first, and no multisampling"});
-    ChangeScene([&](Scene& scene) { scene.furtherScreens[size_t(slot) - 1] = {screen, face, level}; });
+    ChangeScene([&](Scene& scene) { scene.extraTargets[size_t(slot) - 1] = {screen, face, level}; });
     return {};
 }
 
-std::span<const DrawSurface> FindFurtherTargets() {
+std::span<const DrawSurface> FindExtraTargets() {
     static std::array<DrawSurface, 7> surfaces;
     size_t count = 0;
-    for (const auto& [screen, face, level] : GetScene().furtherScreens) {  // up to the first gap
-        Texture* texture = screen > 0 ? TakeToChange(screen) : nullptr;
+    for (const auto& [screen, face, level] : GetScene().extraTargets) {  // up to the first gap
+        Texture* texture = screen > 0 ? LookupForWriting(screen) : nullptr;
         if (!GoesWithScreen(texture, level)) break;
         surfaces[count++] = {texture, face, level};
     }

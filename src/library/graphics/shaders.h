@@ -1,14 +1,15 @@
-// Custom shaders for Surface::vertexShader and Surface::pixelShader, written in the shading language described in
+// Custom shaders for Material::vertexShader and Material::pixelShader, written in the shading language described in
 // platform/gpu/device.h.
 //
 // The library's shader code (hardware/shaders/mesh*.glsl) is prepended to yours, so you can use all of its inputs,
 // constants and functions.
-// - A vertex shader's main must call `put(corner)` with the vertex position.
-// - A pixel shader's main must set `result`. The default one samples the surface's textures, computes the lighting, and
+// - A vertex shader's main must call `writeVertex(corner)` with the vertex position.
+// - A pixel shader's main must set `result`. The default one samples the material's textures, computes the lighting,
+// and
 //   applies the mask, alpha test, ink and fog:
-//       void main() { result = finish(shade(picture())); }
+//       void main() { result = finish(shade(baseColor())); }
 // - To draw on additional render targets, write to `result1` to `result7`.
-// - To read Surface::ownTextures, declare them by texture unit:
+// - To read Material::customTextures, declare them by texture unit:
 //       uniform sampler2D texture11; uniform samplerCube texture12;
 #pragma once
 #include <cstddef>

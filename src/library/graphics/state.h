@@ -32,24 +32,24 @@ inline bool Contains(Size size, const Rect& area) {
 
 // Looks up a texture in order to draw or read it, advancing a movie to its current frame. Returns null if the handle is
 // invalid.
-inline Texture* TakeCurrent(int handle) {
+inline Texture* LookupForReading(int handle) {
     Texture* texture = LookupHandle<Texture>(handle);
     if (texture && texture->image->movie >= 0 && graphics.movies.update) [[unlikely]]
         graphics.movies.update(texture->image->movie);
     return texture;
 }
-// Like TakeCurrent, but for modifying the pixels: also marks the image as changed.
-inline Texture* TakeToChange(int handle) {
-    Texture* texture = TakeCurrent(handle);
+// Like LookupForReading, but for modifying the pixels: also marks the image as changed.
+inline Texture* LookupForWriting(int handle) {
+    Texture* texture = LookupForReading(handle);
     if (texture) texture->image->changed = true;
     return texture;
 }
 
 // Makes a texture's pixels accessible for the lifetime of the object. A multisampled image is resolved only when it
 // stops being the render target, so this temporarily switches to the screen if necessary.
-class Settled {
+class ScopedResolve {
 public:
-    explicit Settled(const Texture* texture) {
+    explicit ScopedResolve(const Texture* texture) {
         const Texture* screen = graphics.target;
         if (texture && screen && screen->image == texture->image && screen->image->samples > 1)
             elsewhere.emplace(BackScreen);
@@ -60,34 +60,34 @@ private:
 };
 
 // Creates a texture for this image, with zero-initialised pixels.
-Result<int> AddTexture(std::shared_ptr<TextureImage> image, bool stays);
+Result<int> AddTexture(std::shared_ptr<TextureImage> image, bool persistent);
 
-// Fills the whole image from the area of `picture` that starts at `corner`. Also writes the mipmaps and cube map faces
-// if `picture` has the same number of them.
-Result<void> WriteWhole(const std::shared_ptr<TextureImage>& image, const Image& picture, Point corner = {});
+// Fills the whole image from the area of `source` that starts at `corner`. Also writes the mipmaps and cube map faces
+// if `source` has the same number of them.
+Result<void> WriteWhole(const std::shared_ptr<TextureImage>& image, const Image& source, Point corner = {});
 
 // Opens the selected renderer, or the first fallback that works. Returns false if none does.
 bool OpenBackEnd();
 
 // Creates a temporary texture for a single draw.
-Result<int> MakePassingTexture(const ImageView& image);
+Result<int> MakeTemporaryTexture(const ImageView& image);
 
 // Extracts one channel (0 = blue, 1 = green, 2 = red) as an R8 image. Returns an empty image if out of memory.
-Image TakeChannel(const ImageView& image, int channel);
+Image ExtractChannel(const ImageView& image, int channel);
 
 void StartImages();
 void StartMasks();
 void EndMasks();
 void FitMaskToTarget();  // grows the mask to cover the current render target
 void SendWholeMask();
-void ForgetCamera();  // reverts to the render target's default camera
+void ResetCamera();  // reverts to the render target's default camera
 void Start3D();
 void End3D();
 void StartShaders();
 void EndShaders();
 void SetDrawSurface(int screen, int face, int level);  // `face` and `level` must exist
-void ReturnTo(const DrawSettings& settings);           // restores all draw settings
-std::span<const DrawSurface> FindFurtherTargets();     // returns the additional targets that match the draw screen
-void ClearShadowMap(int map);                          // does nothing if `map` is not a shadow map
+void RestoreDrawSettings(const DrawSettings& settings);
+std::span<const DrawSurface> FindExtraTargets();  // returns the additional targets that match the draw screen
+void ClearShadowMap(int map);                     // does nothing if `map` is not a shadow map
 
 }  // namespace library

@@ -23,17 +23,18 @@ using Bytes = std::vector<std::byte>;
 struct Origin {
     std::string path;
     std::shared_ptr<const Bytes> bytes;  // if set, used instead of `path`
-    PictureLoad load;
-    std::shared_ptr<const Bytes> alpha;  // storage for `load.alphaImage`
+    ImageOptions options;
+    std::shared_ptr<const Bytes> alpha;  // storage for `options.alphaImage`
 
-    Origin(std::string_view path, const PictureLoad& load) : path(path) { Keep(load); }
-    Origin(FileBytes file, const PictureLoad& load) : bytes(std::make_shared<const Bytes>(file.begin(), file.end())) {
-        Keep(load);
+    Origin(std::string_view path, const ImageOptions& options) : path(path) { Keep(options); }
+    Origin(FileBytes file, const ImageOptions& options)
+        : bytes(std::make_shared<const Bytes>(file.begin(), file.end())) {
+        Keep(options);
     }
-    void Keep(const PictureLoad& how) {
-        load = how;
+    void Keep(const ImageOptions& how) {
+        options = how;
         alpha = std::make_shared<const Bytes>(how.alphaImage.begin(), how.alphaImage.end());
-        load.alphaImage = *alpha;
+        options.alphaImage = *alpha;
     }
     Result<std::unique_ptr<StreamSource>> Open() const {
         return bytes ? OpenMemoryStream(bytes) : OpenFileStream(path);
@@ -50,13 +51,13 @@ static ForTextures TakenByTextures() {
 }
 
 // The result of reading a file. Only one of the members is set.
-struct Picture {
+struct Content {
     Image image;
     MemoryImage prepared;
     MovieHooks::Show movie;
 };
 // Recognises the signatures of MP4, AVI, Ogg, Matroska, MPEG, FLV and ASF.
-static bool BeginsLikeMovie(std::span<const char> start) {
+static bool HasMovieSignature(std::span<const char> start) {
     using namespace std::string_view_literals;
     const std::string_view text(start.data(), start.size());
     return text.substr(4, 4) == "ftyp" || text.substr(8) == "AVI " ||
@@ -65,68 +66,69 @@ static bool BeginsLikeMovie(std::span<const char> start) {
                [&](std::string_view mark) { return text.starts_with(mark); });
 }
 
-static constexpr std::string_view NoPicture = "The file is not an image, or is corrupt";
+static constexpr std::string_view NotAnImage = "The file is not an image, or is corrupt";
 
-static Result<Picture> ReadMovie(const Origin& origin, decltype(MovieHooks::open) open) {
-    if (!open) return Fault{std::string(NoPicture)};
+static Result<Content> ReadMovie(const Origin& origin, decltype(MovieHooks::open) open) {
+    if (!open) return Error{std::string(NotAnImage)};
     auto movie = open([origin] { return origin.Open(); });
-    if (!movie) return movie.Why();
-    return Picture{.movie = *std::move(movie)};
+    if (!movie) return movie.GetError();
+    return Content{.movie = *std::move(movie)};
 }
 
-static Result<Picture> ReadPicture(const Origin& origin, std::optional<Color> keyColor, const ForTextures& taken = {}) {
+static Result<Content> ReadContent(const Origin& origin, std::optional<Color> keyColor, const ForTextures& taken = {}) {
     const auto opened = origin.Open();  // open only once, because opening a packed file unpacks it
-    if (!opened) return opened.Why();
+    if (!opened) return opened.GetError();
     StreamSource& stream = **opened;
     std::array<char, 12> start = {};
     stream.Read(std::as_writable_bytes(std::span(start)));
     stream.Seek(0, 0);
     // Movies can be large, and are streamed during playback.
     const bool isLarge = stream.Size() > limits::WholeFile;
-    if (isLarge && BeginsLikeImage(std::as_bytes(std::span(start))))
-        return Fault{"The image file is larger than 1 GiB"};
-    if (isLarge || BeginsLikeMovie(start)) return ReadMovie(origin, taken.openMovie);
+    if (isLarge && HasImageSignature(std::as_bytes(std::span(start))))
+        return Error{"The image file is larger than 1 GiB"};
+    if (isLarge || HasMovieSignature(start)) return ReadMovie(origin, taken.openMovie);
     Bytes read;
     if (!origin.bytes) {
         read.resize(size_t(stream.Size()));
-        if (stream.Read(read) < read.size()) return Fault{"Cannot read the whole file"};
+        if (stream.Read(read) < read.size()) return Error{"Cannot read the whole file"};
     }
     const FileBytes file = origin.bytes ? *origin.bytes : read;
-    auto image = LoadImage(file, origin.load, origin.path);
+    auto image = LoadImage(file, origin.options, origin.path);
     if (!image) {
         // The movie decoder would accept a corrupt image and produce a mostly black frame.
-        if (BeginsLikeImage(file)) return image.Why();
+        if (HasImageSignature(file)) return image.GetError();
         return ReadMovie(origin, taken.openMovie);
     }
     Image keyed;
     if (!image->cubeMap) ApplyKeyColor(*image, keyed, keyColor, image->mipMapCount);
-    if (keyed && origin.load.premultiplied) (void)PremultiplyAlpha(keyed);  // can't fail: ARGB32 is converted in place
-    Picture picture = {.image = keyed ? std::move(keyed) : *std::move(image)};
-    if (taken.prepare) picture.prepared = taken.prepare(picture.image);
-    if (picture.prepared.data) picture.image = {};
-    return picture;
+    if (keyed && origin.options.premultiplied)
+        (void)PremultiplyAlpha(keyed);  // can't fail: ARGB32 is converted in place
+    Content content = {.image = keyed ? std::move(keyed) : *std::move(image)};
+    if (taken.prepare) content.prepared = taken.prepare(content.image);
+    if (content.prepared.data) content.image = {};
+    return content;
 }
 static void KeepSource(int texture, const Origin& origin, std::optional<Color> keyColor, Point corner = {}) {
     if (!AreSourcesKept()) return;
     KeepSource(
         texture,
         [=] {
-            auto picture = ReadPicture(origin, keyColor);
-            if (!picture) Report({origin.path + ": " + picture.Why().text});
-            return picture ? std::move(picture->image) : Image();
+            auto content = ReadContent(origin, keyColor);
+            if (!content) Report({origin.path + ": " + content.GetError().text});
+            return content ? std::move(content->image) : Image();
         },
         corner);
 }
 
 static Result<void> SetMovie(int texture, const MovieHooks::Show& show) {
-    if (!graphics.backEnd) return NoService;
+    if (!graphics.backEnd) return NotRunning;
     auto image = std::make_shared<TextureImage>();
     const auto movie = show(texture, image->size);
-    if (!movie) return movie.Why();
+    if (!movie) return movie.GetError();
     image->movie = *movie;
     image->format = FindColorFormat(false);
     // Frames are converted on the GPU, which renders them into the texture.
-    image->rewritten = image->target = true;
+    image->dynamic = image->renderTarget = true;
     Texture& data = *LookupHandle<Texture>(texture);
     data.size = image->size;
     data.image = std::move(image);
@@ -134,16 +136,16 @@ static Result<void> SetMovie(int texture, const MovieHooks::Show& show) {
 }
 
 // Reads the file, immediately or in the background, and passes the result to `use`.
-static Result<void> LoadPicture(LoadTarget target, const Origin& origin, std::optional<Color> keyColor, auto use,
+static Result<void> LoadContent(LoadTarget target, const Origin& origin, std::optional<Color> keyColor, auto use,
                                 const ForTextures& taken = {}) {
     target.name = origin.path;
     return Load(
-        std::move(target), [=] { return ReadPicture(origin, keyColor, taken); },
-        [=](const Result<Picture>& picture) { return picture ? Result<void>(use(*picture)) : picture.Why(); });
+        std::move(target), [=] { return ReadContent(origin, keyColor, taken); },
+        [=](const Result<Content>& content) { return content ? Result<void>(use(*content)) : content.GetError(); });
 }
 // Adapts a callback that accepts only images.
 static auto WithImage(auto use) {
-    return [=](const Picture& picture) { return use(picture.image); };
+    return [=](const Content& content) { return use(content.image); };
 }
 static Result<void> SetPrepared(int texture, const MemoryImage& pixels) {
     auto image = std::make_shared<TextureImage>();
@@ -153,47 +155,47 @@ static Result<void> SetPrepared(int texture, const MemoryImage& pixels) {
     return SetImage(texture, std::move(image));
 }
 // Creates the texture with the mipmaps and cube map faces that its file contains.
-static Result<void> SetTexture(int texture, const Image& picture, int levels) {
-    const bool cube = picture.cubeMap && graphics.backEnd->readSurface;
-    auto image = NewImage({.levels = cube || picture.mipMapCount > 1 ? std::max(picture.mipMapCount, 1) : levels});
+static Result<void> SetTexture(int texture, const Image& content, int levels) {
+    const bool cube = content.cubeMap && graphics.backEnd->readSurface;
+    auto image = NewImage({.levels = cube || content.mipMapCount > 1 ? std::max(content.mipMapCount, 1) : levels});
     image->cube = cube;
-    if (auto made = SetImageFor(texture, picture, image); !made) return made;
-    if (DrawsOnDevice()) CountSentBytes(GetDataSize(picture));
-    return WriteWhole(image, picture);
+    if (auto made = SetImageFor(texture, content, image); !made) return made;
+    if (UsesGpu()) CountUploadedBytes(GetDataSize(content));
+    return WriteWhole(image, content);
 }
-static Result<void> SetFile(int texture, const Picture& picture, const Origin& origin, std::optional<Color> keyColor) {
-    if (picture.movie) return SetMovie(texture, picture.movie);
-    auto filled = picture.prepared.data ? SetPrepared(texture, picture.prepared)
-                                        : SetTexture(texture, picture.image, origin.load.levels);
+static Result<void> SetFile(int texture, const Content& content, const Origin& origin, std::optional<Color> keyColor) {
+    if (content.movie) return SetMovie(texture, content.movie);
+    auto filled = content.prepared.data ? SetPrepared(texture, content.prepared)
+                                        : SetTexture(texture, content.image, origin.options.levels);
     if (filled) KeepSource(texture, origin, keyColor);
     return filled;
 }
 
 static Result<int> LoadNew(const Origin& origin) {
     return AddTexture([&, keyColor = loading.Applied()](int texture) {
-        return LoadPicture(
+        return LoadContent(
             {{texture}}, origin, keyColor,
-            [=](const Picture& picture) { return SetFile(texture, picture, origin, keyColor); }, TakenByTextures());
+            [=](const Content& content) { return SetFile(texture, content, origin, keyColor); }, TakenByTextures());
     });
 }
-Result<int> LoadTexture(std::string_view path, const PictureLoad& load) { return LoadNew({path, load}); }
-Result<int> LoadTexture(FileBytes file, const PictureLoad& load) { return LoadNew({file, load}); }
+Result<int> LoadTexture(std::string_view path, const ImageOptions& options) { return LoadNew({path, options}); }
+Result<int> LoadTexture(FileBytes file, const ImageOptions& options) { return LoadNew({file, options}); }
 
 static Result<int> LoadNewWipe(const Origin& origin) {
     const auto set = [origin](int texture, const Image& image) -> Result<void> {
-        const Image values = TakeChannel(image, 2);
+        const Image values = ExtractChannel(image, 2);
         const auto wipe = NewImage({});
         wipe->wipe = true;
-        auto filled = values ? SetPicture(texture, values, wipe) : NoMemory;
+        auto filled = values ? SetPixels(texture, values, wipe) : NoMemory;
         if (filled) KeepSource(texture, origin, {});
         return filled;
     };
     return AddTexture([&](int texture) {
-        return LoadPicture({{texture}}, origin, {}, WithImage([=](const Image& image) { return set(texture, image); }));
+        return LoadContent({{texture}}, origin, {}, WithImage([=](const Image& image) { return set(texture, image); }));
     });
 }
-Result<int> LoadWipe(std::string_view path, const PictureLoad& load) { return LoadNewWipe({path, load}); }
-Result<int> LoadWipe(FileBytes file, const PictureLoad& load) { return LoadNewWipe({file, load}); }
+Result<int> LoadWipe(std::string_view path, const ImageOptions& options) { return LoadNewWipe({path, options}); }
+Result<int> LoadWipe(FileBytes file, const ImageOptions& options) { return LoadNewWipe({file, options}); }
 
 static int64_t CountCells(const SheetLayout& layout) {
     const int64_t all = int64_t{std::max(layout.columns, 0)} * std::max(layout.rows, 0);
@@ -216,7 +218,7 @@ static std::vector<Rect> FindCells(Size sheet, const SheetLayout& layout, bool m
     }
     return cells;
 }
-static const Fault NoCells = {"The cells of the layout don't fit in the image"};
+static const Error NoCells = {"The cells of the layout don't fit in the image"};
 
 // Makes each cell a part of the sheet. The cells keep the sheet's pixels alive.
 static Result<void> Divide(std::span<const int> textures, const SheetLayout& layout, bool mirrored, int sheet) {
@@ -230,43 +232,43 @@ static Result<void> Divide(std::span<const int> textures, const SheetLayout& lay
 }
 static Result<std::vector<int>> LoadCells(const Origin& origin, const SheetLayout& layout) {
     const int64_t count = CountCells(layout);
-    if (!count) return Fault{"The sprite sheet layout has no cells"};
+    if (!count) return Error{"The sprite sheet layout has no cells"};
     std::vector<int> cells;
     while (int64_t(cells.size()) < count) {
         cells.push_back(AllocateHandle(HandleType::Texture));
         if (cells.back() >= 0) continue;
         for (const int cell : cells) DeleteHandle(cell);
-        return WhyNoHandle(HandleType::Texture);
+        return GetHandleError(HandleType::Texture);
     }
-    const auto divide = [=, keyColor = loading.Applied()](const Picture& picture) -> Result<void> {
-        const auto sheet = AddTexture([&](int texture) { return SetFile(texture, picture, origin, keyColor); });
-        if (!sheet) return sheet.Why();
-        const auto divided = Divide(cells, layout, origin.load.mirrored, *sheet);
+    const auto divide = [=, keyColor = loading.Applied()](const Content& content) -> Result<void> {
+        const auto sheet = AddTexture([&](int texture) { return SetFile(texture, content, origin, keyColor); });
+        if (!sheet) return sheet.GetError();
+        const auto divided = Divide(cells, layout, origin.options.mirrored, *sheet);
         DeleteHandle(*sheet);
         return divided;
     };
-    const auto loaded = LoadPicture({cells}, origin, loading.Applied(), divide, TakenByTextures());
-    if (!loaded) return loaded.Why();
+    const auto loaded = LoadContent({cells}, origin, loading.Applied(), divide, TakenByTextures());
+    if (!loaded) return loaded.GetError();
     return cells;
 }
-Result<std::vector<int>> LoadSheet(std::string_view path, const SheetLayout& layout, const PictureLoad& load) {
-    return LoadCells({path, load}, layout);
+Result<std::vector<int>> LoadSheet(std::string_view path, const SheetLayout& layout, const ImageOptions& options) {
+    return LoadCells({path, options}, layout);
 }
-Result<std::vector<int>> LoadSheet(FileBytes file, const SheetLayout& layout, const PictureLoad& load) {
-    return LoadCells({file, load}, layout);
+Result<std::vector<int>> LoadSheet(FileBytes file, const SheetLayout& layout, const ImageOptions& options) {
+    return LoadCells({file, options}, layout);
 }
 
 // Returns whether the file can replace the texture's whole image, with all its faces and mipmaps.
-static bool RenewsAll(const Texture& texture, const Image& picture) {
+static bool RenewsAll(const Texture& texture, const Image& content) {
     const TextureImage& image = *texture.image;
-    return DrawsOnDevice() && !image.target && (image.cube || image.levels > 1) && picture.cubeMap == image.cube &&
-           std::max(picture.mipMapCount, 1) == image.levels && image.size == texture.size &&
-           image.size == Size{picture.width, picture.height};
+    return UsesGpu() && !image.renderTarget && (image.cube || image.levels > 1) && content.cubeMap == image.cube &&
+           std::max(content.mipMapCount, 1) == image.levels && image.size == texture.size &&
+           image.size == Size{content.width, content.height};
 }
-static Result<void> RenewAll(const std::shared_ptr<TextureImage>& image, const Image& picture) {
+static Result<void> RenewAll(const std::shared_ptr<TextureImage>& image, const Image& content) {
     graphics.backEnd->releasePixels(*image);
     if (auto made = graphics.backEnd->makePixels(*image); !made) return made;
-    return WriteWhole(image, picture);
+    return WriteWhole(image, content);
 }
 
 static Result<void> Reload(std::span<const int> textures, const Origin& origin, const SheetLayout& layout = {}) {
@@ -274,16 +276,16 @@ static Result<void> Reload(std::span<const int> textures, const Origin& origin, 
     const auto keyColor = loading.Applied();
     const auto write = [=](const Image& image) -> Result<void> {
         const Size size = {image.width, image.height};
-        const std::vector<Rect> cells = FindCells(size, layout, origin.load.mirrored);
+        const std::vector<Rect> cells = FindCells(size, layout, origin.options.mirrored);
         if (cells.empty() || cells.size() != handles.size()) return NoCells;
         for (size_t i = 0; i < cells.size(); ++i) {
             const Texture* texture = LookupHandle<Texture>(handles[i]);
             if (!texture) return NoTexture;
-            if (texture->size != SizeOf(cells[i])) return Fault{"The new image is not the same size as the texture"};
+            if (texture->size != SizeOf(cells[i])) return Error{"The new image is not the same size as the texture"};
         }
         for (size_t i = 0; i < cells.size(); ++i) {
-            Texture& texture = *TakeToChange(handles[i]);
-            const Settled settled(&texture);
+            Texture& texture = *LookupForWriting(handles[i]);
+            const ScopedResolve settled(&texture);
             const auto written = RenewsAll(texture, image)
                                      ? RenewAll(texture.image, image)
                                      : graphics.backEnd->writePixels(texture, {}, image, cells[i]);
@@ -297,21 +299,21 @@ static Result<void> Reload(std::span<const int> textures, const Origin& origin, 
         }
         return {};
     };
-    return LoadPicture({.handles = handles, .isNew = false}, origin, keyColor, WithImage(write));
+    return LoadContent({.handles = handles, .isNew = false}, origin, keyColor, WithImage(write));
 }
 Result<void> ReloadSheet(std::span<const int> textures, std::string_view path, const SheetLayout& layout,
-                         const PictureLoad& load) {
-    return Reload(textures, {path, load}, layout);
+                         const ImageOptions& options) {
+    return Reload(textures, {path, options}, layout);
 }
 Result<void> ReloadSheet(std::span<const int> textures, FileBytes file, const SheetLayout& layout,
-                         const PictureLoad& load) {
-    return Reload(textures, {file, load}, layout);
+                         const ImageOptions& options) {
+    return Reload(textures, {file, options}, layout);
 }
-Result<void> ReloadTexture(int texture, std::string_view path, const PictureLoad& load) {
-    return Reload({&texture, 1}, {path, load});
+Result<void> ReloadTexture(int texture, std::string_view path, const ImageOptions& options) {
+    return Reload({&texture, 1}, {path, options});
 }
-Result<void> ReloadTexture(int texture, FileBytes file, const PictureLoad& load) {
-    return Reload({&texture, 1}, {file, load});
+Result<void> ReloadTexture(int texture, FileBytes file, const ImageOptions& options) {
+    return Reload({&texture, 1}, {file, options});
 }
 
 }  // namespace library

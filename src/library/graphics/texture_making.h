@@ -10,7 +10,7 @@
 
 namespace library {
 
-inline const Fault NoService = {"The graphics system is not running"}, NoMemory = {"Not enough memory for the image"},
+inline const Error NotRunning = {"The graphics system is not running"}, NoMemory = {"Not enough memory for the image"},
                    NoTexture = {"The texture does not exist"};
 
 struct LoadSettings {
@@ -28,9 +28,9 @@ inline TextureFormat FindColorFormat(bool alpha) {
 
 // Allocates the image's pixels, zero-initialised, and attaches the image to the texture.
 Result<void> SetImage(int texture, std::shared_ptr<TextureImage> image);
-// Like SetImage, but takes the size and format from `pixels`. SetPicture also writes the pixels.
+// Like SetImage, but takes the size and format from `pixels`. SetPixels also writes the pixels.
 Result<void> SetImageFor(int texture, const ImageView& pixels, const std::shared_ptr<TextureImage>& image);
-Result<void> SetPicture(int texture, const ImageView& pixels, const std::shared_ptr<TextureImage>& image);
+Result<void> SetPixels(int texture, const ImageView& pixels, const std::shared_ptr<TextureImage>& image);
 // Makes `target` share an area of `texture`.
 Result<void> SetPart(int target, int texture, RectF part);
 
@@ -45,18 +45,18 @@ void KeepPixels(int texture, const ImageView& pixels, Point corner = {});
 // Creates a texture and calls `fill` to give it an image. Deletes the texture if that fails.
 Result<int> AddTexture(auto fill) {
     const int texture = AllocateHandle(HandleType::Texture);
-    if (texture < 0) return WhyNoHandle(HandleType::Texture);
+    if (texture < 0) return GetHandleError(HandleType::Texture);
     const Result<void> filled = fill(texture);
     if (filled) return texture;
     DeleteHandle(texture);
-    return filled.Why();
+    return filled.GetError();
 }
 
 // Returns `result`. If it is an error, also logs it, prefixed with `what`.
 template <class T>
 Result<T> Logged(Result<T> result, std::string_view what = {}) {
     if (result) return result;
-    return Report(what.empty() ? result.Why() : Fault{std::string(what) + ": " + result.Why().text});
+    return Report(what.empty() ? result.GetError() : Error{std::string(what) + ": " + result.GetError().text});
 }
 
 }  // namespace library

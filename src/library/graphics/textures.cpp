@@ -16,19 +16,19 @@ TextureImage::~TextureImage() {
 }
 
 Texture::~Texture() {
-    if (graphics.target == this) SetDrawScreen(FrontScreen);
+    if (graphics.target == this) SetRenderTarget(FrontScreen);
     if (lost) *lost = 1;
 }
 
 Result<void> SetImage(int texture, std::shared_ptr<TextureImage> image) {
     WaitWhileInactive();
     const auto [width, height] = image->size;
-    if (!graphics.backEnd) return NoService;
+    if (!graphics.backEnd) return NotRunning;
     const int most = int(std::bit_width(unsigned(std::max({width, height, 1}))));
     image->levels = image->levels > 0 ? std::min(image->levels, most) : most;
     if (width <= 0 || height <= 0 || std::max(width, height) > limits::ImageSide ||
         int64_t{width} * height > limits::ImagePixels)
-        return Fault{FormatText("Invalid texture size: %d x %d", width, height)};
+        return Error{FormatText("Invalid texture size: %d x %d", width, height)};
     if (auto made = graphics.backEnd->makePixels(*image); !made) return made;
     Texture* data = LookupHandle<Texture>(texture);
     if (!data) return NoTexture;
@@ -37,27 +37,27 @@ Result<void> SetImage(int texture, std::shared_ptr<TextureImage> image) {
     return {};
 }
 
-Result<void> WriteWhole(const std::shared_ptr<TextureImage>& image, const Image& picture, Point corner) {
-    const bool isTexture = picture.format.blockType || picture.mipMapCount > 1 || picture.cubeMap;
-    image->asInFile = isTexture && std::max(picture.mipMapCount, 1) == image->levels && picture.cubeMap == image->cube;
+Result<void> WriteWhole(const std::shared_ptr<TextureImage>& image, const Image& source, Point corner) {
+    const bool isTexture = source.format.blockType || source.mipMapCount > 1 || source.cubeMap;
+    image->asInFile = isTexture && std::max(source.mipMapCount, 1) == image->levels && source.cubeMap == image->cube;
     Texture whole = {.image = image, .size = image->size};
-    return graphics.backEnd->writePixels(whole, {}, picture, AreaAt(corner, image->size));
+    return graphics.backEnd->writePixels(whole, {}, source, AreaAt(corner, image->size));
 }
 
-Result<int> AddTexture(std::shared_ptr<TextureImage> image, bool stays) {
+Result<int> AddTexture(std::shared_ptr<TextureImage> image, bool persistent) {
     return AddTexture([&](int texture) {
-        LookupHandle<Texture>(texture)->stays = stays;
+        LookupHandle<Texture>(texture)->persistent = persistent;
         return SetImage(texture, std::move(image));
     });
 }
 
 std::shared_ptr<TextureImage> NewImage(const TextureOptions& options) {
     auto image = std::make_shared<TextureImage>();
-    image->target = options.target || options.cube;
+    image->renderTarget = options.renderTarget || options.cube;
     image->cube = options.cube;
-    image->rewritten = options.rewritten;
-    image->grows = options.grows;
-    image->samples = options.target && !options.cube ? options.samples : 1;
+    image->dynamic = options.dynamic;
+    image->writeOnce = options.writeOnce;
+    image->samples = options.renderTarget && !options.cube ? options.samples : 1;
     image->levels = options.levels;
     return image;
 }
@@ -68,7 +68,7 @@ Result<int> MakeTexture(Size size, const TextureOptions& options) {
     auto image = NewImage(options);
     image->size = size;
     image->format = options.format;
-    return Logged(AddTexture(std::move(image), options.stays));
+    return Logged(AddTexture(std::move(image), options.persistent));
 }
 
 const ImageView& ApplyKeyColor(const ImageView& image, Image& keyed, std::optional<Color> keyColor, int levels) {
@@ -89,7 +89,7 @@ const ImageView& ApplyKeyColor(const ImageView& image, Image& keyed, std::option
     return keyed;
 }
 
-Image TakeChannel(const ImageView& image, int channel) {
+Image ExtractChannel(const ImageView& image, int channel) {
     const bool hasBytes = image.format.SameLayout(ARGB32) || image.format.SameLayout(XRGB32);
     Image values = MakeImage(image.width, image.height, R8), copy;
     if (!hasBytes) copy = MakeImage(image.width, image.height, XRGB32);
@@ -119,26 +119,26 @@ Result<void> SetImageFor(int texture, const ImageView& pixels, const std::shared
     image->format = FindColorFormat(pixels.format.HasAlpha());
     return SetImage(texture, image);
 }
-Result<void> SetPicture(int texture, const ImageView& pixels, const std::shared_ptr<TextureImage>& image) {
+Result<void> SetPixels(int texture, const ImageView& pixels, const std::shared_ptr<TextureImage>& image) {
     if (auto made = SetImageFor(texture, pixels, image); !made) return made;
     return graphics.backEnd->writePixels(*LookupHandle<Texture>(texture), {}, pixels, pixels.Bounds());
 }
-Result<int> MakePassingTexture(const ImageView& image) {
+Result<int> MakeTemporaryTexture(const ImageView& image) {
     Image keyed;
     const ImageView& pixels = ApplyKeyColor(image, keyed, loading.Applied());
-    return Logged(AddTexture([&](int texture) { return SetPicture(texture, pixels, NewImage({})); }));
+    return Logged(AddTexture([&](int texture) { return SetPixels(texture, pixels, NewImage({})); }));
 }
 
 static Image WithAlpha(const ImageView& image, const ImageView& alpha) {
     Image both = MakeImage(image.width, image.height, ARGB32);
-    const Image values = TakeChannel(alpha, 2);
+    const Image values = ExtractChannel(alpha, 2);
     if (!both || !values || !CopyImage(image, both)) return {};
     for (int y = 0; y < both.height; ++y)
         for (int x = 0; x < both.width; ++x) both.Row(y)[x * 4 + 3] = values.Row(y)[x];
     return both;
 }
 void KeepPixels(int texture, const ImageView& pixels, Point corner) {
-    if (LookupHandle<Texture>(texture)->image->rewritten || !AreSourcesKept()) return;
+    if (LookupHandle<Texture>(texture)->image->dynamic || !AreSourcesKept()) return;
     KeepSource(
         texture, [copy = std::make_shared<const Image>(CloneImage(pixels))] { return CloneImage(*copy); }, corner);
 }
@@ -147,10 +147,10 @@ Result<int> MakeTexture(const ImageView& image, const TextureOptions& options, c
         return Report({"The alpha image is not the same size as the image"});
     Image own;
     if (alpha && !(own = WithAlpha(image, *alpha))) return Report(NoMemory);
-    const ImageView& pixels = alpha ? own : options.target ? image : ApplyKeyColor(image, own, loading.Applied());
+    const ImageView& pixels = alpha ? own : options.renderTarget ? image : ApplyKeyColor(image, own, loading.Applied());
     return Logged(AddTexture([&](int texture) {
-        LookupHandle<Texture>(texture)->stays = options.stays;
-        auto filled = SetPicture(texture, pixels, NewImage(options));
+        LookupHandle<Texture>(texture)->persistent = options.persistent;
+        auto filled = SetPixels(texture, pixels, NewImage(options));
         if (filled) KeepPixels(texture, pixels);
         return filled;
     }));
@@ -166,10 +166,10 @@ Result<void> SetPart(int target, int texture, RectF part) {
         return start >= 0 && length >= 1 ? int(length) : 0;
     };
     const Size size = {cut(part.left, part.right, from->size.width), cut(part.top, part.bottom, from->size.height)};
-    if (!size.width || !size.height) return Fault{"The area is empty or outside the texture"};
+    if (!size.width || !size.height) return Error{"The area is empty or outside the texture"};
     Texture& data = *LookupHandle<Texture>(target);
     data.image = from->image;
-    data.stays = from->stays;
+    data.persistent = from->persistent;
     data.size = size;
     data.corner = {from->corner.x + part.left, from->corner.y + part.top};
     return {};
@@ -179,7 +179,7 @@ Result<int> MakePart(int texture, RectF part) {
 }
 
 void ReleaseAllTextures() {
-    DeleteHandlesOfType(HandleType::Texture, [](int texture) { return PeekHandle<Texture>(texture)->stays; });
+    DeleteHandlesOfType(HandleType::Texture, [](int texture) { return PeekHandle<Texture>(texture)->persistent; });
 }
 
 int CountTextures() {

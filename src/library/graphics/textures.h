@@ -48,11 +48,11 @@ struct TextureOptions {
     TextureFormat format = TextureFormat::ARGB8;
     // Makes the texture, and any part of it (MakePart), a render target. On the GPU it can't be drawn onto itself and,
     // unlike other textures, can't exceed the maximum texture size. In the software renderer it can't have alpha.
-    bool target = false;
-    bool cube = false;       // cube map (six square faces) that custom shaders can sample and render to (shaders.h)
-    bool stays = false;      // not deleted by ReleaseAllTextures, e.g. glyph caches
-    bool rewritten = false;  // the pixels change often, e.g. captures and movie frames
-    bool grows = false;      // each area is written only once, before it is drawn, e.g. glyph caches
+    bool renderTarget = false;
+    bool cube = false;        // cube map (six square faces) that custom shaders can sample and render to (shaders.h)
+    bool persistent = false;  // not deleted by ReleaseAllTextures, e.g. glyph caches
+    bool dynamic = false;     // the pixels change often, e.g. captures and movie frames
+    bool writeOnce = false;   // each area is written only once, before it is drawn, e.g. glyph caches
     // Samples per pixel of a render target. More than 1 enables multisample anti-aliasing of rotated images and
     // triangles. Clamped to the GPU's maximum; the software renderer always uses 1.
     int samples = 1;
@@ -70,23 +70,23 @@ struct SheetLayout {
 
 // Loads an image as a texture, or a movie as a movie texture. On the GPU, the file's float format, mipmaps and cube map
 // faces are preserved.
-Result<int> LoadTexture(std::string_view path, const PictureLoad& load = {});
-Result<int> LoadTexture(FileBytes file, const PictureLoad& load = {});
+Result<int> LoadTexture(std::string_view path, const ImageOptions& options = {});
+Result<int> LoadTexture(FileBytes file, const ImageOptions& options = {});
 // Replaces a texture's pixels with an image of the same size, keeping the handle. For a loaded texture, also replaces
 // the faces and mipmaps if the file has the same number of them. Otherwise only a cube map's first face is replaced.
-Result<void> ReloadTexture(int texture, std::string_view path, const PictureLoad& load = {});
-Result<void> ReloadTexture(int texture, FileBytes file, const PictureLoad& load = {});
+Result<void> ReloadTexture(int texture, std::string_view path, const ImageOptions& options = {});
+Result<void> ReloadTexture(int texture, FileBytes file, const ImageOptions& options = {});
 // Loads a sprite sheet and returns one texture per cell, row by row. With `mirrored`, each row starts on the right.
-Result<std::vector<int>> LoadSheet(std::string_view path, const SheetLayout& layout, const PictureLoad& load = {});
-Result<std::vector<int>> LoadSheet(FileBytes file, const SheetLayout& layout, const PictureLoad& load = {});
+Result<std::vector<int>> LoadSheet(std::string_view path, const SheetLayout& layout, const ImageOptions& options = {});
+Result<std::vector<int>> LoadSheet(FileBytes file, const SheetLayout& layout, const ImageOptions& options = {});
 // Replaces the pixels of the textures that LoadSheet returned for this layout. Fails without changing anything if the
 // cell size differs.
 Result<void> ReloadSheet(std::span<const int> textures, std::string_view path, const SheetLayout& layout,
-                         const PictureLoad& load = {});
+                         const ImageOptions& options = {});
 Result<void> ReloadSheet(std::span<const int> textures, FileBytes file, const SheetLayout& layout,
-                         const PictureLoad& load = {});
-Result<int> LoadWipe(std::string_view path, const PictureLoad& load = {});  // loads a wipe image (screens.h)
-Result<int> LoadWipe(FileBytes file, const PictureLoad& load = {});
+                         const ImageOptions& options = {});
+Result<int> LoadWipe(std::string_view path, const ImageOptions& options = {});  // loads a wipe image (screens.h)
+Result<int> LoadWipe(FileBytes file, const ImageOptions& options = {});
 
 Result<int> MakeTexture(Size size, const TextureOptions& options = {});  // initialised to transparent black
 // Creates a texture from `image`, which determines the format. `alpha` must be the same size, and its red channel
@@ -99,7 +99,7 @@ Result<int> MakeTexture(const std::derived_from<ImageView> auto& image) {  // a 
 // or starts outside the texture.
 Result<int> MakePart(int texture, RectF part);
 
-void ReleaseAllTextures();  // deletes all textures except those created with `stays`
+void ReleaseAllTextures();  // deletes all textures except those created with `persistent`
 int CountTextures();
 
 std::optional<Size> GetTextureSize(int texture);       // also accepts BackScreen and FrontScreen
@@ -126,12 +126,12 @@ std::optional<Color> GetPixel(int texture, Point at);
 std::optional<ImageView> ViewPixels(int texture, std::optional<Rect> area = {});
 Result<void> CopyTexture(int source, Rect area, int target, Point at = {});
 Result<Image> ReadTexture(int texture, std::optional<Rect> area = {});
-struct PictureFile {
+struct ImageEncoding {
     enum Kind : uint8_t { Bmp, Jpeg, Png, Dds } kind = Png;
     int quality = 80, compression = -1;  // JPEG quality, 0 to 100; PNG compression, 0 to 9 or -1 for the default
 };
 // Saves a texture to a file. Saving a whole texture as DDS includes its mipmaps and all cube map faces.
-Result<void> SaveTexture(int texture, std::string_view path, const PictureFile& file = {},
+Result<void> SaveTexture(int texture, std::string_view path, const ImageEncoding& file = {},
                          std::optional<Rect> area = {});
 
 // Images in CPU memory, identified by handles.

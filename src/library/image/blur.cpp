@@ -9,9 +9,9 @@ namespace library {
 namespace {
 
 // The image is blurred in tiles, so that the pixels stay in the CPU cache between the two passes.
-constexpr int TileWidth = 256, TileHeight = 64, TileBytes = 4 * TileWidth, MostCount = 16;
+constexpr int TileWidth = 256, TileHeight = 64, TileBytes = 4 * TileWidth, MaxCount = 16;
 constexpr int ReachOf(int count) { return 2 * (count - 1); }
-constexpr int Widest = TileWidth + 2 * ReachOf(MostCount), Highest = TileHeight + 2 * ReachOf(MostCount);
+constexpr int Widest = TileWidth + 2 * ReachOf(MaxCount), Highest = TileHeight + 2 * ReachOf(MaxCount);
 
 // Every weight except the first applies to two pairs of adjacent pixels. The sum of each pair is computed only once, so
 // that a weight needs just two of these sums.
@@ -31,7 +31,7 @@ void AddNeighbours(const uint8_t* bytes, const uint8_t* next, uint16_t* pairs, i
 template <int Count>
 void BlurRow(const GaussWeights& gauss, const uint8_t* bytes, const uint16_t* pairs, ptrdiff_t step, uint8_t* target,
              int count) {
-    const std::array<int, MostCount> weights = gauss.weights;
+    const std::array<int, MaxCount> weights = gauss.weights;
 #pragma GCC ivdep
     for (int i = 0; i < count; ++i) {
         int sum = 0;
@@ -74,8 +74,8 @@ void BlurTile(const GaussWeights& gauss, const ImageView& source, const Rect& ti
             AddNeighbours(blurred - TileBytes, blurred, pairs - TileBytes, bytes);
     }
     for (int y = 0; y < tile.Height(); ++y) {
-        const int place = (y + reach) * TileBytes;
-        BlurRow<Count>(gauss, space.rows.data() + place, space.pairs.data() + place, TileBytes,
+        const int position = (y + reach) * TileBytes;
+        BlurRow<Count>(gauss, space.rows.data() + position, space.pairs.data() + position, TileBytes,
                        target.At(tile.left, tile.top + y), bytes);
     }
 }
@@ -95,7 +95,7 @@ Result<void> Blur(const FilterWork& work, const GaussWeights& gauss) {
                            : gauss.count == 8 ? VersionsOf<BlurTile<8>>
                                               : VersionsOf<BlurTile<16>>)[BestVersion()];
     const int across = (width + TileWidth - 1) / TileWidth, down = (height + TileHeight - 1) / TileHeight;
-    ForRowBands(across * down, TileWidth * TileHeight, PixelCost::Dear, [&](int first, int last) {
+    ForRowBands(across * down, TileWidth * TileHeight, PixelCost::Expensive, [&](int first, int last) {
         const auto space = std::make_unique_for_overwrite<Workspace>();
         for (int i = first; i < last; ++i) {
             const int left = i % across * TileWidth, top = i / across * TileHeight;

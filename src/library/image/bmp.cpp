@@ -48,7 +48,7 @@ Palette ReadPalette(ByteReader file, const Header& header) {
 // Reads palette indices that are packed several to a byte, highest bits first.
 void ReadSmallIndexes(ByteReader& file, const ImageView& image, int bits, size_t rowBytes) {
     for (int y = 0; y < image.height; ++y) {
-        const auto row = file.Take(std::min(rowBytes, file.Left()));
+        const auto row = file.Take(std::min(rowBytes, file.Remaining()));
         for (int x = 0; x < image.width; ++x) {
             const int at = x * bits;
             image.Row(y)[x] = uint8_t(row[at / 8] >> (8 - bits - at % 8) & ((1 << bits) - 1));
@@ -111,7 +111,7 @@ std::optional<Image> ReadBMP(ByteReader file) {
 
     file.Seek(header.pixelsAt);
     const size_t rowBytes = (size_t(width) * bits + 31) / 32 * 4;
-    if (packed ? size_t(width) * height / MostPacking > file.Left()
+    if (packed ? size_t(width) * height / MaxCompressionRatio > file.Remaining()
                : !HasRows(file, height, rowBytes, (size_t(width) * bits + 7) / 8))
         return {};
     Image image = MakeImage(width, height, format);

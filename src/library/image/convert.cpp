@@ -375,11 +375,11 @@ void MoveBytes(ImageView source, const ImageView& target, const ByteMoves& moves
 bool IsPossible(const PixelConversion& c) {
     const ColorFormat &from = c.source.format, &to = c.target.format;
     const Size size = SizeOf(c.area);
-    const Rect place = AreaAt(c.position, size);
+    const Rect destination = AreaAt(c.position, size);
     const auto holds = [](const ImageView& image, const Rect& area) {
         return area.left >= 0 && area.top >= 0 && area.right <= image.width && area.bottom <= image.height;
     };
-    if (c.area.IsEmpty() || from.blockType || to.blockType || !holds(c.source, c.area) || !holds(c.target, place))
+    if (c.area.IsEmpty() || from.blockType || to.blockType || !holds(c.source, c.area) || !holds(c.target, destination))
         return false;
     if (c.alpha && (c.alpha->format.blockType || !holds(*c.alpha, c.area))) return false;
     if (to.bitsPerPixel == 4) return from.palette && from.bytesPerPixel == 1 && c.position.x % 2 == 0;

@@ -7,7 +7,7 @@
 
 namespace library {
 
-enum class Dither : uint8_t { None, Ordered, Carried };  // for channels that lose bits; Carried is error diffusion
+enum class Dither : uint8_t { None, Ordered, ErrorDiffusion };  // for channels that lose bits
 
 struct PixelConversion {
     const ImageView& source;

@@ -98,7 +98,7 @@ std::optional<Image> ReadLevels(ByteReader& file, const ColorFormat& format, uin
     image.pitch = format.blockType ? 0 : int(width * format.bytesPerPixel + 3) / 4 * 4;
     const size_t firstLevel = GetDataSize(image), face = GetDataSize(image, levelCount);
     const size_t needed = format.blockType ? firstLevel : size_t(width) * format.bytesPerPixel * height;
-    if (!needed || needed > file.Left()) return {};
+    if (!needed || needed > file.Remaining()) return {};
     image = MakeImage(image.width, image.height, format, face * (cubeMap ? 6 : 1) - firstLevel);
     if (!image) return {};
     image.mipMapCount = levelCount;
@@ -114,7 +114,7 @@ std::optional<Image> ReadLevels(ByteReader& file, const ColorFormat& format, uin
         uint8_t* to = first.pixels + firstLevel;
         for (int level = 1; level < levelCount; ++level) {
             const size_t bytes = GetDataSize(image, level + 1) - GetDataSize(image, level);
-            if (bytes > file.Left() && !cubeMap) {
+            if (bytes > file.Remaining() && !cubeMap) {
                 image.mipMapCount = level;
                 break;
             }
@@ -187,7 +187,8 @@ std::optional<Image> ReadBGRA(ByteReader file) {
     file.Skip(4);
     const uint32_t depth = file.Read<uint32_t>(), width = file.Read<uint32_t>(), height = file.Read<uint32_t>();
     const int bytes = depth == 0x08080808 ? 1 : depth == 0x10101010 ? 2 : 0;
-    if (!bytes || width > MaxSide || height > MaxSide || size_t(width) * height * 4 * bytes > file.Left()) return {};
+    if (!bytes || width > MaxSide || height > MaxSide || size_t(width) * height * 4 * bytes > file.Remaining())
+        return {};
     Image image = MakeImage(int(width), int(height), ARGB32);
     if (!image) return {};
     for (int y = 0; y < image.height; ++y) {

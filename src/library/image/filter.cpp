@@ -28,7 +28,7 @@ void FilterRow(const Rule& given, const uint32_t* source, uint32_t sourceAlpha, 
     const Rule rule = given;
     constexpr int Block = 64, Line = 16;
     for (int begin = 0; begin < count; begin += Block) {
-        for (int x = begin; x < begin + Block; x += Line) ReadAhead(source + x), ReadAhead(target + x, true);
+        for (int x = begin; x < begin + Block; x += Line) Prefetch(source + x), Prefetch(target + x, true);
         const int end = std::min(begin + Block, count);
 #pragma GCC ivdep  // the target may be the same as an input
         for (int x = begin; x < end; ++x) {
@@ -94,7 +94,7 @@ void BlendRow(const BlendRule<Type>& rule, const uint32_t* below, uint32_t below
     using Halves = typename Lanes<lanes>::Halves;
     using Bytes [[gnu::vector_size(4 * lanes)]] = uint8_t;
     for (; count >= lanes; count -= lanes, below += lanes, above += lanes, target += lanes) {
-        ReadAhead(above), ReadAhead(target, true);  // the target is usually the same image as `below`
+        Prefetch(above), Prefetch(target, true);  // the target is usually the same image as `below`
         Words a, b;
         std::memcpy(&a, below, sizeof a), std::memcpy(&b, above, sizeof b);
         a |= belowAlpha, b |= aboveAlpha;
@@ -126,7 +126,7 @@ Result<void> Run(const FilterWork& work, const BrightClip& f) {
 Result<void> Run(const FilterWork& work, const BrightnessScale& f) {
     return FilterColors(work, BrightnessScaleRule(f));
 }
-Result<void> Run(const FilterWork& work, const Hsb& f) { return FilterColors(work, HsbRule(f), Dear); }
+Result<void> Run(const FilterWork& work, const Hsb& f) { return FilterColors(work, HsbRule(f), Expensive); }
 Result<void> Run(const FilterWork& work, const Invert&) {
     return work.premultiplied ? FilterColors(work, InvertRule()) : FilterPixels(work, PackedInvert(), Cheap);
 }
@@ -147,7 +147,7 @@ Result<void> Run(const FilterWork& work, const PremultipliedAlpha&) {
 }
 Result<void> Run(const FilterWork& work, const InterpolatedAlpha&) { return FilterPixels(work, InterpolateRule()); }
 Result<void> Run(const FilterWork&, const SSAO&) {
-    return Fault{"The SSAO filter needs a depth buffer, which only 3D drawing on the GPU provides"};
+    return Error{"The SSAO filter needs a depth buffer, which only 3D drawing on the GPU provides"};
 }
 Result<void> Run(const FilterWork& work, const MixChannels& f) {
     return FilterPixels(work, MixRule{f.from}, Moderate, work.second);
@@ -160,7 +160,7 @@ Result<void> BlendAs(const FilterWork& work, int ratio) {
         if (!work.premultiplied && ratio >= 255)
             return FilterPixels(work, rule, Type == BlendType::Multiple ? Fair : Cheap, work.second,
                                 VersionsByWidth<BlendRow<Type, 4>, BlendRow<Type, 8>, BlendRow<Type, 16>>);
-    const PixelCost cost = Type == BlendType::SoftLight ? Dear : Moderate;
+    const PixelCost cost = Type == BlendType::SoftLight ? Expensive : Moderate;
     return work.premultiplied ? FilterPixels(work, PremultipliedBlendRule<Type>{rule}, cost, work.second)
                               : FilterPixels(work, rule, cost, work.second);
 }
@@ -207,25 +207,25 @@ Result<void> Run(const FilterWork& work, const YuvToRgb& f, Point corner) { retu
 FilterTraits Traits(const auto&) { return {}; }
 FilterTraits Traits(const Gauss&) { return {.readsAround = true}; }
 FilterTraits Traits(const DownScale&) { return {.readsAround = true}; }
-FilterTraits Traits(const BrightClip& f) { return {.keepsSome = !f.fill}; }
-FilterTraits Traits(const GradientMap&) { return {.takesSecond = true}; }
+FilterTraits Traits(const BrightClip& f) { return {.keepsPixels = !f.fill}; }
+FilterTraits Traits(const GradientMap&) { return {.needsSecond = true}; }
 FilterTraits Traits(const YuvToRgb&) { return {.planes = true, .readsAround = true}; }
 FilterTraits Traits(const Bicubic&) { return {.readsAround = true, .resizes = true}; }
 FilterTraits Traits(const Lanczos3&) { return {.readsAround = true, .resizes = true}; }
 FilterTraits Traits(const SSAO&) { return {.readsAround = true}; }
-FilterTraits Traits(const BlendOver&) { return {.takesSecond = true, .covers = true}; }
-FilterTraits Traits(const MixChannels&) { return {.takesSecond = true, .covers = true}; }
+FilterTraits Traits(const BlendOver&) { return {.needsSecond = true, .covers = true}; }
+FilterTraits Traits(const MixChannels&) { return {.needsSecond = true, .covers = true}; }
 
 // ---- Support for all pixel formats ----
 
-const Fault NoMemory = {"Not enough memory for the image"}, NoColors = {"The image's pixel format can't be filtered"};
+const Error NoMemory = {"Not enough memory for the image"}, NoColors = {"The image's pixel format can't be filtered"};
 
 bool HasColors(const ColorFormat& format) {
     return format.blockType || !format.channelCount || format.channelCount > 2;
 }
 bool IsPlain(const ColorFormat& format) { return format.SameLayout(ARGB32) || format.SameLayout(XRGB32); }
 
-bool LiesAt(const ImageView& place, const ImageView& image) {
+bool CoincidesWith(const ImageView& place, const ImageView& image) {
     return place.pixels == image.pixels && place.pitch == image.pitch;
 }
 bool Overlap(const ImageView& one, const ImageView& other) {
@@ -262,7 +262,7 @@ Result<void> FilterPlain(const ImageView& source, const ImageView& target, const
     Image copies[2];
     const auto take = [&](const ImageView& image, Image& copy) -> ImageView {
         // Copy an input that overlaps the target, unless each pixel is only read just before it is overwritten.
-        const bool inTime = !Overlap(target, image) || (!traits.readsAround && LiesAt(target, image));
+        const bool inTime = !Overlap(target, image) || (!traits.readsAround && CoincidesWith(target, image));
         if (inTime && (planes || IsPlain(image.format))) return image;
         return copy = planes ? CloneImage(image) : ConvertedCopy(image, ARGB32);
     };
@@ -294,16 +294,16 @@ Result<void> CheckFilter(const ImageFilter& filter, Size source, std::optional<S
     const auto* mix = std::get_if<MixChannels>(&filter);
     const FilterTraits traits = TraitsOf(filter);
     const bool planes = traits.planes && second;
-    if ((traits.takesSecond || planes) && (!second || second->width <= 0 || second->height <= 0))
-        return Fault{"The filter needs a second image"};
+    if ((traits.needsSecond || planes) && (!second || second->width <= 0 || second->height <= 0))
+        return Error{"The filter needs a second image"};
     if (planes && (CountHalvings(source.width, second->width) < 0 || CountHalvings(source.height, second->height) < 0))
-        return Fault{"The chroma plane must be the same size as the luma plane, or a half or a quarter of it"};
+        return Error{"The chroma plane must be the same size as the luma plane, or a half or a quarter of it"};
     if (blend && (blend->type > BlendType::MultipleAlphaOnly || uint8_t(blend->type) == 1))
-        return Fault{"Invalid blend type"};
+        return Error{"Invalid blend type"};
     if (mix && std::ranges::any_of(mix->from, [](int channel) { return channel < 0 || channel > 7; }))
-        return Fault{"Channel numbers must be from 0 to 7"};
+        return Error{"Channel numbers must be from 0 to 7"};
     const Size size = GetFilteredSize(filter, source);
-    if (traits.resizes && (size.width <= 0 || size.height <= 0)) return Fault{"The scaled size must be positive"};
+    if (traits.resizes && (size.width <= 0 || size.height <= 0)) return Error{"The scaled size must be positive"};
     return {};
 }
 

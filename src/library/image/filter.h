@@ -129,12 +129,12 @@ Result<void> FilterImage(const ImageView& source, ImageView& target, const Image
 
 // Most filters apply a simple per-pixel rule and have none of these traits.
 struct FilterTraits {
-    bool takesSecond = false;  // requires a second image
+    bool needsSecond = false;  // requires a second image
     bool covers = false;       // the second image is laid over the source and scaled to its size
     bool planes = false;       // the inputs are planes of one image and must be used whole
     bool readsAround = false;  // also reads neighbouring pixels
     bool resizes = false;      // the filter specifies the size of its result
-    bool keepsSome = false;    // leaves some of the target's pixels unchanged
+    bool keepsPixels = false;  // leaves some of the target's pixels unchanged
 };
 FilterTraits TraitsOf(const ImageFilter& filter);
 // Returns the size of the result for a source of the given size.

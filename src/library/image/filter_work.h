@@ -28,7 +28,7 @@ Result<void> Scale(const FilterWork& work, Kernel kernel, Size full, Point corne
 Result<void> JoinPlanes(const FilterWork& work, const YuvToRgb& filter, Point corner = {});  // yuv.cpp; any format
 
 // Prefetches pixels. The hardware prefetcher doesn't look far enough ahead for memory-bound loops.
-inline void ReadAhead(const uint32_t* pixels, bool writes = false) {
+inline void Prefetch(const uint32_t* pixels, bool writes = false) {
     constexpr int Ahead = 256;
     writes ? __builtin_prefetch(pixels + Ahead, 1) : __builtin_prefetch(pixels + Ahead);
 }

@@ -199,7 +199,7 @@ bool MirrorImage(Image& image) {
 }
 
 Result<void> FlipVertically(Image& image) {
-    if (!DecompressBlocks(image)) return Fault{"The block-compressed image can't be decompressed"};
+    if (!DecompressBlocks(image)) return Error{"The block-compressed image can't be decompressed"};
     for (int y = 0; y < image.height / 2; ++y)
         std::swap_ranges(image.Row(y), image.Row(y) + image.pitch, image.Row(image.height - 1 - y));
     DropOtherLevels(image);
@@ -210,7 +210,7 @@ Result<void> PremultiplyAlpha(Image& image) {
     if (!image.format.HasAlpha()) return {};
     if (!image.format.SameLayout(ARGB32)) {
         Image result = ConvertedCopy(image, ARGB32);
-        if (!result) return Fault{"Not enough memory for the image"};
+        if (!result) return Error{"Not enough memory for the image"};
         image = std::move(result);
     }
     for (int y = 0; y < image.height; ++y)

@@ -14,7 +14,7 @@ namespace library {
 namespace {
 
 Result<void> WriteEncoded(std::string_view path, const std::vector<uint8_t>& file) {
-    if (file.empty()) return Fault{"The image can't be encoded in this file format"};
+    if (file.empty()) return Error{"The image can't be encoded in this file format"};
     return WriteWholeFile(path, std::as_bytes(std::span(file)));
 }
 
@@ -27,13 +27,13 @@ std::optional<Image> Decode(std::span<const std::byte> file) {
 }
 
 // Uses the red channel of `alpha` as the alpha of `image`, unless it already has alpha.
-Result<void> TakeAlpha(Image& image, const ImageView& alpha) {
+Result<void> ApplyAlpha(Image& image, const ImageView& alpha) {
     if (alpha.width != image.width || alpha.height != image.height)
-        return Fault{"The alpha image is not the same size as the image"};
+        return Error{"The alpha image is not the same size as the image"};
     if (image.format.HasAlpha()) return {};
     const Image values = ConvertedCopy(alpha, XRGB32);
     Image result = MakeImage(image.width, image.height, ARGB32);
-    if (!values || !result) return Fault{"Not enough memory for the image"};
+    if (!values || !result) return Error{"Not enough memory for the image"};
     ConvertPixels({.source = image, .target = result, .area = image.Bounds(), .alpha = &values});
     image = std::move(result);
     return {};
@@ -41,34 +41,34 @@ Result<void> TakeAlpha(Image& image, const ImageView& alpha) {
 
 }  // namespace
 
-Result<Image> LoadImage(std::span<const std::byte> file, const PictureLoad& load, std::string_view path) {
+Result<Image> LoadImage(std::span<const std::byte> file, const ImageOptions& options, std::string_view path) {
     auto image = Decode(file);
-    if (!image) return Fault{"The file is not an image, or is corrupt"};
+    if (!image) return Error{"The file is not an image, or is corrupt"};
     std::optional<std::vector<std::byte>> beside;
     std::string alphaName = "The alpha image";
-    if (load.alphaFile && load.alphaImage.empty() && !path.empty()) {
+    if (options.alphaFile && options.alphaImage.empty() && !path.empty()) {
         const size_t ending = std::min(path.rfind('.'), path.size());
         alphaName = std::string(path.substr(0, ending)) + "_a" + std::string(path.substr(ending));
-        beside = LoadFileIfAny(alphaName);
+        beside = LoadOptionalFile(alphaName);
     }
-    if (const auto alpha = Decode(beside ? *beside : load.alphaImage)) {
-        if (const auto joined = TakeAlpha(*image, *alpha); !joined) return joined.Why();
-    } else if (beside || !load.alphaImage.empty()) {  // not fatal: the image is usable without it
+    if (const auto alpha = Decode(beside ? *beside : options.alphaImage)) {
+        if (const auto joined = ApplyAlpha(*image, *alpha); !joined) return joined.GetError();
+    } else if (beside || !options.alphaImage.empty()) {  // not fatal: the image is usable without it
         (void)Report({alphaName + ": The file is not an image, or is corrupt"});
     }
-    if (load.mirrored && !MirrorImage(*image)) return Fault{"The image can't be mirrored"};
-    if (load.premultiplied)
-        if (const auto premultiplied = PremultiplyAlpha(*image); !premultiplied) return premultiplied.Why();
-    if (load.mirrored || load.premultiplied) image->mipMapCount = 0, image->cubeMap = false;
+    if (options.mirrored && !MirrorImage(*image)) return Error{"The image can't be mirrored"};
+    if (options.premultiplied)
+        if (const auto premultiplied = PremultiplyAlpha(*image); !premultiplied) return premultiplied.GetError();
+    if (options.mirrored || options.premultiplied) image->mipMapCount = 0, image->cubeMap = false;
     return *std::move(image);
 }
 
-Result<Image> LoadImage(std::string_view path, const PictureLoad& load) {
+Result<Image> LoadImage(std::string_view path, const ImageOptions& options) {
     const auto file = LoadWholeFile(path);
-    return file ? LoadImage(*file, load, path) : file.Why();
+    return file ? LoadImage(*file, options, path) : file.GetError();
 }
 
-bool BeginsLikeImage(std::span<const std::byte> file) {
+bool HasImageSignature(std::span<const std::byte> file) {
     using namespace std::string_view_literals;
     const ByteReader reader({reinterpret_cast<const uint8_t*>(file.data()), file.size()});
     return std::ranges::any_of(std::array{"BM"sv, "\xFF\xD8"sv, "\x89PNG"sv, "DDS "sv, "II*\0"sv, "MM\0*"sv},
@@ -85,14 +85,14 @@ Result<void> WriteBMP(std::string_view path, const ImageView& image) { return Wr
 Result<void> WriteDDS(std::string_view path, const Image& image) { return WriteEncoded(path, EncodeDDS(image)); }
 
 bool HasRows(const ByteReader& file, int height, size_t rowBytes, size_t usedBytes) {
-    return height > 0 && usedBytes <= rowBytes && rowBytes * (height - 1) + usedBytes <= file.Left();
+    return height > 0 && usedBytes <= rowBytes && rowBytes * (height - 1) + usedBytes <= file.Remaining();
 }
 
 bool ReadRows(ByteReader& file, const ImageView& image, size_t rowBytes) {
     const size_t used = size_t(image.width) * image.format.bytesPerPixel;
     if (!HasRows(file, image.height, rowBytes, used)) return false;
     for (int y = 0; y < image.height; ++y)
-        std::copy_n(file.Take(std::min(rowBytes, file.Left())).begin(), used, image.Row(y));
+        std::copy_n(file.Take(std::min(rowBytes, file.Remaining())).begin(), used, image.Row(y));
     return true;
 }
 

@@ -49,7 +49,7 @@ bool Decompress(jpeg_decompress_struct& jpeg, ErrorHandler& errors, jpeg_progres
     const auto bytes = file.TakeRest();
     jpeg_mem_src(&jpeg, bytes.data(), bytes.size());
     jpeg_read_header(&jpeg, TRUE);
-    if (size_t(jpeg.image_width) * jpeg.image_height / MostPacking > bytes.size()) return false;
+    if (size_t(jpeg.image_width) * jpeg.image_height / MaxCompressionRatio > bytes.size()) return false;
     const bool gray = jpeg.jpeg_color_space == JCS_GRAYSCALE;
     const bool printing = jpeg.jpeg_color_space == JCS_CMYK || jpeg.jpeg_color_space == JCS_YCCK;
     jpeg.out_color_space = gray ? JCS_GRAYSCALE : printing ? JCS_CMYK : JCS_EXT_BGRA;

@@ -16,7 +16,7 @@ namespace library {
 namespace {
 
 constexpr std::string_view Signature = "\x89PNG\r\n\x1A\n";
-constexpr size_t MostDeflated = 1032;  // the most bytes that one deflated byte can expand to
+constexpr size_t MaxDeflateRatio = 1032;  // the most bytes that one deflated byte can expand to
 
 Palette MakePalette(std::span<const uint8_t> colors, std::span<const uint8_t> alphas) {
     Palette palette = {};
@@ -70,7 +70,7 @@ bool Parse(ByteReader file, PlainPNG& png) {
                 continue;
             }
             if (png.joinedPixels.empty()) {
-                png.joinedPixels.reserve(png.packedPixels.size() + content.size() + file.Left());
+                png.joinedPixels.reserve(png.packedPixels.size() + content.size() + file.Remaining());
                 png.joinedPixels.assign(png.packedPixels.begin(), png.packedPixels.end());
             }
             png.joinedPixels.insert(png.joinedPixels.end(), content.begin(), content.end());
@@ -85,7 +85,7 @@ bool Parse(ByteReader file, PlainPNG& png) {
 std::optional<Image> ReadPlainPNG(const PlainPNG& png) {
     const int pixelBytes = png.PixelBytes(), rowBytes = png.width * pixelBytes;
     const size_t bytes = (size_t(rowBytes) + 1) * png.height;
-    if (bytes / MostDeflated > png.packedPixels.size()) return {};
+    if (bytes / MaxDeflateRatio > png.packedPixels.size()) return {};
 
     const Palette palette = MakePalette(png.colors, png.alphas);
     ColorFormat stored, result;
@@ -138,7 +138,7 @@ bool ReadWithLibPNG(png_structp png, png_infop info, ByteReader& file, Image& im
     png_set_read_fn(png, &file, ReadBytes);
     png_read_info(png, info);
     const int width = int(png_get_image_width(png, info)), height = int(png_get_image_height(png, info));
-    if (png_get_rowbytes(png, info) * size_t(height) / MostDeflated > file.Left()) return false;
+    if (png_get_rowbytes(png, info) * size_t(height) / MaxDeflateRatio > file.Remaining()) return false;
     const int type = png_get_color_type(png, info), bits = png_get_bit_depth(png, info);
     const bool transparent = png_get_valid(png, info, PNG_INFO_tRNS);
 

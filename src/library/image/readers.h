@@ -28,7 +28,7 @@ std::vector<uint8_t> EncodeDDS(const Image& image);
 
 // The highest plausible compression ratio, in decoded pixels (bytes for TIFF) per byte of the file. A file that claims
 // more is rejected, since decoding it would waste a lot of memory and time.
-inline constexpr size_t MostPacking = 4096;
+inline constexpr size_t MaxCompressionRatio = 4096;
 
 // The largest width and height that the readers of TGA, DDS and raw files accept.
 inline constexpr uint32_t MaxSide = 32768;

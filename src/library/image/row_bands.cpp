@@ -80,7 +80,7 @@ private:
 void ForRowBands(int rows, int rowPixels, PixelCost cost, const std::function<void(int, int)>& work) {
     constexpr int64_t WorthWaking = 100'000'000;  // picoseconds: about twice what it takes to wake a thread
     constexpr int BandsEach = 8;                  // lets a late thread still help, and keeps the last band short
-    static const int others = platform::CountProcessors() - 1;
+    static const int others = platform::CountCpus() - 1;
     const int helpers = int(std::min<int64_t>(int64_t(rows) * rowPixels * int(cost) / WorthWaking, others));
     const int64_t count = std::min(rows, BandsEach * (helpers + 1));
     if (!helpers || count < 2) return work(0, rows);

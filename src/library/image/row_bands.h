@@ -5,7 +5,7 @@
 namespace library {
 
 // Approximate cost per pixel on one core, in picoseconds. Threads are woken only if there is enough work to justify it.
-enum class PixelCost : int { Cheap = 80, Fair = 110, Moderate = 300, Dear = 3000 };
+enum class PixelCost : int { Cheap = 80, Fair = 110, Moderate = 300, Expensive = 3000 };
 
 // Splits the rows into bands and calls work(top, bottom) for them in parallel. Returns when all are done. A small job
 // runs as a single band on the calling thread.

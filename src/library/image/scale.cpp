@@ -23,7 +23,7 @@ void AverageRow(const uint8_t* source, ptrdiff_t pitch, uint32_t alpha, uint32_t
     for (int begin = 0; begin < count; begin += Block / Divisor) {
         for (int row = 0; row < Divisor; ++row)
             for (int x = 0; x < Block; x += Line)
-                ReadAhead(reinterpret_cast<const uint32_t*>(source + row * pitch) + begin * Divisor + x);
+                Prefetch(reinterpret_cast<const uint32_t*>(source + row * pitch) + begin * Divisor + x);
         const int end = std::min(begin + Block / Divisor, count);
 #pragma GCC ivdep
         for (int x = begin; x < end; ++x) {
@@ -172,7 +172,7 @@ Result<void> Scale(const FilterWork& work, Kernel kernel, Size full, Point corne
     const auto sumAlong = VersionsOf<SumAlong>[BestVersion()];
 
     const int rowPixels = target.width + int(int64_t(source.width) * source.height / full.height);  // written and read
-    ForRowBands(target.height, rowPixels, PixelCost::Dear, [&](int top, int bottom) {
+    ForRowBands(target.height, rowPixels, PixelCost::Expensive, [&](int top, int bottom) {
         std::vector<Row> rows(size_t(down.taps));  // ring buffer of source rows; row n is at index n % taps
         std::vector<float> sums(size_t(source.width + 3) * 4), result(size_t(target.width) * 4);
         for (int y = top; y < bottom; ++y) {

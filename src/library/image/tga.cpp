@@ -10,16 +10,16 @@ namespace {
 constexpr int FromRight = 0x10, FromTop = 0x20;  // flags: where the first pixel is
 
 // Strips the optional footer from a run-length encoded file. A footer that refers to an extension area is left in.
-void CutFooter(ByteReader& file) {
+void StripFooter(ByteReader& file) {
     constexpr size_t footerBytes = 26;
     ByteReader footer = file;
-    if (file.Left() < footerBytes) return;
-    footer.Seek(file.Position() + file.Left() - footerBytes);
+    if (file.Remaining() < footerBytes) return;
+    footer.Seek(file.Position() + file.Remaining() - footerBytes);
     const uint32_t extensionAt = footer.Read<uint32_t>();
     footer.Skip(4);
     const auto name = footer.TakeRest();
     if (!extensionAt && std::equal(name.begin(), name.end(), "TRUEVISION-XFILE."))
-        file = ByteReader(file.Take(file.Left() - footerBytes));
+        file = ByteReader(file.Take(file.Remaining() - footerBytes));
 }
 
 }  // namespace
@@ -46,10 +46,10 @@ std::optional<Image> ReadTGA(ByteReader file) {
         if (firstColor + colorCount > 256) return {};
         std::ranges::copy(table, colors.begin() + firstColor * bytes);
     }
-    if (packed) CutFooter(file);
+    if (packed) StripFooter(file);
 
     // A packet holds up to 128 pixels in two bytes or more.
-    if (size_t(width) * height / (packed ? 128 : 1) > file.Left()) return {};
+    if (size_t(width) * height / (packed ? 128 : 1) > file.Remaining()) return {};
     Image image = MakeImage(width, height, bits == 32 ? ARGB32 : bits == 24 ? RGB24 : X1R5G5B5);
     if (!image) return {};
     const ImageView rows = directions & FromTop ? image : image.UpsideDown();

@@ -15,15 +15,17 @@ namespace {
 ByteReader& File(thandle_t handle) { return *static_cast<ByteReader*>(handle); }
 
 tmsize_t Read(thandle_t handle, void* to, tmsize_t count) {
-    const auto bytes = File(handle).Take(std::min(size_t(count), File(handle).Left()));
+    const auto bytes = File(handle).Take(std::min(size_t(count), File(handle).Remaining()));
     std::ranges::copy(bytes, static_cast<uint8_t*>(to));
     return tmsize_t(bytes.size());
 }
 
 toff_t Seek(thandle_t handle, toff_t offset, int origin) {
     ByteReader& file = File(handle);
-    const size_t start = origin == SEEK_CUR ? file.Position() : origin == SEEK_END ? file.Position() + file.Left() : 0;
-    if (start + offset > file.Position() + file.Left()) return toff_t(-1);
+    const size_t start = origin == SEEK_CUR   ? file.Position()
+                         : origin == SEEK_END ? file.Position() + file.Remaining()
+                                              : 0;
+    if (start + offset > file.Position() + file.Remaining()) return toff_t(-1);
     file.Seek(start + offset);
     return file.Position();
 }
@@ -64,7 +66,8 @@ std::optional<Image> ReadTIFF(ByteReader file) {
         TIFFClientOpen(
             "", "rm", &file, Read, [](thandle_t, void*, tmsize_t) { return tmsize_t(0); }, Seek,
             [](thandle_t) { return 0; },
-            [](thandle_t handle) { return toff_t(File(handle).Position() + File(handle).Left()); }, nullptr, nullptr),
+            [](thandle_t handle) { return toff_t(File(handle).Position() + File(handle).Remaining()); }, nullptr,
+            nullptr),
         TIFFClose);
     if (!tiff || TIFFIsTiled(tiff.get())) return {};
 
@@ -75,8 +78,8 @@ std::optional<Image> ReadTIFF(ByteReader file) {
     TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_COMPRESSION, &packing);
     // Fax compression can encode a row that matches the previous one in a single bit.
     const bool fax = packing >= COMPRESSION_CCITTRLE && packing <= COMPRESSION_CCITTFAX4;
-    const uint64_t leastBytes = fax ? height / 8 : TIFFScanlineSize64(tiff.get()) * height / MostPacking;
-    if (!width || !height || leastBytes > file.Position() + file.Left()) return {};
+    const uint64_t leastBytes = fax ? height / 8 : TIFFScanlineSize64(tiff.get()) * height / MaxCompressionRatio;
+    if (!width || !height || leastBytes > file.Position() + file.Remaining()) return {};
     Image image = MakeImage(int(width), int(height), ABGR32);
     if (!image) return {};
     const bool premultiplied = IsPremultiplied(tiff.get());

@@ -88,7 +88,7 @@ int CountHalvings(int full, int part) {
     return -1;
 }
 
-static const Fault NoMemory = {"Not enough memory for the image"};
+static const Error NoMemory = {"Not enough memory for the image"};
 
 Result<void> JoinPlanes(const FilterWork& work, const YuvToRgb& filter, Point corner) {
     const bool packed = !work.second;  // one image with four bytes per pixel: V, U, Y and unused

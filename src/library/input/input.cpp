@@ -12,8 +12,8 @@ namespace library {
 namespace {
 
 constexpr int DefaultDeadZone = 0.35 * 0x10000;
-std::array<int, MaximumPads> deadZones = [] {
-    std::array<int, MaximumPads> zones;
+std::array<int, MaxPads> deadZones = [] {
+    std::array<int, MaxPads> zones;
     zones.fill(DefaultDeadZone);
     return zones;
 }();
@@ -39,7 +39,7 @@ constexpr Key LockingKeys[] = {Key::CapsLock, Key::Kana, Key::Kanji};  // their 
 
 const platform::Pad* FindPad(int number) {
     const auto pads = platform::Pads();
-    if (number < 1 || number > std::min(int(pads.size()), MaximumPads)) return nullptr;
+    if (number < 1 || number > std::min(int(pads.size()), MaxPads)) return nullptr;
     const platform::Pad& pad = pads[size_t(number - 1)];
     return pad.connected ? &pad : nullptr;
 }
@@ -99,7 +99,7 @@ Key FirstKeyDown() {
 }
 
 bool IsAnyPadUsed() {
-    for (int pad = 1; pad <= MaximumPads; ++pad)
+    for (int pad = 1; pad <= MaxPads; ++pad)
         if (GetPadButtons(pad)) return true;
     return false;
 }
@@ -170,8 +170,7 @@ bool IsGamepad(int number) {
 
 void SetPadDeadZone(int number, double zone) {
     const int pad = number & ~AddKeyboard;
-    if (pad >= 1 && pad <= MaximumPads)
-        deadZones[size_t(pad - 1)] = TruncateToInt(std::clamp(zone, 0.0, 0.99) * 0x10000);
+    if (pad >= 1 && pad <= MaxPads) deadZones[size_t(pad - 1)] = TruncateToInt(std::clamp(zone, 0.0, 0.99) * 0x10000);
 }
 
 int GetMouseButtons() {
@@ -196,8 +195,8 @@ int GetTouchPointCount() { return std::min(int(platform::Touches().size()), 16);
 std::optional<TouchPoint> GetTouchPoint(int index) {
     if (index < 0 || index >= GetTouchPointCount()) return {};
     const platform::Touch& touch = platform::Touches()[size_t(index)];
-    const Point place = WindowToDrawScreenPos({touch.x, touch.y});
-    return TouchPoint{place.x, place.y, int(touch.finger), 0};
+    const Point position = WindowToDrawScreenPos({touch.x, touch.y});
+    return TouchPoint{position.x, position.y, int(touch.finger), 0};
 }
 
 std::optional<Key> CheckAnyInputDown(int devices) {
@@ -209,7 +208,7 @@ std::optional<Key> CheckAnyInputDown(int devices) {
 
 void WaitForAnyKey() {
     for (const bool down : {false, true})
-        while (CheckAnyInputDown(7).has_value() != down && !GetLibraryEndRequest()) WaitMilliseconds(10);
+        while (CheckAnyInputDown(7).has_value() != down && !IsQuitRequested()) WaitMilliseconds(10);
 }
 
 }  // namespace library

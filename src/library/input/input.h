@@ -2,7 +2,7 @@
 // PumpMessages (window/window.h). NextFrame pumps once per frame.
 //
 // - A pad is any game controller or joystick. A gamepad is a pad whose layout is known.
-// - Pads are numbered from 1 to MaximumPads and keep their numbers when other pads are connected or disconnected.
+// - Pads are numbered from 1 to MaxPads and keep their numbers when other pads are connected or disconnected.
 // - Like drawing functions, those that read keys, buttons and pads block while the game is paused (WaitWhileInactive).
 // - A short press is reported as down for one pump. If you poll less often than you pump, call RecallPresses first.
 #pragma once
@@ -26,7 +26,7 @@ void RecallPresses();
 bool IsKeyDown(Key key);
 KeyTable ReadKeyboardTable();  // returns whether each key is down
 
-constexpr int MaximumPads = 16;
+constexpr int MaxPads = 16;
 struct Pad {
     int x = 0, y = 0, z = 0, rx = 0, ry = 0, rz = 0;  // -1000 to 1000, right and down positive; 0 in the dead zone
     std::array<int, 2> sliders = {};

@@ -16,14 +16,14 @@ void* FindLive2DFunction(const char* name) { return core ? core->Find(name) : nu
 
 // The core library's file name depends on the platform that it was built for.
 static std::unique_ptr<platform::Module> OpenCore() {
-    if (!path.empty()) return platform::Module::OpenOwn(path).Or(nullptr);
-    auto found = platform::Module::OpenOwn("Live2DCubismCore.dll");
-    return (found ? std::move(found) : platform::Module::OpenOwn("libLive2DCubismCore.so")).Or(nullptr);
+    if (!path.empty()) return platform::Module::OpenBundled(path).ValueOr(nullptr);
+    auto found = platform::Module::OpenBundled("Live2DCubismCore.dll");
+    return (found ? std::move(found) : platform::Module::OpenBundled("libLive2DCubismCore.so")).ValueOr(nullptr);
 }
 
 bool StartLive2D() {
     if (core) return true;
-    if (!DrawsOnDevice()) return false;
+    if (!UsesGpu()) return false;
     core = OpenCore();
     if (!core) {
         if (!path.empty()) LogFormat("The Live2D library can't be loaded");

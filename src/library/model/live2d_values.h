@@ -15,7 +15,7 @@ struct Live2DValue {
         return kind == Nothing ? "JsonNullValue" : kind == Truth ? (truth ? "true" : "false") : std::string_view(text);
     }
     bool IsText() const { return kind == Text || kind == Error; }
-    bool ToTruth(bool otherwise) const { return kind == Truth ? truth : otherwise; }
+    bool ToTruth(bool fallback) const { return kind == Truth ? truth : fallback; }
     // Always returns an error, because none of these kinds has members.
     static Live2DValue Find(std::string_view /*key*/) { return {Error, "JsonError:type mismatch"}; }
     bool operator==(std::string_view other) const { return IsText() && text == other; }

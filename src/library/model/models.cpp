@@ -15,16 +15,16 @@
 namespace library {
 namespace {
 
-constexpr int MaximumModels = 32768;  // per handle type
-constexpr size_t MostBones = 256;     // per mesh skinned on the GPU, where bone indices are bytes
+constexpr int MaxModels = 32768;     // per handle type
+constexpr size_t MaxGpuBones = 256;  // per mesh skinned on the GPU, where bone indices are bytes
 
 struct ReadyMesh {
     MeshBuffer vertices, indices;
-    int weights = 0;          // weights per vertex in the GPU buffer
-    bool moved = false;       // skinned on the CPU, because it has too many bones or weights for the GPU
-    bool bent = false;        // affected by a morph target
-    bool colored = false;     // see MeshDraw
-    VectorD lowest, highest;  // bounding box in the rest pose
+    int weights = 0;            // weights per vertex in the GPU buffer
+    bool skinnedOnCpu = false;  // skinned on the CPU, because it has too many bones or weights for the GPU
+    bool morphed = false;       // affected by a morph target
+    bool colored = false;       // see MeshDraw
+    VectorD lowest, highest;    // bounding box in the rest pose
 };
 struct ReadyBase {
     ModelBase base;
@@ -41,7 +41,7 @@ struct BaseRecord {
 bool Has(const auto& list, int64_t index) { return index >= 0 && uint64_t(index) < list.size(); }
 
 // Returns a description of the first error in `base`, or an empty string if it is valid.
-std::string_view FindFault(const ModelBase& base) {
+std::string_view FindError(const ModelBase& base) {
     for (size_t i = 0; i < base.frames.size(); ++i)
         if (base.frames[i].parent < -1 || base.frames[i].parent >= int(i))
             return "a frame's parent is not an earlier frame";
@@ -95,8 +95,8 @@ void Pack(std::span<const Vertex3D> vertices, const ModelMeshBase& mesh, int wei
 ReadyMesh Prepare(const ModelMeshBase& mesh) {
     ReadyMesh ready;
     const size_t weights = mesh.vertices.empty() ? 0 : mesh.weights.size() / mesh.vertices.size();
-    ready.moved = weights > 8 || (weights && mesh.bones.size() > std::min(MostBones, size_t(CountMatrices())));
-    ready.weights = ready.moved || !weights ? 0 : weights <= 4 ? 4 : 8;
+    ready.skinnedOnCpu = weights > 8 || (weights && mesh.bones.size() > std::min(MaxGpuBones, size_t(CountMatrices())));
+    ready.weights = ready.skinnedOnCpu || !weights ? 0 : weights <= 4 ? 4 : 8;
     Pack(mesh.vertices, mesh, ready.weights, ready.vertices);
     const auto indices = std::as_bytes(std::span(mesh.indices));
     ready.indices.bytes.assign(indices.begin(), indices.end());
@@ -115,7 +115,7 @@ ReadyMesh Prepare(const ModelMeshBase& mesh) {
 ColorF Times(const ColorF& a, const ColorF& b) {
     return {a.red * b.red, a.green * b.green, a.blue * b.blue, a.alpha * b.alpha};
 }
-ModelLook Times(const ModelLook& a, const ModelLook& b) {
+ModelAppearance Times(const ModelAppearance& a, const ModelAppearance& b) {
     return {a.visible && b.visible,      a.opacity * b.opacity,         Times(a.diffuse, b.diffuse),
             Times(a.ambient, b.ambient), Times(a.specular, b.specular), Times(a.emissive, b.emissive)};
 }
@@ -125,11 +125,11 @@ ModelLook Times(const ModelLook& a, const ModelLook& b) {
 // State that a model keeps between draws.
 struct ModelDrawing {
     std::shared_ptr<ReadyBase> base;
-    std::vector<Matrix4D> places;    // world transforms of the frames
-    std::vector<ModelLook> looks;    // combined looks of the frames, followed by those of the meshes
-    std::vector<float> shapeRates;   // the rates that `meshes` was computed for
-    struct Mesh {                    // the model's own vertices, if they differ from the base's
-        std::vector<Vertex3D> bent;  // morphed vertices, kept for skinning on the CPU
+    std::vector<Matrix4D> transforms;          // world transforms of the frames
+    std::vector<ModelAppearance> appearances;  // combined looks of the frames, followed by those of the meshes
+    std::vector<float> shapeRates;             // the rates that `meshes` was computed for
+    struct Mesh {                              // the model's own vertices, if they differ from the base's
+        std::vector<Vertex3D> morphed;         // morphed vertices, kept for skinning on the CPU
         std::optional<MeshBuffer> buffer;
     };
     std::vector<Mesh> meshes;
@@ -146,28 +146,31 @@ bool Pose(Model& model) {
     if (model.frames.size() != frames || model.meshes.size() != meshes ||
         model.materials.size() != base.materials.size() || model.shapeRates.size() != base.shapes.size())
         return false;
-    own.places.resize(frames);
-    own.looks.resize(frames + meshes);
+    own.transforms.resize(frames);
+    own.appearances.resize(frames + meshes);
     for (size_t i = 0; i < frames; ++i) {
         const int parent = base.frames[i].parent;
         const ModelFrame& frame = model.frames[i];
-        own.places[i] = MultiplyMatrix(frame.place, parent < 0 ? model.place : own.places[size_t(parent)]);
-        own.looks[i] = Times(frame.look, parent < 0 ? model.look : own.looks[size_t(parent)]);
+        own.transforms[i] =
+            MultiplyMatrix(frame.transform, parent < 0 ? model.transform : own.transforms[size_t(parent)]);
+        own.appearances[i] = Times(frame.appearance, parent < 0 ? model.appearance : own.appearances[size_t(parent)]);
     }
     for (size_t i = 0; i < meshes; ++i)
-        own.looks[frames + i] = Times(model.meshes[i].look, own.looks[size_t(base.meshes[i].frame)]);
+        own.appearances[frames + i] = Times(model.meshes[i].appearance, own.appearances[size_t(base.meshes[i].frame)]);
     return true;
 }
 
-const ModelLook& LookOf(const Model& model, size_t mesh) { return model.drawing->looks[model.frames.size() + mesh]; }
+const ModelAppearance& AppearanceOf(const Model& model, size_t mesh) {
+    return model.drawing->appearances[model.frames.size() + mesh];
+}
 
 bool IsTranslucent(const Model& model, size_t mesh) {
     const ModelMeshBase& base = model.drawing->base->base.meshes[mesh];
-    const Surface& surface = model.materials[size_t(base.material)];
-    const ModelLook& look = LookOf(model, mesh);
-    const Ink ink = model.meshes[mesh].ink.value_or(surface.ink);
-    return ink.blend != Blend::Mix || ink.strength != 255 || look.opacity != 1 || base.translucentVertices ||
-           surface.diffuse.alpha * look.diffuse.alpha != 1 || surface.texture.translucent;
+    const Material& material = model.materials[size_t(base.material)];
+    const ModelAppearance& appearance = AppearanceOf(model, mesh);
+    const Ink ink = model.meshes[mesh].ink.value_or(material.ink);
+    return ink.blend != Blend::Mix || ink.opacity != 255 || appearance.opacity != 1 || base.translucentVertices ||
+           material.diffuse.alpha * appearance.diffuse.alpha != 1 || material.texture.translucent;
 }
 
 // Recomputes the morphed vertices if a rate has changed.
@@ -177,89 +180,90 @@ void Morph(Model& model) {
     own.shapeRates = model.shapeRates;
     const ReadyBase& base = *own.base;
     for (size_t i = 0; i < base.meshes.size(); ++i) {
-        if (!base.meshes[i].bent) continue;
+        if (!base.meshes[i].morphed) continue;
         ModelDrawing::Mesh& mesh = own.meshes[i];
-        mesh.bent = MorphVertices(base.base, int(i), model.shapeRates);
-        if (base.meshes[i].moved) continue;
+        mesh.morphed = MorphVertices(base.base, int(i), model.shapeRates);
+        if (base.meshes[i].skinnedOnCpu) continue;
         if (!mesh.buffer) mesh.buffer.emplace();
-        Pack(mesh.bent, base.base.meshes[i], base.meshes[i].weights, *mesh.buffer);
-        mesh.bent.clear();
+        Pack(mesh.morphed, base.base.meshes[i], base.meshes[i].weights, *mesh.buffer);
+        mesh.morphed.clear();
     }
 }
 
 // Widens an outline to a minimum width in pixels, so that it stays visible from a distance.
-float WidenOutline(const Surface& surface, const Matrix4D& toCamera, const Matrix4D& toScreen) {
+float WidenOutline(const Material& material, const Matrix4D& toCamera, const Matrix4D& toScreen) {
     const auto& origin = toCamera.rows[3];
     const auto xOnScreen = [&](double x) {
         const auto p = TransformVector(VectorD{origin[0] + x, origin[1], origin[2]}, toScreen);
         return p[0] / p[3];
     };
-    const double dots = std::abs(xOnScreen(surface.outline) - xOnScreen(0));
-    const double least = surface.outlineDots < 1e-7f ? 1.125 : surface.outlineDots;
-    if (!(dots < least)) return surface.outline;  // NaN for an origin in the camera's plane
-    return float(surface.outline * (dots < 1e-8 ? 1e7 : least / dots));
+    const double dots = std::abs(xOnScreen(material.outline) - xOnScreen(0));
+    const double least = material.minOutlinePixels < 1e-7f ? 1.125 : material.minOutlinePixels;
+    if (!(dots < least)) return material.outline;  // NaN for an origin in the camera's plane
+    return float(material.outline * (dots < 1e-8 ? 1e7 : least / dots));
 }
 
-// Draws one mesh for every copy. `places` holds the frame transforms of all copies.
-void DrawMesh(Model& model, size_t index, std::span<const Matrix4D> places, const Matrix4D& view,
+// Draws one mesh for every copy. `transforms` holds the frame transforms of all copies.
+void DrawMesh(Model& model, size_t index, std::span<const Matrix4D> transforms, const Matrix4D& view,
               const Matrix4D& toScreen) {
     ModelDrawing& own = *model.drawing;
     const ModelMeshBase& mesh = own.base->base.meshes[index];
     ReadyMesh& ready = own.base->meshes[index];
-    const ModelLook& look = LookOf(model, index);
-    Surface surface = model.materials[size_t(mesh.material)];
-    surface.diffuse = Times(surface.diffuse, look.diffuse), surface.ambient = Times(surface.ambient, look.ambient);
-    surface.specular = Times(surface.specular, look.specular),
-    surface.emissive = Times(surface.emissive, look.emissive);
-    if (model.meshes[index].ink) surface.ink = *model.meshes[index].ink;
-    const bool outlined = (surface.kind == Surface::Toon || surface.kind == Surface::ToonSphere) &&
-                          std::max(surface.outline, surface.outlineDots) > 1e-6f;
+    const ModelAppearance& appearance = AppearanceOf(model, index);
+    Material material = model.materials[size_t(mesh.material)];
+    material.diffuse = Times(material.diffuse, appearance.diffuse),
+    material.ambient = Times(material.ambient, appearance.ambient);
+    material.specular = Times(material.specular, appearance.specular),
+    material.emissive = Times(material.emissive, appearance.emissive);
+    if (model.meshes[index].ink) material.ink = *model.meshes[index].ink;
+    const bool outlined = (material.kind == Material::Toon || material.kind == Material::ToonSphere) &&
+                          std::max(material.outline, material.minOutlinePixels) > 1e-6f;
 
     std::optional<MeshBuffer>& buffer = own.meshes[index].buffer;
-    if (ready.moved && !buffer) buffer.emplace();
+    if (ready.skinnedOnCpu && !buffer) buffer.emplace();
     MeshDraw draw = {.vertices = buffer ? &*buffer : &ready.vertices,
                      .indices = &ready.indices,
                      .count = int(mesh.indices.size()),
                      .weights = ready.weights,
-                     .opaque = !mesh.translucentVertices && surface.diffuse.alpha == 1,
+                     .opaque = !mesh.translucentVertices && material.diffuse.alpha == 1,
                      .colored = ready.colored,
-                     .texturePlace = &model.frames[size_t(mesh.frame)].texturePlace,
-                     .opacity = look.opacity};
-    const size_t frames = model.frames.size(), copies = places.size() / frames;
+                     .textureTransform = &model.frames[size_t(mesh.frame)].textureTransform,
+                     .opacity = appearance.opacity};
+    const size_t frames = model.frames.size(), instances = transforms.size() / frames;
     const size_t bones = mesh.weights.empty() ? 1 : mesh.bones.size();
-    const size_t atOnce = ready.moved ? 1 : std::max<size_t>(size_t(CountMatrices()) / bones, 1);
+    const size_t atOnce = ready.skinnedOnCpu ? 1 : std::max<size_t>(size_t(CountMatrices()) / bones, 1);
     float outline = outlined ? std::numeric_limits<float>::max() : 0;  // the width for the nearest copy
-    for (size_t i = size_t(mesh.frame); outlined && i < places.size(); i += frames)
-        outline = std::min(outline, WidenOutline(surface, MultiplyMatrix(places[i], view), toScreen));
+    for (size_t i = size_t(mesh.frame); outlined && i < transforms.size(); i += frames)
+        outline = std::min(outline, WidenOutline(material, MultiplyMatrix(transforms[i], view), toScreen));
     std::vector<Matrix4D> matrices;
-    for (size_t from = 0; from < copies; from += atOnce) {
-        const size_t to = std::min(from + atOnce, copies);
+    for (size_t from = 0; from < instances; from += atOnce) {
+        const size_t to = std::min(from + atOnce, instances);
         matrices.clear();
         for (size_t copy = from; copy < to; ++copy) {
-            const auto frame = places.subspan(copy * frames, frames);
+            const auto frame = transforms.subspan(copy * frames, frames);
             if (mesh.weights.empty())
                 matrices.push_back(MultiplyMatrix(frame[size_t(mesh.frame)], view));
             else
                 for (const ModelBone& bone : mesh.bones)
                     matrices.push_back(MultiplyMatrix(MultiplyMatrix(bone.toFrame, frame[size_t(bone.frame)]), view));
         }
-        if (ready.moved) {
-            const auto& bent = own.meshes[index].bent;
-            std::vector<Vertex3D> moved = bent.empty() ? mesh.vertices : bent;
-            SkinVertices(mesh, matrices, moved);
-            Pack(moved, mesh, 0, *buffer);
+        if (ready.skinnedOnCpu) {
+            const auto& morphed = own.meshes[index].morphed;
+            std::vector<Vertex3D> skinnedOnCpu = morphed.empty() ? mesh.vertices : morphed;
+            SkinVertices(mesh, matrices, skinnedOnCpu);
+            Pack(skinnedOnCpu, mesh, 0, *buffer);
             matrices.assign(1, {});
         }
         draw.matrices = matrices;
-        draw.copies = int(to - from);
+        draw.instances = int(to - from);
         draw.outline = 0;
-        if (!surface.onlyOutline) RenderMesh(draw, surface);
+        if (!material.onlyOutline) RenderMesh(draw, material);
         draw.outline = outline;
-        if (draw.outline > 0) RenderMesh(draw, surface);
+        if (draw.outline > 0) RenderMesh(draw, material);
     }
 }
 
-Model* TakeModel(int handle) {
+Model* FindPosedModel(int handle) {
     Model* model = LookupHandle<Model>(handle);
     return model && model->drawing && Pose(*model) ? model : nullptr;
 }
@@ -267,13 +271,13 @@ Model* TakeModel(int handle) {
 }  // namespace
 
 void DrawModel(int handle, ModelPart part) {
-    Model* model = TakeModel(handle);
+    Model* model = FindPosedModel(handle);
     if (!model || !CanDraw3D()) return;
     Morph(*model);
-    const std::vector<Matrix4D> copies = std::exchange(model->copies, {});
+    const std::vector<Matrix4D> instances = std::exchange(model->instances, {});
     const ReadyBase& base = *model->drawing->base;
-    const std::vector<Matrix4D>& places = copies.empty() ? model->drawing->places : copies;
-    if (base.base.frames.empty() || places.size() % base.base.frames.size()) return;
+    const std::vector<Matrix4D>& transforms = instances.empty() ? model->drawing->transforms : instances;
+    if (base.base.frames.empty() || transforms.size() % base.base.frames.size()) return;
     const Matrix4D view = GetCamera().view, toScreen = GetCameraToScreen(),
                    worldToScreen = MultiplyMatrix(view, toScreen);
 
@@ -285,38 +289,38 @@ void DrawModel(int handle, ModelPart part) {
     std::vector<Drawn> drawn;
     for (size_t i = 0; i < base.meshes.size(); ++i) {
         const ModelMeshBase& mesh = base.base.meshes[i];
-        const ModelLook& look = LookOf(*model, i);
-        const Surface& surface = model->materials[size_t(mesh.material)];
-        const float alpha = surface.diffuse.alpha * look.diffuse.alpha;
-        if (!look.visible || mesh.indices.empty() || !(alpha > 1e-7f)) continue;
+        const ModelAppearance& appearance = AppearanceOf(*model, i);
+        const Material& material = model->materials[size_t(mesh.material)];
+        const float alpha = material.diffuse.alpha * appearance.diffuse.alpha;
+        if (!appearance.visible || mesh.indices.empty() || !(alpha > 1e-7f)) continue;
         const bool translucent = !base.base.materialOrder && IsTranslucent(*model, i);
         if (part == (translucent ? ModelPart::Opaque : ModelPart::Translucent)) continue;
         const ReadyMesh& ready = base.meshes[i];
-        const bool isRigid = mesh.weights.empty() && !ready.bent && surface.vertexShader <= 0;
-        if (copies.empty() && isRigid &&
-            IsBoxHidden(ready.lowest, ready.highest, MultiplyMatrix(places[size_t(mesh.frame)], worldToScreen)))
+        const bool isRigid = mesh.weights.empty() && !ready.morphed && material.vertexShader <= 0;
+        if (instances.empty() && isRigid &&
+            IsBoxHidden(ready.lowest, ready.highest, MultiplyMatrix(transforms[size_t(mesh.frame)], worldToScreen)))
             continue;
         drawn.push_back({base.base.materialOrder ? mesh.material : !translucent ? 0 : mesh.drawnLast ? 2 : 1, i});
     }
     std::ranges::sort(drawn);
-    for (const Drawn& d : drawn) DrawMesh(*model, d.mesh, places, view, toScreen);
+    for (const Drawn& d : drawn) DrawMesh(*model, d.mesh, transforms, view, toScreen);
 }
 
 std::optional<bool> IsMeshTranslucent(int handle, int mesh) {
-    const Model* model = TakeModel(handle);
+    const Model* model = FindPosedModel(handle);
     if (!model || !Has(model->meshes, mesh)) return {};
     return IsTranslucent(*model, size_t(mesh));
 }
 
 Result<int> MakeModelBase(ModelBase base) {
     if (!CanDraw3D()) return Report({"3D models require an OpenGL renderer"});
-    if (const auto fault = FindFault(base); !fault.empty()) return Report({FormatText("Invalid model: %s", fault)});
+    if (const auto error = FindError(base); !error.empty()) return Report({FormatText("Invalid model: %s", error)});
     const int handle = AllocateHandle(HandleType::ModelBase);
-    if (handle < 0) return WhyNoHandle(HandleType::ModelBase);
+    if (handle < 0) return GetHandleError(HandleType::ModelBase);
     auto ready = std::make_shared<ReadyBase>();
     for (const ModelMeshBase& mesh : base.meshes) ready->meshes.push_back(Prepare(mesh));
     for (const ModelShapeBase& shape : base.shapes)
-        for (const ModelShapeBase::Offset& offset : shape.offsets) ready->meshes[size_t(offset.mesh)].bent = true;
+        for (const ModelShapeBase::Offset& offset : shape.offsets) ready->meshes[size_t(offset.mesh)].morphed = true;
     ready->base = std::move(base);
     LookupHandle<BaseRecord>(handle)->base = std::move(ready);
     return handle;
@@ -326,10 +330,10 @@ Result<int> MakeModel(int modelBase) {
     const BaseRecord* record = LookupHandle<BaseRecord>(modelBase);
     if (!record) return Report({"The model base does not exist"});
     const int handle = AllocateHandle(HandleType::Model);
-    if (handle < 0) return WhyNoHandle(HandleType::Model);
+    if (handle < 0) return GetHandleError(HandleType::Model);
     Model& model = *LookupHandle<Model>(handle);
     const ModelBase& base = record->base->base;
-    for (const ModelFrameBase& frame : base.frames) model.frames.push_back({.place = frame.place});
+    for (const ModelFrameBase& frame : base.frames) model.frames.push_back({.transform = frame.transform});
     model.meshes.resize(base.meshes.size());
     model.materials = base.materials;
     model.shapeRates.resize(base.shapes.size());
@@ -349,7 +353,7 @@ int GetRampTexture(int ramp) {
     if (!image) return -1;
     for (int y = 0; y < 8; ++y)
         for (int x = 0; x < 256; ++x) image.Row<uint32_t>(y)[x] = 0x010101 * uint32_t(ramp == -1 ? x / 64 * 85 : x);
-    texture = MakeTexture(image).Or(-1);
+    texture = MakeTexture(image).ValueOr(-1);
     if (texture >= 0) SetHandleDeleteNotify(texture, &texture);
     return texture;
 }
@@ -361,8 +365,8 @@ static void DeleteAll() {
 }
 
 void StartModels() {
-    StartHandles<BaseRecord>(MaximumModels, "ModelBase");
-    StartHandles<Model>(MaximumModels, "Model");
+    StartHandles<BaseRecord>(MaxModels, "ModelBase");
+    StartHandles<Model>(MaxModels, "Model");
     SetModelHooks({.deleteAll = DeleteAll});
 }
 

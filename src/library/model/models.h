@@ -18,7 +18,7 @@
 namespace library {
 
 // Multiplied down the hierarchy: from the model to its root frames, and from each frame to its children and meshes.
-struct ModelLook {
+struct ModelAppearance {
     bool visible = true;
     float opacity = 1;
     ColorF diffuse = {1, 1, 1, 1}, ambient = diffuse, specular = diffuse, emissive = diffuse;
@@ -26,7 +26,7 @@ struct ModelLook {
 
 struct ModelFrameBase {
     int parent = -1;  // index of an earlier frame, or -1 for the model itself
-    Matrix4D place = {};
+    Matrix4D transform = {};
 };
 struct ModelBone {
     int frame = 0;
@@ -56,7 +56,7 @@ struct ModelShapeBase {  // moves each vertex by its offset times the shape's ra
 };
 struct ModelBase {
     std::vector<ModelFrameBase> frames = {};
-    std::vector<Surface> materials = {};
+    std::vector<Material> materials = {};
     std::vector<ModelMeshBase> meshes = {};
     std::vector<ModelShapeBase> shapes = {};
     std::vector<int> textures = {};  // deleted once the base and all of its models have been deleted
@@ -64,27 +64,27 @@ struct ModelBase {
 };
 
 struct ModelFrame {
-    Matrix4D place = {};
-    ModelLook look = {};
-    Matrix4 texturePlace = {};  // texture coordinate transform for its meshes (see VertexList3D::texturePlace)
+    Matrix4D transform = {};
+    ModelAppearance appearance = {};
+    Matrix4 textureTransform = {};  // texture coordinate transform for its meshes (see VertexList3D::textureTransform)
 };
 struct ModelMesh {
-    ModelLook look = {};
+    ModelAppearance appearance = {};
     std::optional<Ink> ink = {};  // overrides the material's ink
 };
 struct Model {
     static constexpr HandleType Type = HandleType::Model;
-    Matrix4D place = {};
-    ModelLook look = {};
+    Matrix4D transform = {};
+    ModelAppearance appearance = {};
     // These four lists must keep the same sizes as in the base, or nothing is drawn.
     std::vector<ModelFrame> frames = {};
     std::vector<ModelMesh> meshes = {};
-    std::vector<Surface> materials = {};
+    std::vector<Material> materials = {};
     std::vector<float> shapeRates = {};
     // To draw several copies at once, store the world transforms of all frames for each copy in turn. The next draw
     // clears the list. All copies use the outline width of the nearest one.
-    std::vector<Matrix4D> copies = {};
-    std::shared_ptr<void> companion = {};               // your data, released with the model, e.g. its physics
+    std::vector<Matrix4D> instances = {};
+    std::shared_ptr<void> userData = {};                // your data, released with the model, e.g. its physics
     std::shared_ptr<struct ModelDrawing> drawing = {};  // internal to the library
 };
 
@@ -94,8 +94,8 @@ Result<int> MakeModelBase(ModelBase base);  // fails if any index in `base` is o
 Result<int> MakeModel(int modelBase);       // you may delete the base's handle before its models
 void DrawModel(int model, ModelPart part = ModelPart::All);
 std::optional<bool> IsMeshTranslucent(int model, int mesh);
-// Returns a black-to-white ramp to use as Surface::toon with Join::Multiply. Pass -1 for four steps or -2 for a smooth
-// gradient. Returns -1 for any other value.
+// Returns a black-to-white ramp to use as Material::toonRamp with Join::Multiply. Pass -1 for four steps or -2 for a
+// smooth gradient. Returns -1 for any other value.
 int GetRampTexture(int ramp);
 
 void StartModels();  // call after the graphics system has started

@@ -33,7 +33,7 @@ void FrameSource::Seek(int64_t frame) {
     std::lock_guard lock(mutex);
     if (first && frame == start) return;  // decoding already starts at this frame
     while (!ready.empty()) spare.push_back(std::move(ready.front())), ready.pop_front();
-    sought = start = asked = frame;
+    seekTarget = start = requested = frame;
     first = true;
     ended = false;
     changed.notify_all();
@@ -41,11 +41,11 @@ void FrameSource::Seek(int64_t frame) {
 
 const platform::MovieFrame* FrameSource::Show(int64_t frame) {
     // If the movie has been playing without being drawn, seek instead of racing through all the missed frames.
-    if (frame > asked + Ahead && GetMillisecondTime() - askedAt > LongPause) Seek(frame);
+    if (frame > requested + Ahead && GetMillisecondTime() - requestedAt > LongPause) Seek(frame);
     std::unique_lock lock(mutex);
     if (first) changed.wait(lock, [this] { return ended || !ready.empty(); });
-    asked = frame;
-    askedAt = GetMillisecondTime();
+    requested = frame;
+    requestedAt = GetMillisecondTime();
     bool isNew = false;
     while (!ready.empty() && (first || ready.front().number <= frame)) {
         std::swap(shown, ready.front());
@@ -62,9 +62,9 @@ void FrameSource::Decode(std::stop_token stop) {
     int64_t round = 0;  // number of the first frame of the current loop
     std::unique_lock lock(mutex);
     while (true) {
-        changed.wait(lock, stop, [&] { return sought >= 0 || (ended ? loops && hasFrames : !spare.empty()); });
+        changed.wait(lock, stop, [&] { return seekTarget >= 0 || (ended ? loops && hasFrames : !spare.empty()); });
         if (stop.stop_requested()) return;
-        const int64_t to = std::exchange(sought, -1);
+        const int64_t to = std::exchange(seekTarget, -1);
         if (to >= 0 || ended) {
             round = to >= 0 ? to - to % Frames() : round + Frames();
             ended = false;
@@ -80,12 +80,12 @@ void FrameSource::Decode(std::stop_token stop) {
         const bool isFrame = file.decoder->Read(frame);
         frame.number += round;
         lock.lock();
-        if (isFrame && sought < 0) {
+        if (isFrame && seekTarget < 0) {
             ready.push_back(std::move(frame));
             hasFrames = true;
         } else {
             spare.push_back(std::move(frame));
-            ended = sought < 0;
+            ended = seekTarget < 0;
         }
         changed.notify_all();
     }

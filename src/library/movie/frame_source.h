@@ -48,13 +48,13 @@ private:
     std::condition_variable_any changed;
     std::deque<platform::MovieFrame> ready;
     std::vector<platform::MovieFrame> spare;  // buffers for upcoming frames
-    int64_t sought = 0;                       // pending seek target; -1 once the thread has taken it
+    int64_t seekTarget = 0;                   // pending seek target; -1 once the thread has taken it
     int64_t start = 0;                        // target of the last seek
     bool first = true;                        // no frame has been shown since that seek
     bool loops = false, ended = false;
     bool hasFrames = false;  // the current loop produced a frame; if it didn't, the next one won't either
 
-    int64_t asked = 0, askedAt = 0;  // the last frame requested, and the time of the request in ms
+    int64_t requested = 0, requestedAt = 0;  // the last frame requested, and the time of the request in ms
     platform::MovieFrame shown;
     std::jthread thread;  // declared last so that it is joined first
 };

@@ -29,12 +29,12 @@ struct Movie {
     static constexpr HandleType Type = HandleType::Movie;
 
     int texture = -1;
-    std::unique_ptr<FrameSource> pictures;
+    std::unique_ptr<FrameSource> frames;
     int sound = -1;     // the audio track; -1 for a silent movie
     int soundRate = 0;  // Hz
 
-    int64_t clock = 0;   // the clock's value at the last update
-    MovieMoment moment;  // its `moves` field is unused here
+    int64_t clock = 0;       // the clock's value at the last update
+    PlaybackState playback;  // its `isPlaying` field is unused here
     double speed = 1;
     bool playing = false;  // playback was requested
     bool stopped = true;   // not advancing, because it is paused or the window is inactive
@@ -46,12 +46,14 @@ struct Movie {
     int lost = 0;                // set when the planes and the frame are lost with the GPU context
     Image image;                 // buffer for YUV conversion on the CPU
 
-    std::optional<int64_t> PlaceOfSound(bool moves) const {
-        MovieMoment now = moment;
-        now.moves = moves && speed > 0;
+    std::optional<int64_t> GetAudioPosition(bool isPlaying) const {
+        PlaybackState now = playback;
+        now.isPlaying = isPlaying && speed > 0;
         return AudioPosition(now);
     }
-    bool IsOver() const { return !moment.loops && moment.elapsed >= std::max(moment.pictures, moment.sound); }
+    bool IsOver() const {
+        return !playback.loops && playback.elapsed >= std::max(playback.videoLength, playback.audioLength);
+    }
     ~Movie() {
         for (const int handle : {sound, luma, chroma})
             if (handle >= 0) DeleteHandle(handle);
@@ -62,19 +64,19 @@ struct Movie {
 int ToInt(double value) { return int(std::min(value, double(std::numeric_limits<int>::max()))); }
 
 int64_t DueFrame(const Movie& movie) {
-    const auto frame = int64_t(double(movie.moment.elapsed) * movie.pictures->Rate() / Second);
-    return movie.moment.loops ? frame : std::min(frame, movie.pictures->Frames() - 1);
+    const auto frame = int64_t(double(movie.playback.elapsed) * movie.frames->Rate() / Second);
+    return movie.playback.loops ? frame : std::min(frame, movie.frames->Frames() - 1);
 }
 
-void ShowPicture(Movie& movie, const platform::MovieFrame& frame, int texture) {
-    const int width = movie.pictures->Width(), height = movie.pictures->Height();
+void ShowFrame(Movie& movie, const platform::MovieFrame& frame, int texture) {
+    const int width = movie.frames->Width(), height = movie.frames->Height();
     const Size half = {(width + 1) / 2, (height + 1) / 2};
     movie.lost = 0;
-    if (DrawsOnDevice()) {
-        const TextureOptions plane = {.format = TextureFormat::R8, .stays = true, .rewritten = true};
-        const TextureOptions planes = {.format = TextureFormat::RG8, .stays = true, .rewritten = true};
-        if (movie.luma < 0) movie.luma = MakeTexture(Size{width, height}, plane).Or(-1);
-        if (movie.chroma < 0) movie.chroma = MakeTexture(half, planes).Or(-1);
+    if (UsesGpu()) {
+        const TextureOptions plane = {.format = TextureFormat::R8, .persistent = true, .dynamic = true};
+        const TextureOptions planes = {.format = TextureFormat::RG8, .persistent = true, .dynamic = true};
+        if (movie.luma < 0) movie.luma = MakeTexture(Size{width, height}, plane).ValueOr(-1);
+        if (movie.chroma < 0) movie.chroma = MakeTexture(half, planes).ValueOr(-1);
         SetLostFlag(movie.luma, &movie.lost);
         const ImageView luma = {R8, width, height, frame.pitch, const_cast<uint8_t*>(frame.luma.data())};
         const ImageView chroma = {RG8, half.width, half.height, frame.pitch, const_cast<uint8_t*>(frame.chroma.data())};
@@ -111,46 +113,46 @@ OwnedHandle ReplaceTexture(const Movie& movie, int handle) {
 }
 
 // Restarts the audio at the position that matches the movie, or stops it if it should be silent.
-void PlaceSound(const Movie& movie) {
+void SyncAudio(const Movie& movie) {
     StopSound(movie.sound);
-    const auto place = movie.PlaceOfSound(!movie.stopped);
+    const auto position = movie.GetAudioPosition(!movie.stopped);
     const auto state = GetSoundState(movie.sound);
-    if (!place || !state || !SetSoundPosition(movie.sound, state->ToFrames(*place / 1000))) return;
-    const bool goesRound = movie.moment.loops && movie.moment.ownLoop;
+    if (!position || !state || !SetSoundPosition(movie.sound, state->ToFrames(*position / 1000))) return;
+    const bool goesRound = movie.playback.loops && movie.playback.audioLoops;
     PlaySound(movie.sound, goesRound ? PlayType::Looping : PlayType::Once, false);
 }
 
 void SeekTo(Movie& movie, int64_t microseconds) {
-    movie.moment.elapsed = microseconds;
+    movie.playback.elapsed = microseconds;
     movie.clock = GetMicrosecondTime();
-    movie.pictures->Seek(DueFrame(movie));
-    PlaceSound(movie);
+    movie.frames->Seek(DueFrame(movie));
+    SyncAudio(movie);
 }
 
 void Advance(Movie& movie) {
     const int64_t now = GetMicrosecondTime();
     const auto step = int64_t(double(now - std::exchange(movie.clock, now)) * movie.speed);
     if (movie.speed == 0) return;
-    MovieMoment& moment = movie.moment;
-    const int64_t round = moment.elapsed / moment.pictures;
-    moment.elapsed += step;
-    const auto place = movie.PlaceOfSound(true);
+    PlaybackState& playback = movie.playback;
+    const int64_t round = playback.elapsed / playback.videoLength;
+    playback.elapsed += step;
+    const auto position = movie.GetAudioPosition(true);
     const bool isHeard = IsSoundPlaying(movie.sound);
     const auto isNewRound = [&] {
-        return moment.loops && !moment.ownLoop && moment.elapsed / moment.pictures != round;
+        return playback.loops && !playback.audioLoops && playback.elapsed / playback.videoLength != round;
     };
-    if (isHeard && place && !isNewRound()) {
+    if (isHeard && position && !isNewRound()) {
         // Sync to the audio, regardless of what may have delayed it.
         const auto state = GetSoundState(movie.sound);
-        int64_t gap = state->ToMs(state->position) * 1000 - *place;
-        if (moment.loops && moment.ownLoop)  // either the audio or the movie may have looped already
-            gap -= std::llround(double(gap) / double(moment.sound)) * moment.sound;
-        moment.elapsed += std::abs(gap) > LargestGap ? gap : std::clamp(gap, -step / 4, step / 4);
+        int64_t gap = state->ToMs(state->position) * 1000 - *position;
+        if (playback.loops && playback.audioLoops)  // either the audio or the movie may have looped already
+            gap -= std::llround(double(gap) / double(playback.audioLength)) * playback.audioLength;
+        playback.elapsed += std::abs(gap) > LargestGap ? gap : std::clamp(gap, -step / 4, step / 4);
     }
-    if (isNewRound()) PlaceSound(movie);  // syncing to the audio may also have started a new loop
-    const bool atEnd = !moment.loops && moment.elapsed >= moment.pictures && !isHeard;
-    if (!atEnd && !(moment.loops && movie.pictures->IsOver())) return;
-    moment.elapsed = std::max({moment.elapsed, moment.pictures, moment.sound});
+    if (isNewRound()) SyncAudio(movie);  // syncing to the audio may also have started a new loop
+    const bool atEnd = !playback.loops && playback.elapsed >= playback.videoLength && !isHeard;
+    if (!atEnd && !(playback.loops && movie.frames->IsOver())) return;
+    playback.elapsed = std::max({playback.elapsed, playback.videoLength, playback.audioLength});
     StopSound(movie.sound);
     movie.playing = false;
     movie.stopped = true;
@@ -160,7 +162,7 @@ void Start(Movie& movie) {
     movie.stopped = false;
     movie.playing = true;
     movie.clock = GetMicrosecondTime();
-    PlaceSound(movie);
+    SyncAudio(movie);
 }
 
 void Stop(Movie& movie) {
@@ -177,24 +179,25 @@ Movie* FindMovie(int texture) {
 
 // The video and audio streams of a movie file.
 struct MovieParts {
-    MovieFile pictures;
+    MovieFile frames;
     std::shared_ptr<SoundStream> sound;  // null for a silent movie
 };
 
 Result<int> MakeMovie(int texture, MovieParts&& parts, Size& size) {
     const int handle = AllocateHandle(HandleType::Movie);
-    if (handle < 0) return WhyNoHandle(HandleType::Movie);
+    if (handle < 0) return GetHandleError(HandleType::Movie);
     Movie& movie = *LookupHandle<Movie>(handle);
     movie.texture = texture;
-    movie.pictures = std::make_unique<FrameSource>(std::move(parts.pictures));
-    if (parts.sound) movie.sound = AddSound({.stays = true, .stream = std::move(parts.sound)}).Or(-1);
+    movie.frames = std::make_unique<FrameSource>(std::move(parts.frames));
+    if (parts.sound) movie.sound = AddSound({.persistent = true, .stream = std::move(parts.sound)}).ValueOr(-1);
     const SoundState sound = GetSoundState(movie.sound).value_or(SoundState{});
     movie.soundRate = sound.rate;
-    const double length = double(movie.pictures->Frames()) * Second / movie.pictures->Rate();
-    movie.moment.pictures = int64_t(std::clamp(length, 1.0, LongestMovie));
-    movie.moment.sound = sound.ToMs(sound.length) * 1000;
-    movie.moment.ownLoop = movie.pictures->IsTheora() && movie.moment.sound / 1000 > movie.moment.pictures / 1000;
-    size = {movie.pictures->Width(), movie.pictures->Height()};
+    const double length = double(movie.frames->Frames()) * Second / movie.frames->Rate();
+    movie.playback.videoLength = int64_t(std::clamp(length, 1.0, LongestMovie));
+    movie.playback.audioLength = sound.ToMs(sound.length) * 1000;
+    movie.playback.audioLoops =
+        movie.frames->IsTheora() && movie.playback.audioLength / 1000 > movie.playback.videoLength / 1000;
+    size = {movie.frames->Width(), movie.frames->Height()};
     return handle;
 }
 
@@ -213,10 +216,10 @@ void EndMovies() {
 
 Result<MovieHooks::Show> OpenMovie(const MovieHooks::OpenFile& openFile) {
     auto file = openFile();
-    if (!file) return file.Why();
-    auto pictures = MovieFile::Open(*std::move(file));
-    if (!pictures) return platform::WhyUnread("The file is not a supported image or movie, or is corrupt");
-    const auto parts = std::make_shared<MovieParts>(std::move(*pictures), OpenMovieSound(openFile().Or(nullptr)));
+    if (!file) return file.GetError();
+    auto frames = MovieFile::Open(*std::move(file));
+    if (!frames) return platform::GetDecoderError("The file is not a supported image or movie, or is corrupt");
+    const auto parts = std::make_shared<MovieParts>(std::move(*frames), OpenMovieSound(openFile().ValueOr(nullptr)));
     return [parts](int texture, Size& size) { return MakeMovie(texture, std::move(*parts), size); };
 }
 
@@ -224,14 +227,14 @@ void UpdateMovieFrame(int handle) {
     Movie* movie = LookupHandle<Movie>(handle);
     if (!movie || movie->isChanging) return;
     if (!movie->stopped) Advance(*movie);
-    if (!movie->pictures->Show(DueFrame(*movie)) && !movie->lost) return;
-    const platform::MovieFrame& frame = movie->pictures->Shown();
+    if (!movie->frames->Show(DueFrame(*movie)) && !movie->lost) return;
+    const platform::MovieFrame& frame = movie->frames->Shown();
     const OwnedHandle other = ReplaceTexture(*movie, handle);
     const int texture = other >= 0 ? int(other) : movie->texture;
     movie->isChanging = true;
-    ShowPicture(*movie, frame, texture);
+    ShowFrame(*movie, frame, texture);
     if (const auto call = movie->onPicture)  // copied, because the callback may replace itself
-        call(texture, frame.number % movie->pictures->Frames());
+        call(texture, frame.number % movie->frames->Frames());
     movie->isChanging = false;
 }
 
@@ -242,11 +245,11 @@ void SetMovieFrameCallback(int texture, std::function<void(int texture, int64_t 
 void PlayMovie(int texture, std::optional<bool> loops) {
     Movie* movie = FindMovie(texture);
     if (!movie || !movie->stopped) return;
-    MovieMoment& moment = movie->moment;
-    const bool looped = moment.loops, isOver = movie->IsOver();
-    moment.loops = loops.value_or(looped);
-    movie->pictures->SetLoops(moment.loops);
-    if (isOver || (looped && !moment.loops)) SeekTo(*movie, isOver ? 0 : moment.elapsed % moment.pictures);
+    PlaybackState& playback = movie->playback;
+    const bool looped = playback.loops, isOver = movie->IsOver();
+    playback.loops = loops.value_or(looped);
+    movie->frames->SetLoops(playback.loops);
+    if (isOver || (looped && !playback.loops)) SeekTo(*movie, isOver ? 0 : playback.elapsed % playback.videoLength);
     Start(*movie);
 }
 
@@ -260,7 +263,7 @@ void PauseMovie(int texture) {
 bool SeekMovie(int texture, int ms) {
     Movie* movie = FindMovie(texture);
     const int64_t to = ms * int64_t(1000);
-    if (!movie || to < 0 || to >= movie->moment.pictures) return false;
+    if (!movie || to < 0 || to >= movie->playback.videoLength) return false;
     SeekTo(*movie, to);
     return true;
 }
@@ -276,19 +279,19 @@ void SetMovieSpeed(int texture, double factor) {
     if (!movie->stopped) Advance(*movie);  // account for the time played at the old speed
     movie->speed = std::min(factor, HighestSpeed);
     SetSoundFrequency(movie->sound, std::max(int(movie->soundRate * movie->speed), 1));
-    if (!movie->stopped && stood != (factor == 0)) PlaceSound(*movie);
+    if (!movie->stopped && stood != (factor == 0)) SyncAudio(*movie);
 }
 
 std::optional<MovieState> GetMovieState(int texture) {
     Movie* movie = FindMovie(texture);
     if (!movie) return {};
     if (!movie->stopped) Advance(*movie);
-    const FrameSource& pictures = *movie->pictures;
+    const FrameSource& frames = *movie->frames;
     return MovieState{.isPlaying = movie->playing,
                       .isOver = !movie->playing && movie->IsOver(),
-                      .time = ToInt(double(DueFrame(*movie) % pictures.Frames()) * 1000 / pictures.Rate()),
-                      .frames = ToInt(double(pictures.Frames())),
-                      .framePeriod = int64_t(Second / pictures.Rate())};
+                      .time = ToInt(double(DueFrame(*movie) % frames.Frames()) * 1000 / frames.Rate()),
+                      .frames = ToInt(double(frames.Frames())),
+                      .framePeriod = int64_t(Second / frames.Rate())};
 }
 
 void PauseMoviesOnDeactivate() {

@@ -17,15 +17,15 @@ Size ReadableSize(const MemoryImage& source, const MemoryImage* wipe) {
     return {std::min(source.width, wipe->width), std::min(source.height, wipe->height)};
 }
 
-// One axis of a scaled draw, in 64-bit arithmetic. `length` texels are mapped to `place` target pixels.
+// One axis of a scaled draw, in 64-bit arithmetic. `length` texels are mapped to `position` target pixels.
 struct Scale {
-    int64_t start, place, step;  // `step` is in target pixels per texel, in units of 1/65536
+    int64_t start, position, step;  // `step` is in target pixels per texel, in units of 1/65536
     int length;
     bool mirrored;
     Scale(int64_t from, int64_t to, int length)
         : start(std::min(from, to)),
-          place(std::max(from, to) - start),
-          step(length ? place * 65536 / length : 0),
+          position(std::max(from, to) - start),
+          step(length ? position * 65536 / length : 0),
           length(length),
           mirrored(from > to) {}
     int TexelAt(int position) const {
@@ -35,7 +35,7 @@ struct Scale {
     // Returns the range of pixels between `low` and `high` that map to the first `readable` texels.
     std::pair<int, int> Visible(int low, int high, int readable) const {
         int first = int(std::clamp<int64_t>(start, low, high)),
-            last = int(std::clamp<int64_t>(start + place, low, high));
+            last = int(std::clamp<int64_t>(start + position, low, high));
         while (first < last && TexelAt(first) >= readable) ++first;
         while (first < last && TexelAt(last - 1) >= readable) --last;
         return {first, last};
@@ -66,16 +66,17 @@ void Blit(MemoryImage& target, const MemoryImage& source, Point at, Ink ink, con
     if (DrawPixelArea* draw = FindPixelAreaDraw(target, source, ink, wipe, Walk::Blit))
         return draw({target.At(area.left, area.top), source.At(area.left - at.x, area.top - at.y),
                      target.data->rowBytes, source.data->rowBytes, area.Width(), source.data->keyColor, area.Height(),
-                     uint32_t(ink.strength)});
+                     uint32_t(ink.opacity)});
     BlitRuns(target, source, area, at, ink, wipe);
 }
 
-void BlitScaled(MemoryImage& target, const MemoryImage& source, Rect place, Ink ink, const MemoryImage* wipe) {
-    const Scale horizontal(place.left, place.right, source.width), vertical(place.top, place.bottom, source.height);
+void BlitScaled(MemoryImage& target, const MemoryImage& source, Rect destination, Ink ink, const MemoryImage* wipe) {
+    const Scale horizontal(destination.left, destination.right, source.width),
+        vertical(destination.top, destination.bottom, source.height);
     if (!horizontal.step || !vertical.step) return;
-    if (horizontal.place == source.width && vertical.place == source.height && !horizontal.mirrored &&
+    if (horizontal.position == source.width && vertical.position == source.height && !horizontal.mirrored &&
         !vertical.mirrored)
-        return Blit(target, source, {place.left, place.top}, ink, wipe);
+        return Blit(target, source, {destination.left, destination.top}, ink, wipe);
     TexelPen pen(target, source, ink, wipe, Walk::ScaledBlit);
     if (!pen) return;
 

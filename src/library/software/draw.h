@@ -16,16 +16,16 @@
 namespace library {
 
 void SetPixelClip(Rect clip);
-void BuildBorderTable(Byte border, Byte range);  // builds the table that maps wipe image values to opacities
-uint8_t GetBorderStrength(uint8_t value);
+void BuildWipeTable(Byte threshold, Byte softness);  // builds the table that maps wipe image values to opacities
+uint8_t GetWipeOpacity(uint8_t value);
 
 // The following functions skip pixels that match the colour key or have an alpha of 0, unless the ink is opaque. `wipe`
 // is either null or a wipe image, with one byte per pixel, that is aligned with the source. Sampling is always
 // nearest-neighbour, even with a smooth ink.
 void Blit(MemoryImage& target, const MemoryImage& source, Point at, Ink ink = {}, const MemoryImage* wipe = nullptr);
 
-// Reversing the sides of `place` mirrors the image.
-void BlitScaled(MemoryImage& target, const MemoryImage& source, Rect place, Ink ink = {},
+// Reversing the sides of `destination` mirrors the image.
+void BlitScaled(MemoryImage& target, const MemoryImage& source, Rect destination, Ink ink = {},
                 const MemoryImage* wipe = nullptr);
 
 struct BlitRotation {

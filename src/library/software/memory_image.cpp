@@ -26,7 +26,7 @@ constexpr ColorFormat Formats[][3] = {{R5G6B5, R5G6B5, PaletteOf(R5G6B5)},
                                       {Channel8, Channel8, Channel8},
                                       {Channel16, Channel16, Channel16}};
 
-void TakePalette(MemoryPixels& data, const Palette& palette) {
+void CopyPalette(MemoryPixels& data, const Palette& palette) {
     std::ranges::transform(palette, data.palette.begin(), [&](uint32_t color) {
         return data.pixelKind == PixelKind::R5G6B5 ? ToPixel(R5G6B5, FromARGB(color)) : color & 0xFFFFFF;
     });
@@ -103,7 +103,7 @@ bool Transfer(const ImageView& image, Rect area, MemoryImage& target, Point posi
     MemoryPixels& data = *target.data;
     if (data.hasPalette) {
         if (!image.format.palette) return false;
-        TakePalette(data, *image.format.palette);
+        CopyPalette(data, *image.format.palette);
     }
     const bool oneChannel = !HasColors(data.pixelKind);
     if (parts.alpha && (parts.alpha->width < area.right || parts.alpha->height < area.bottom)) return false;

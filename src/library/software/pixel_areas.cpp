@@ -115,15 +115,15 @@ struct CopyAlpha {
 
 struct MixAlpha {
     static constexpr bool ReadsAll = false;
-    uint32_t strength;
-    explicit MixAlpha(const PixelArea& area) : strength(area.strength) {}
+    uint32_t opacity;
+    explicit MixAlpha(const PixelArea& area) : opacity(area.opacity) {}
     template <int count>
     void Draw(uint32_t* target, const uint32_t* source) const {
         if (Matches<count>(source, AlphaBits, 0) == AllBits<count>) return;
         typename Lanes<count>::Words color, old;
         Load(color, source), Load(old, target);
         // A vector comparison yields -1 for true, so an alpha of 255 has a weight of 256.
-        const auto alpha = color >> 24, weight = (alpha - (alpha == 255)) * strength;
+        const auto alpha = color >> 24, weight = (alpha - (alpha == 255)) * opacity;
         auto mixed = old & AlphaBits;
         for (const int shift : {0, 8, 16}) {
             const auto d = old >> shift & 255, s = color >> shift & 255;
@@ -136,7 +136,7 @@ struct MixAlpha {
 struct MixTexels {
     static constexpr bool ReadsAll = true;
     uint32_t weight;
-    explicit MixTexels(const PixelArea& area) : weight(area.strength) {}
+    explicit MixTexels(const PixelArea& area) : weight(area.opacity) {}
     template <int count>
     void Draw(uint32_t* target, const uint32_t* source) const {
         using Halves = typename Lanes<count>::Halves;

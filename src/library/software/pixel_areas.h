@@ -16,7 +16,7 @@ struct PixelArea {  // corresponding rectangles in the target and the source
     int width;
     uint32_t keyColor;
     int height;  // kept apart from `width`, or both would be compared in one load that waits for both stores
-    uint32_t strength;
+    uint32_t opacity;
 };
 using DrawPixelArea = void(const PixelArea&);
 
@@ -36,9 +36,9 @@ inline DrawPixelArea* FindPixelAreaDraw(const MemoryImage& target, const MemoryI
         return draws[transparency.alpha][transparency.skips][size_t(pixelVersion)];
     };
     if (Copies(ink)) return draw(areaCopies);
-    if (IsDarkened(ink)) return nullptr;
-    if (ink.blend == Blend::Mix && ink.strength > 0) return draw(areaMixes);
-    return ink.blend == Blend::Add && ink.strength == 255 ? draw(areaSums) : nullptr;
+    if (IsTinted(ink)) return nullptr;
+    if (ink.blend == Blend::Mix && ink.opacity > 0) return draw(areaMixes);
+    return ink.blend == Blend::Add && ink.opacity == 255 ? draw(areaSums) : nullptr;
 }
 bool IsCopy(DrawPixelArea* draw);  // returns whether `draw` copies all texels unchanged
 

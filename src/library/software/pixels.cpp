@@ -19,7 +19,7 @@ constexpr uint32_t Whole = 256 * 256, Skip = ~0u;
 // ---- Formats ----
 
 struct Channel {
-    int shift, width, bright;  // `bright` is the bit offset of this channel's factor in the packed tint
+    int shift, width, tint;  // `tint` is the bit offset of this channel's factor in the packed tint
     constexpr uint32_t Of(uint32_t pixel) const { return pixel >> shift & ((1u << width) - 1); }
 };
 
@@ -67,11 +67,11 @@ void PrepareRun(const PixelRule& rule, PixelRun& run, const uint8_t* texels, con
     using Stored = std::conditional_t<texel == Texel::Index, uint8_t, typename Source::Pixel>;
     const auto* stored = reinterpret_cast<const Stored*>(texels);
     uint32_t *colors = run.colorMemory.data(), *weights = run.weightMemory.data();
-    const uint32_t keyColor = rule.keyColor, invert = rule.invert, bright = rule.bright, *palette = rule.palette;
+    const uint32_t keyColor = rule.keyColor, invert = rule.invert, tint = rule.tint, *palette = rule.palette;
     const bool trans = rule.transparency.skips, alphaInColor = rule.alphaInColor;
 
     constexpr bool isReady = texel == Texel::Xrgb32 && std::is_same_v<Format, Xrgb32>;  // needs no conversion
-    if (isReady && !trans && !wipeTexels && !invert && bright == 0xFFFFFF) {
+    if (isReady && !trans && !wipeTexels && !invert && tint == 0xFFFFFF) {
         run.colors = reinterpret_cast<const uint32_t*>(texels);
         return;
     }
@@ -94,14 +94,14 @@ void PrepareRun(const PixelRule& rule, PixelRun& run, const uint8_t* texels, con
             colors[i] = texel == Texel::Index ? palette[stored[i]] : Convert<Source, Format>(stored[i]);
         }
     }
-    if (invert || bright != 0xFFFFFF)
+    if (invert || tint != 0xFFFFFF)
         for (int i = 0; i < count; ++i)
             colors[i] = EachChannel<Format>(
-                [&](Channel c) { return Over255((bright >> c.bright & 255) * c.Of(colors[i] ^ invert)); });
+                [&](Channel c) { return Over255((tint >> c.tint & 255) * c.Of(colors[i] ^ invert)); });
     if (wipeTexels)
         for (int i = 0; i < count; ++i) {
-            const uint32_t strength = drawState.borderTable[wipeTexels[i]];
-            weights[i] = weights[i] == Skip || !strength ? Skip : strength * (weights[i] >> 8);
+            const uint32_t opacity = drawState.wipeTable[wipeTexels[i]];
+            weights[i] = weights[i] == Skip || !opacity ? Skip : opacity * (weights[i] >> 8);
         }
     run.colors = colors;
     run.weights = weights;
@@ -112,7 +112,7 @@ void PrepareRun(const PixelRule& rule, PixelRun& run, const uint8_t* texels, con
 enum class Blending { Store, Mix, MixProduct, Multiply, Add, Subtract };
 
 template <class Format, Blending blending>
-constexpr uint32_t BlendPixel(uint32_t color, uint32_t old, uint32_t weight, uint32_t strength, bool exactGreen) {
+constexpr uint32_t BlendPixel(uint32_t color, uint32_t old, uint32_t weight, uint32_t opacity, bool exactGreen) {
     constexpr bool Is32 = sizeof(typename Format::Pixel) == 4;
     constexpr uint32_t Kept = Is32 ? ~Format::colors : 0;
 
@@ -124,12 +124,12 @@ constexpr uint32_t BlendPixel(uint32_t color, uint32_t old, uint32_t weight, uin
                    uint32_t s = c.Of(color);
                    if constexpr (blending == Blending::MixProduct) {
                        if (!Is32 && exactGreen && weight != Whole && c.width == 6)
-                           return d + uint32_t(int32_t(((s * d >> 1) - 32 * d) * (weight >> 8) * strength) >> 21);
+                           return d + uint32_t(int32_t(((s * d >> 1) - 32 * d) * (weight >> 8) * opacity) >> 21);
                        s = s * d >> c.width;
                    }
                    if (!Is32 && blending != Blending::Store && weight == Whole)
-                       return s < d ? d - Over255(strength * (d - s)) : d + Over255(strength * (s - d));
-                   return ((d << 24) + (s - d) * (weight * strength)) >> 24;
+                       return s < d ? d - Over255(opacity * (d - s)) : d + Over255(opacity * (s - d));
+                   return ((d << 24) + (s - d) * (weight * opacity)) >> 24;
                });
     } else if constexpr (blending == Blending::Multiply) {
         return (old & Kept) | EachChannel<Format>([&](Channel c) {
@@ -138,8 +138,8 @@ constexpr uint32_t BlendPixel(uint32_t color, uint32_t old, uint32_t weight, uin
     } else {
         const uint32_t amount = EachChannel<Format>([&](Channel c) {
             const uint32_t s = c.Of(color);
-            if (!Is32) return Over255(strength * (s * weight >> 16));
-            return weight == Whole ? Over255(strength * s) : s * weight * strength >> 24;
+            if (!Is32) return Over255(opacity * (s * weight >> 16));
+            return weight == Whole ? Over255(opacity * s) : s * weight * opacity >> 24;
         });
         constexpr uint32_t Guards = Format::guards, Low = Guards & Format::colors;
         if constexpr (blending == Blending::Add) {
@@ -156,12 +156,12 @@ constexpr uint32_t BlendPixel(uint32_t color, uint32_t old, uint32_t weight, uin
 template <class Format, Blending blending, bool weighted>
 void BlendRun(const PixelRule& rule, uint8_t* target, const PixelRun& run, int count) {
     auto* pixels = reinterpret_cast<typename Format::Pixel*>(target);
-    const uint32_t *colors = run.colors, *weights = run.weights, strength = rule.strength;
+    const uint32_t *colors = run.colors, *weights = run.weights, opacity = rule.opacity;
     const bool exactGreen = rule.exactGreen;
 #pragma GCC ivdep
     for (int i = 0; i < count; ++i) {
         const uint32_t old = pixels[i], weight = weighted ? weights[i] : Whole;
-        const uint32_t blended = BlendPixel<Format, blending>(colors[i], old, weight, strength, exactGreen);
+        const uint32_t blended = BlendPixel<Format, blending>(colors[i], old, weight, opacity, exactGreen);
         pixels[i] = typename Format::Pixel(weighted && weight == Skip ? old : blended);
     }
 }
@@ -188,24 +188,24 @@ struct Functions {
     };
 };
 
-uint32_t BrightOf(Ink ink) { return uint32_t(ink.bright[0] << 16 | ink.bright[1] << 8 | ink.bright[2]); }
+uint32_t BrightOf(Ink ink) { return uint32_t(ink.tint[0] << 16 | ink.tint[1] << 8 | ink.tint[2]); }
 
 // Chooses the blending for a textured or flat draw, using a cheaper equivalent where there is one. Returns nothing if
 // the target can't be drawn into, or the ink is unsupported or has no effect.
 std::optional<Blending> ChooseBlending(PixelRule& rule, const MemoryImage& target, Ink ink, bool fromPalette) {
     if (!target.data || !HasColors(target.data->pixelKind) || target.data->hasPalette || target.data->hasAlpha)
         return {};
-    const uint32_t strength = ink.strength.value;
-    rule.strength = strength;
+    const uint32_t opacity = ink.opacity.value;
+    rule.opacity = opacity;
     switch (ink.blend) {
         case Blend::Mix:
-            if (strength == 0) return {};
-            if (strength < 255) return Blending::Mix;
+            if (opacity == 0) return {};
+            if (opacity < 255) return Blending::Mix;
             [[fallthrough]];
         case Blend::Copy:
-        case Blend::Replace: rule.strength = 256; return Blending::Store;
-        case Blend::Add: return strength ? std::optional(Blending::Add) : std::nullopt;
-        case Blend::Subtract: return strength || fromPalette ? std::optional(Blending::Subtract) : std::nullopt;
+        case Blend::Replace: rule.opacity = 256; return Blending::Store;
+        case Blend::Add: return opacity ? std::optional(Blending::Add) : std::nullopt;
+        case Blend::Subtract: return opacity || fromPalette ? std::optional(Blending::Subtract) : std::nullopt;
         case Blend::Multiply: return Blending::Multiply;
         case Blend::Inverted:
             rule.invert = target.data->pixelKind == PixelKind::XRGB32 ? Xrgb32::colors : Rgb565::colors;
@@ -216,7 +216,7 @@ std::optional<Blending> ChooseBlending(PixelRule& rule, const MemoryImage& targe
 }
 
 template <class Format>
-void TakeFunctions(PixelRule& rule, Texel texel, Blending blending, bool weighted) {
+void SetFunctions(PixelRule& rule, Texel texel, Blending blending, bool weighted) {
     rule.prepare = Functions<Format>::prepare[int(texel)][pixelVersion];
     rule.blend = Functions<Format>::blend[int(blending)][weighted][pixelVersion];
 }
@@ -231,16 +231,16 @@ bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryIma
     if (!blending || !HasColors(data.pixelKind)) return false;
     if (data.hasPalette && data.pixelKind != target.data->pixelKind) return false;
 
-    const bool is32 = target.data->pixelKind == PixelKind::XRGB32, bright = IsDarkened(ink);
+    const bool is32 = target.data->pixelKind == PixelKind::XRGB32, tint = IsTinted(ink);
     rule.transparency = FindTransparency(source, ink, wipe, walk);
     rule.keyColor = data.keyColor;
     rule.palette = data.palette.data();
-    rule.bright = BrightOf(ink);
+    rule.tint = BrightOf(ink);
     if (data.hasAlpha) {
-        rule.alphaInColor = !is32 && bright && !wipe && (*blending == Blending::Add || *blending == Blending::Subtract);
-        rule.exactGreen = !is32 && !bright && !wipe;
+        rule.alphaInColor = !is32 && tint && !wipe && (*blending == Blending::Add || *blending == Blending::Subtract);
+        rule.exactGreen = !is32 && !tint && !wipe;
     }
-    if (is32 && bright && *blending == Blending::Store) blending = Blending::Mix;  // preserves the fourth byte
+    if (is32 && tint && *blending == Blending::Store) blending = Blending::Mix;  // preserves the fourth byte
 
     const Texel texel = data.hasPalette                       ? Texel::Index
                         : data.hasAlpha                       ? Texel::Argb32
@@ -248,8 +248,8 @@ bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryIma
                                                               : Texel::Rgb565;
     if (source.data.get() == target.data.get()) rule.longestRun = 1;
     const bool weighted = rule.transparency.skips || rule.transparency.alpha || wipe;
-    is32 ? TakeFunctions<Xrgb32>(rule, texel, *blending, weighted)
-         : TakeFunctions<Rgb565>(rule, texel, *blending, weighted);
+    is32 ? SetFunctions<Xrgb32>(rule, texel, *blending, weighted)
+         : SetFunctions<Rgb565>(rule, texel, *blending, weighted);
     return true;
 }
 
@@ -257,10 +257,10 @@ FlatPen::FlatPen(MemoryImage& target, uint32_t color, Ink ink) : clip(GetPixelCl
     const std::optional<Blending> blending = ChooseBlending(rule, target, ink, false);
     if (!blending) return;
     const auto take = [&]<class Format>(Format) {
-        TakeFunctions<Format>(rule, Texel::Xrgb32, *blending, false);
-        if (!IsDarkened(ink)) return;
+        SetFunctions<Format>(rule, Texel::Xrgb32, *blending, false);
+        if (!IsTinted(ink)) return;
         color = (color & ~Format::colors) |
-                EachChannel<Format>([&](Channel c) { return c.Of(color) * (BrightOf(ink) >> c.bright & 255) >> 8; });
+                EachChannel<Format>([&](Channel c) { return c.Of(color) * (BrightOf(ink) >> c.tint & 255) >> 8; });
     };
     target.data->pixelKind == PixelKind::XRGB32 ? take(Xrgb32{}) : take(Rgb565{});
     run.colorMemory.fill(color ^ rule.invert);
@@ -286,10 +286,10 @@ int LimitPixelInstructions(int highest) { return pixelVersion = std::min(highest
 
 void SetPixelClip(Rect clip) { drawState.clip = clip; }
 
-uint8_t GetBorderStrength(uint8_t value) { return drawState.borderTable[value]; }
-void BuildBorderTable(Byte border, Byte range) {
-    const int width = range + 1, start = border * (65536 / width + 256) / 256;
-    for (int i = 0; i < 256; ++i) drawState.borderTable[i] = uint8_t(std::clamp(i * 256 / width + 256 - start, 0, 255));
+uint8_t GetWipeOpacity(uint8_t value) { return drawState.wipeTable[value]; }
+void BuildWipeTable(Byte threshold, Byte softness) {
+    const int width = softness + 1, start = threshold * (65536 / width + 256) / 256;
+    for (int i = 0; i < 256; ++i) drawState.wipeTable[i] = uint8_t(std::clamp(i * 256 / width + 256 - start, 0, 255));
 }
 
 }  // namespace library

@@ -18,14 +18,14 @@ constexpr int LongestRun = 512;
 
 struct PixelDrawState {
     Rect clip;
-    std::array<uint8_t, 256> borderTable = {};  // maps a wipe image value to an opacity
+    std::array<uint8_t, 256> wipeTable = {};  // maps a wipe image value to an opacity
 };
 extern PixelDrawState drawState;
 
-constexpr bool IsDarkened(Ink ink) { return (ink.bright[0] & ink.bright[1] & ink.bright[2]) != 255; }
+constexpr bool IsTinted(Ink ink) { return (ink.tint[0] & ink.tint[1] & ink.tint[2]) != 255; }
 // Returns whether the ink passes source colours to the target unchanged.
 constexpr bool Copies(Ink ink) {
-    return !IsDarkened(ink) && (ink.blend == Blend::Copy || (ink.blend == Blend::Mix && ink.strength == 255));
+    return !IsTinted(ink) && (ink.blend == Blend::Copy || (ink.blend == Blend::Mix && ink.opacity == 255));
 }
 
 // Returns the clip rectangle, limited to the target's bounds.
@@ -74,8 +74,8 @@ struct PixelRule {
     bool alphaInColor = false;  // alpha scales the colour before the tint, and doesn't affect the weight
     bool exactGreen = false;    // multiplies the green of 16-bit pixels with five extra bits of precision
     uint32_t keyColor = 0;
-    uint32_t invert = 0, bright = 0xFFFFFF;
-    uint32_t strength = 256;  // the ink's opacity; 256 means fully opaque
+    uint32_t invert = 0, tint = 0xFFFFFF;
+    uint32_t opacity = 256;  // the ink's opacity; 256 means fully opaque
     const uint32_t* palette = nullptr;
 };
 

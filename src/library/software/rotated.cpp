@@ -43,11 +43,11 @@ std::pair<int64_t, int64_t> StepsInside(Fixed position, Fixed step, Fixed limit,
 // Computes texel offsets. In images of up to 16384 pixels per side, positions inside the image fit in 32 bits, and any
 // intermediate overflow cancels out.
 template <class Position>
-void FindPlaces(uint32_t* places, const TexelWalk& walk, uint32_t rowLength, int count) {
+void FindPlaces(uint32_t* offsets, const TexelWalk& walk, uint32_t rowLength, int count) {
     const Position u = Position(walk.u), v = Position(walk.v), du = Position(walk.du), dv = Position(walk.dv);
     for (int i = 0; i < count; ++i)
-        places[i] = uint32_t((v + Position(i) * dv) >> FractionBits) * rowLength +
-                    uint32_t((u + Position(i) * du) >> FractionBits);
+        offsets[i] = uint32_t((v + Position(i) * dv) >> FractionBits) * rowLength +
+                     uint32_t((u + Position(i) * du) >> FractionBits);
 }
 constexpr auto FindNearPlaces = VersionsOf<FindPlaces<uint32_t>>;
 
@@ -55,19 +55,19 @@ void DrawRow(TexelPen& pen, int x, int y, const Texture& texture, TexelWalk walk
     const auto [firstU, lastU] = StepsInside(walk.u, walk.du, texture.width, count);
     const auto [firstV, lastV] = StepsInside(walk.v, walk.dv, texture.height, count);
     const int first = int(std::max(firstU, firstV)), last = int(std::min(lastU, lastV));
-    std::array<uint32_t, LongestRun> places, texels;
+    std::array<uint32_t, LongestRun> offsets, texels;
     std::array<uint8_t, LongestRun> wipeTexels;
     const auto gather = [&](void* run, const MemoryImage& image, const TexelWalk& here, int length) {
         const int texelSize = image.data->format->bytesPerPixel;
         const auto find =
             std::max(texture.width, texture.height) >> 32 ? FindPlaces<uint64_t> : FindNearPlaces[pixelVersion];
-        find(places.data(), here, uint32_t(image.data->rowBytes / texelSize), length);
-        GatherTexels(run, image.pixels, texelSize, places.data(), length);
+        find(offsets.data(), here, uint32_t(image.data->rowBytes / texelSize), length);
+        GatherTexels(run, image.pixels, texelSize, offsets.data(), length);
     };
     for (int i = first; i < last; i += pen.LongestRun()) {
         const int length = std::min(last - i, pen.LongestRun());
-        if (uint32_t* place = pen.PlaceOfCopies(x + i, y)) {
-            gather(place, texture.image, walk.After(i), length);
+        if (uint32_t* position = pen.CopyDestination(x + i, y)) {
+            gather(position, texture.image, walk.After(i), length);
             continue;
         }
         gather(texels.data(), texture.image, walk.After(i), length);
@@ -85,10 +85,10 @@ void BlitTriangle(MemoryImage& target, const MemoryImage& source, const std::arr
     if (a.x > b.x) std::swap(a, b);
     if (a.x > c.x) std::swap(a, c);
     if (b.x > c.x) std::swap(b, c);
-    struct Way {
+    struct Direction {
         double x, y;
     };
-    const Way to1 = {double(b.x) - a.x, double(b.y) - a.y}, to2 = {double(c.x) - a.x, double(c.y) - a.y};
+    const Direction to1 = {double(b.x) - a.x, double(b.y) - a.y}, to2 = {double(c.x) - a.x, double(c.y) - a.y};
     const double area = to2.x * to1.y - to1.x * to2.y;  // twice the signed area
     TexelPen pen(target, source, ink, wipe, Walk::Rotated);
     if (area == 0 || !pen) return;

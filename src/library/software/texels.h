@@ -7,11 +7,11 @@
 
 namespace library {
 
-// Copies the texels at the offsets `places`, counted in texels, to `run`. They keep their size of `texelSize` bytes.
-void GatherTexels(void* run, const uint8_t* texels, int texelSize, const uint32_t* places, int count);
+// Copies the texels at the offsets `offsets`, counted in texels, to `run`. They keep their size of `texelSize` bytes.
+void GatherTexels(void* run, const uint8_t* texels, int texelSize, const uint32_t* offsets, int count);
 
 // Like GatherTexels, for offsets that increase or decrease steadily within one row of `width` texels.
-void GatherRow(void* run, const uint8_t* row, int width, int texelSize, const uint32_t* places, int count);
+void GatherRow(void* run, const uint8_t* row, int width, int texelSize, const uint32_t* offsets, int count);
 
 // Draws runs of gathered texels.
 class TexelPen {
@@ -21,7 +21,7 @@ public:
     int LongestRun() const { return rule.longestRun; }
     // If the draw is a plain copy, returns the address in the target so that the texels can be gathered straight into
     // it. Otherwise returns null, and they must be passed to Draw.
-    uint32_t* PlaceOfCopies(int x, int y) const {
+    uint32_t* CopyDestination(int x, int y) const {
         return copies ? reinterpret_cast<uint32_t*>(target.At(x, y)) : nullptr;
     }
     // Draws the same run on each of `rows` rows.
@@ -29,7 +29,7 @@ public:
 
 private:
     MemoryImage& target;
-    const uint32_t keyColor, strength;
+    const uint32_t keyColor, opacity;
     DrawPixelArea* draw = nullptr;
     bool copies = false;
     PixelRule rule;

@@ -24,46 +24,47 @@ LoopArea Valid(LoopArea loop, int64_t frames) {
 bool IsGiven(LoopArea loop) { return loop.start >= 0 || loop.end >= 0; }
 
 // Decodes a whole sound. Returns null if it is too long, has loop points or can't be decoded.
-std::shared_ptr<const Pcm> DecodeWhole(StreamSource& source, const SoundLoad& load) {
+std::shared_ptr<const Pcm> DecodeWhole(StreamSource& source, const SoundOptions& options) {
     auto reader = SoundReader::Open(source);
     if (!reader || reader->frames / reader->rate > LongestPcm) return nullptr;
-    if (IsGiven(load.loop) || (load.readsLoop && reader->loop.start >= 0)) return nullptr;
+    if (IsGiven(options.loop) || (options.readsLoop && reader->loop.start >= 0)) return nullptr;
     auto samples = reader->ReadAll();
     if (!samples || samples->empty()) return nullptr;
     return std::make_shared<Pcm>(Pcm{reader->rate, reader->channels, std::move(*samples)});
 }
 
 // Loads a sound with a changed pitch or length. The loop points keep their positions in the music.
-Result<Sound> ReadChanged(StreamSource& source, SoundLoad load) {
+Result<Sound> ReadChanged(StreamSource& source, SoundOptions options) {
     const auto sound = DecodeMemorySound(source);
-    if (!sound) return sound.Why();
-    if (!IsGiven(load.loop) && load.readsLoop)
-        if (const auto reader = SoundReader::Open(source)) load.loop = reader->loop;
-    return Change(*sound, load);
+    if (!sound) return sound.GetError();
+    if (!IsGiven(options.loop) && options.readsLoop)
+        if (const auto reader = SoundReader::Open(source)) options.loop = reader->loop;
+    return Change(*sound, options);
 }
 
-Result<Sound> Read(std::unique_ptr<StreamSource> source, const SoundLoad& load) {
-    if (auto song = SongDecoder::Open(*source, load.soundFonts)) {
+Result<Sound> Read(std::unique_ptr<StreamSource> source, const SoundOptions& options) {
+    if (auto song = SongDecoder::Open(*source, options.soundFonts)) {
         SongDecoder* const control = song.get();
         auto stream = std::make_shared<SoundStream>(SoundReader(std::move(song)));
-        return Sound{.stays = load.stays, .stream = std::move(stream), .song = control, .loop = load.loop};
+        return Sound{
+            .persistent = options.persistent, .stream = std::move(stream), .song = control, .loop = options.loop};
     }
-    if (load.pitch != 1 || load.length != 1) return ReadChanged(*source, load);
-    if (load.keep == SoundLoad::Decoded)
-        if (auto pcm = DecodeWhole(*source, load)) return SoundOf(std::move(pcm), load);
+    if (options.pitch != 1 || options.length != 1) return ReadChanged(*source, options);
+    if (options.storage == SoundOptions::Decoded)
+        if (auto pcm = DecodeWhole(*source, options)) return SoundOf(std::move(pcm), options);
     auto reader = SoundReader::Open(std::move(source));
     if (!reader) return NoDecoder();
-    if (load.keep != SoundLoad::OnDisk) reader->lead = 1;  // no need to allow for a disk spinning up
-    const LoopArea loop = !IsGiven(load.loop) && load.readsLoop ? reader->loop : load.loop;
+    if (options.storage != SoundOptions::OnDisk) reader->lead = 1;  // no need to allow for a disk spinning up
+    const LoopArea loop = !IsGiven(options.loop) && options.readsLoop ? reader->loop : options.loop;
     auto stream = std::make_shared<SoundStream>(std::move(*reader));
     const LoopArea valid = Valid(loop, stream->Frames());
-    return Sound{.stays = load.stays, .stream = std::move(stream), .loop = valid};
+    return Sound{.persistent = options.persistent, .stream = std::move(stream), .loop = valid};
 }
 
 // Reads NAME_loop.txt next to a sound file. It contains "LOOPSTART=" and then "LOOPEND=" or "LOOPLENGTH=", in frames.
 LoopArea ReadLoopText(std::string_view path) {
     const std::string name(path.substr(0, std::min(path.rfind('.'), path.size())));
-    const auto file = LoadFileIfAny(name + "_loop.txt");
+    const auto file = LoadOptionalFile(name + "_loop.txt");
     if (!file || file->size() < 3) return {};
     std::string_view bytes(reinterpret_cast<const char*>(file->data()), file->size());
     TextEncoding encoding = TextEncoding::ShiftJIS;
@@ -100,10 +101,10 @@ std::shared_ptr<const Bytes> Copy(std::span<const std::byte> file) {
     return std::make_shared<const Bytes>(file.begin(), file.end());
 }
 
-Result<std::unique_ptr<StreamSource>> OpenFile(std::string_view path, SoundLoad::Keep keep) {
-    if (keep == SoundLoad::OnDisk) return OpenFileStream(path);
+Result<std::unique_ptr<StreamSource>> OpenFile(std::string_view path, SoundOptions::Storage keep) {
+    if (keep == SoundOptions::OnDisk) return OpenFileStream(path);
     auto bytes = LoadWholeFile(path);
-    if (!bytes) return bytes.Why();
+    if (!bytes) return bytes.GetError();
     return OpenMemoryStream(std::make_shared<const Bytes>(*std::move(bytes)));
 }
 
@@ -111,62 +112,66 @@ Result<std::unique_ptr<StreamSource>> OpenFile(std::string_view path, SoundLoad:
 
 Result<int> AddSound(Sound&& content) {
     const int handle = AllocateHandle(HandleType::Sound);
-    if (handle < 0) return WhyNoHandle(HandleType::Sound);
+    if (handle < 0) return GetHandleError(HandleType::Sound);
     *LookupHandle<Sound>(handle) = std::move(content);
     return handle;
 }
 
-Sound SoundOf(std::shared_ptr<const Pcm> pcm, const SoundLoad& load) {
-    const auto voices = size_t(std::clamp(load.voices, 1, Sound::MaximumVoices));
-    const LoopArea loop = Valid(load.loop, pcm->Frames());
-    return {.stays = load.stays, .pcm = std::move(pcm), .loop = loop, .voices = std::vector<Sound::Playing>(voices)};
+Sound SoundOf(std::shared_ptr<const Pcm> pcm, const SoundOptions& options) {
+    const auto voices = size_t(std::clamp(options.voices, 1, Sound::MaxVoices));
+    const LoopArea loop = Valid(options.loop, pcm->Frames());
+    return {.persistent = options.persistent,
+            .pcm = std::move(pcm),
+            .loop = loop,
+            .voices = std::vector<Sound::Playing>(voices)};
 }
 
-Result<int> LoadSound(std::string_view path, const SoundLoad& load) {
-    const auto read = [path = std::string(path), load]() -> Result<Sound> {
-        SoundLoad beside = load;
-        if (load.readsLoop && load.readsLoopText && !IsGiven(load.loop))
+Result<int> LoadSound(std::string_view path, const SoundOptions& options) {
+    const auto read = [path = std::string(path), options]() -> Result<Sound> {
+        SoundOptions beside = options;
+        if (options.readsLoop && options.readsLoopText && !IsGiven(options.loop))
             if (const LoopArea loop = ReadLoopText(path); loop.start >= 0) beside.loop = loop;
-        auto source = OpenFile(path, load.keep);
-        return source ? Read(std::move(*source), beside) : source.Why();
+        auto source = OpenFile(path, options.storage);
+        return source ? Read(std::move(*source), beside) : source.GetError();
     };
-    return AddHandle(std::string(path), read, {.stays = load.stays});
+    return AddHandle(std::string(path), read, {.persistent = options.persistent});
 }
 
-Result<int> LoadSound(std::span<const std::byte> file, const SoundLoad& load) {
-    const auto read = [bytes = Copy(file), load] { return Read(OpenMemoryStream(bytes), load); };
-    return AddHandle(load.name, read, {.stays = load.stays});
+Result<int> LoadSound(std::span<const std::byte> file, const SoundOptions& options) {
+    const auto read = [bytes = Copy(file), options] { return Read(OpenMemoryStream(bytes), options); };
+    return AddHandle(options.name, read, {.persistent = options.persistent});
 }
 
 // A SoundPart that owns its bytes, so that they remain valid until loading finishes.
-struct OwnPart {
+struct OwnedPart {
     std::string path;
     std::shared_ptr<const Bytes> file;
     int repeats;
 };
-static Result<Sound> ReadParts(const std::vector<OwnPart>& parts, const SoundLoad& load) {
+static Result<Sound> ReadParts(const std::vector<OwnedPart>& parts, const SoundOptions& options) {
     std::vector<ReaderPart> readers;
     int64_t length = 0;
     for (const auto& [path, file, repeats] : parts) {
-        auto source = path.empty() ? OpenMemoryStream(file) : OpenFile(path, load.keep);
-        if (!source) return Fault{path + ": " + source.Why().text};
+        auto source = path.empty() ? OpenMemoryStream(file) : OpenFile(path, options.storage);
+        if (!source) return Error{path + ": " + source.GetError().text};
         auto reader = SoundReader::Open(std::move(*source));
-        if (!reader) return path.empty() ? NoDecoder() : Fault{path + ": " + NoDecoder().text};
-        if (load.keep != SoundLoad::OnDisk) reader->lead = 1;
+        if (!reader) return path.empty() ? NoDecoder() : Error{path + ": " + NoDecoder().text};
+        if (options.storage != SoundOptions::OnDisk) reader->lead = 1;
         if (!readers.empty() &&
             (reader->rate != readers[0].reader.rate || reader->channels != readers[0].reader.channels))
-            return Fault{"All parts of a sound must have the same sample rate and number of channels"};
+            return Error{"All parts of a sound must have the same sample rate and number of channels"};
         length = std::min(length + reader->frames, limits::SoundFrames);
         readers.push_back({std::move(*reader), repeats});
     }
-    if (readers.empty()) return Fault{"A sound must have at least one part"};
+    if (readers.empty()) return Error{"A sound must have at least one part"};
     auto stream = std::make_shared<SoundStream>(SoundReader(JoinParts(std::move(readers))));
-    return Sound{.stays = load.stays, .stream = std::move(stream), .partsLength = length};
+    return Sound{.persistent = options.persistent, .stream = std::move(stream), .partsLength = length};
 }
-Result<int> LoadSound(std::span<const SoundPart> parts, const SoundLoad& load) {
-    std::vector<OwnPart> own;
+Result<int> LoadSound(std::span<const SoundPart> parts, const SoundOptions& options) {
+    std::vector<OwnedPart> own;
     for (const SoundPart& part : parts) own.push_back({part.path, Copy(part.file), part.repeats});
-    return AddHandle("", [own = std::move(own), load] { return ReadParts(own, load); }, {.stays = load.stays});
+    return AddHandle("", [own = std::move(own), options] { return ReadParts(own, options); },
+                     {.persistent = options.persistent});
 }
 
 std::shared_ptr<SoundStream> OpenMovieSound(std::unique_ptr<StreamSource> movie) {
@@ -177,7 +182,7 @@ std::shared_ptr<SoundStream> OpenMovieSound(std::unique_ptr<StreamSource> movie)
 Result<int> DuplicateSound(int handle, int voices) {
     const Sound* sound = LookupHandle<Sound>(handle);
     if (!sound || !sound->pcm) return Report({"Cannot duplicate the sound: it does not exist or is streamed"});
-    return AddSound(SoundOf(sound->pcm, {.voices = voices, .stays = sound->stays}));
+    return AddSound(SoundOf(sound->pcm, {.voices = voices, .persistent = sound->persistent}));
 }
 
 Result<int> MakeSoundPlayer(int rate, int channels) {

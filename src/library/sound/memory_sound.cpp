@@ -44,7 +44,7 @@ void SetFloats(MemorySound& sound, std::span<const float> floats, size_t at = 0)
 
 Result<int> AddMemorySound(MemorySound&& content) {
     const int handle = AllocateHandle(HandleType::MemorySound);
-    if (handle < 0) return WhyNoHandle(HandleType::MemorySound);
+    if (handle < 0) return GetHandleError(HandleType::MemorySound);
     *LookupHandle<MemorySound>(handle) = std::move(content);
     return handle;
 }
@@ -90,17 +90,17 @@ Result<MemorySound> DecodeMemorySound(StreamSource& stream) {
     auto reader = SoundReader::Open(stream);
     if (!reader) return NoDecoder();
     auto samples = reader->ReadAll();
-    if (!samples) return Fault{"The sound is too long to decode into memory"};
+    if (!samples) return Error{"The sound is too long to decode into memory"};
     return MemorySound{{reader->rate, reader->channels}, std::move(*samples)};
 }
 
-Result<Sound> Change(const MemorySound& source, SoundLoad load) {
+Result<Sound> Change(const MemorySound& source, SoundOptions options) {
     const MemorySoundFormat& format = source.format;
-    const double length = double(source.Size()) * load.length;
-    if (!(load.pitch > 0) || !(load.length > 0) || !(length <= double(limits::DecodedSamples)))
-        return Fault{
-            FormatText("Invalid pitch factor (%f) or length factor (%f) for a sound", load.pitch, load.length)};
-    double pitch = std::min(load.pitch, 1024.0);  // ten octaves, the whole range of human hearing
+    const double length = double(source.Size()) * options.length;
+    if (!(options.pitch > 0) || !(options.length > 0) || !(length <= double(limits::DecodedSamples)))
+        return Error{
+            FormatText("Invalid pitch factor (%f) or length factor (%f) for a sound", options.pitch, options.length)};
+    double pitch = std::min(options.pitch, 1024.0);  // ten octaves, the whole range of human hearing
     // Shift the pitch by time-stretching and then resampling to the original length, at most one octave up per step.
     std::vector<float> sound = ToFloats(source);
     const int64_t frames = source.Frames();
@@ -109,12 +109,12 @@ Result<Sound> Change(const MemorySound& source, SoundLoad load) {
         sound = Changed(Changed(std::move(sound), stretched, format, KeepPitch), frames, format, ToLength);
         if (pitch < 1) break;
     }
-    sound = Changed(std::move(sound), int64_t(double(frames) * load.length), format, KeepPitch);
-    for (int64_t* point : {&load.loop.start, &load.loop.end})
-        if (*point > 0) *point = int64_t(double(std::min(*point, frames)) * load.length);
+    sound = Changed(std::move(sound), int64_t(double(frames) * options.length), format, KeepPitch);
+    for (int64_t* point : {&options.loop.start, &options.loop.end})
+        if (*point > 0) *point = int64_t(double(std::min(*point, frames)) * options.length);
     auto pcm = std::make_shared<Pcm>(Pcm{format.rate, format.channels, std::vector<int16_t>(sound.size())});
     std::ranges::transform(sound, pcm->samples.begin(), ToSample);
-    return SoundOf(std::move(pcm), load);
+    return SoundOf(std::move(pcm), options);
 }
 
 Result<int> MakeMemorySound(const MemorySoundFormat& format, int64_t frames) {
@@ -141,7 +141,7 @@ Result<int> LoadMemorySound(std::span<const std::byte> file) {
 Result<int> LoadMemorySound(std::string_view path) {
     return AddHandle(std::string(path), [path = std::string(path)]() -> Result<MemorySound> {
         const auto source = OpenFileStream(path);
-        return source ? DecodeMemorySound(**source) : source.Why();
+        return source ? DecodeMemorySound(**source) : source.GetError();
     });
 }
 
@@ -191,10 +191,11 @@ bool CopyMemorySound(int source, int target) {
 bool ResampleMemorySound(int source, int target) { return ChangeInto(source, target, ToLength); }
 bool TimeStretchMemorySound(int source, int target) { return ChangeInto(source, target, KeepPitch); }
 
-Result<int> MakeSound(int memorySound, const SoundLoad& load) {
+Result<int> MakeSound(int memorySound, const SoundOptions& options) {
     const auto* source = LookupHandle<MemorySound>(memorySound);
     if (!source) return Report({"The memory sound does not exist"});
-    return AddHandle("", [source = *source, load] { return Change(source, load); }, {.stays = load.stays});
+    return AddHandle("", [source = *source, options] { return Change(source, options); },
+                     {.persistent = options.persistent});
 }
 
 }  // namespace library

@@ -36,7 +36,7 @@ bool CopyMemorySound(int source, int target);
 bool ResampleMemorySound(int source, int target);
 bool TimeStretchMemorySound(int source, int target);
 
-// Creates a playable sound, applying the voices, pitch, length and loop points in `load`.
-Result<int> MakeSound(int memorySound, const SoundLoad& load = {});
+// Creates a playable sound, applying the voices, pitch, length and loop points in `options`.
+Result<int> MakeSound(int memorySound, const SoundOptions& options = {});
 
 }  // namespace library

@@ -125,10 +125,10 @@ Voice::Stereo Voice::Replace(Voice& old) {
     started = old.started;
     fraction = old.fraction;
     gain = old.gain;
-    aim = old.aim;
+    targetGain = old.targetGain;
     rampSteps = old.rampSteps;
     const Stereo from = old.NextFrame(), to = NextFrame();
-    old.gain = old.aim = {};
+    old.gain = old.targetGain = {};
     old.rampSteps = 0;
     old.stopped = true;
     old.isNeeded = false;  // `old` may be destroyed once it has ended
@@ -140,8 +140,8 @@ void Voice::AddPiece(const int16_t* frames, uint64_t step, std::span<float> ster
     while (!stereo.empty()) {
         const size_t count = rampSteps ? std::min<size_t>(stereo.size(), RampFrames * 2) : stereo.size();
         if (rampSteps) {
-            gain.left += (aim.left - gain.left) / float(rampSteps);
-            gain.right += (aim.right - gain.right) / float(rampSteps);
+            gain.left += (targetGain.left - gain.left) / float(rampSteps);
+            gain.right += (targetGain.right - gain.right) / float(rampSteps);
             --rampSteps;
         }
         addFrames(frames, fraction, step, gain.left, gain.right, stereo.first(count));
@@ -152,9 +152,9 @@ void Voice::AddPiece(const int16_t* frames, uint64_t step, std::span<float> ster
 
 void Voice::Add(std::span<float> stereo) {
     const auto step = uint64_t(std::clamp(speed.load(), 1e-6, 1000.0) * double(One));
-    const Stereo wanted = stopped || rests ? Stereo{} : Stereo{left, right};
-    if (!started) gain = aim = wanted;
-    if (aim != wanted) aim = wanted, rampSteps = RampSteps;
+    const Stereo wanted = stopped || paused ? Stereo{} : Stereo{left, right};
+    if (!started) gain = targetGain = wanted;
+    if (targetGain != wanted) targetGain = wanted, rampSteps = RampSteps;
     started = true;
     while (true) {
         const Piece piece = NextPiece();
@@ -164,7 +164,7 @@ void Voice::Add(std::span<float> stereo) {
             Skip(passed);
             continue;
         }
-        if (stereo.empty() || (rests && !rampSteps)) return;
+        if (stereo.empty() || (paused && !rampSteps)) return;
         // The last frame of a piece is not adjacent to its successor, so copy both into a buffer for interpolation.
         int16_t border[4];
         const int16_t* frames = piece.frames;
@@ -174,7 +174,7 @@ void Voice::Add(std::span<float> stereo) {
             frames = border;
         }
         const uint64_t inside = std::max<uint64_t>(piece.count - 1, 1) * One - fraction;
-        const size_t most = rests ? std::min(stereo.size() / 2, size_t(rampSteps * RampFrames)) : stereo.size() / 2;
+        const size_t most = paused ? std::min(stereo.size() / 2, size_t(rampSteps * RampFrames)) : stereo.size() / 2;
         const size_t count = size_t(std::min<uint64_t>((inside + step - 1) / step, most));
         AddPiece(frames, step, stereo.first(count * 2));
         stereo = stereo.subspan(count * 2);

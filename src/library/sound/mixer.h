@@ -52,7 +52,7 @@ struct Voice {
     // May be set at any time.
     std::atomic<float> left = 1, right = 1;  // gain of each channel
     std::atomic<double> speed = 1;           // source frames per output frame
-    std::atomic<bool> rests = false;         // fades out within milliseconds, then pauses
+    std::atomic<bool> paused = false;        // fades out within milliseconds, then pauses
     std::atomic<bool> stopped = false;       // fades out in the same way, then ends
 
     // Updated by the mixer.
@@ -68,8 +68,8 @@ private:
     struct Stereo {
         float left = 0, right = 0;
         bool operator==(const Stereo&) const = default;
-    } gain, aim;        // current and target gain
-    int rampSteps = 0;  // steps left until `gain` reaches `aim`
+    } gain, targetGain;  // current and target gain
+    int rampSteps = 0;   // steps left until `gain` reaches `targetGain`
     Voice* next = nullptr;
 
     struct Piece;

@@ -16,8 +16,8 @@ namespace {
 constexpr size_t LaneCount = 16;
 using Lanes [[gnu::vector_size(LaneCount * sizeof(float))]] = float;
 
-std::vector<float> TakeChannel(std::span<const float> samples, size_t channel, size_t channels, size_t before,
-                               size_t after) {
+std::vector<float> ExtractChannel(std::span<const float> samples, size_t channel, size_t channels, size_t before,
+                                  size_t after) {
     const size_t count = samples.size() / channels;
     std::vector<float> one(before + count + after);  // padded with silence
     for (size_t i = 0; i < count; ++i) one[before + i] = samples[i * channels + channel];
@@ -41,11 +41,11 @@ struct Weights {
         reach = size_t(std::ceil(Crossings * stretch));
         width = (reach * 2 + LaneCount - 1) / LaneCount * LaneCount;
         rows.resize(size_t(places + 1) * width);
-        for (int64_t place = 0; place <= places; ++place) {
-            const std::span row = std::span(rows).subspan(size_t(place) * width, width);
+        for (int64_t position = 0; position <= places; ++position) {
+            const std::span row = std::span(rows).subspan(size_t(position) * width, width);
             double sum = 0;
             for (size_t i = 0; i < row.size(); ++i) {
-                const double distance = double(reach) - 1 - double(i) + double(place) / double(places);
+                const double distance = double(reach) - 1 - double(i) + double(position) / double(places);
                 const double x = distance / stretch * std::numbers::pi, end = x / (Crossings + 0.5);
                 if (std::abs(end) >= std::numbers::pi) continue;
                 row[i] = float((x == 0 ? 1 : std::sin(x) / x) * (0.5 + 0.5 * std::cos(end)));
@@ -118,7 +118,7 @@ void Resample(std::span<const float> source, std::span<float> target, int channe
     const auto length = int64_t(source.size() / step), count = int64_t(target.size() / step);
     const Weights weights(length, count);
     const auto take = [&](size_t channel) {
-        return TakeChannel(source, channel, step, weights.reach - 1, weights.width);
+        return ExtractChannel(source, channel, step, weights.reach - 1, weights.width);
     };
     const auto left = take(0), right = take(step - 1);
     const auto& versions = channels == 1 ? VersionsOf<ResampleFrames<1>> : VersionsOf<ResampleFrames<2>>;
@@ -136,7 +136,7 @@ void TimeStretch(std::span<const float> source, std::span<float> target, int cha
     // Pad the end with silence. The period detected in the first channel is used for all channels.
     const size_t lags = (size_t(longest - shortest) / LagsAtOnce + 1) * LagsAtOnce;
     const auto after = size_t(longest * 3 + window) + lags;
-    const auto first = TakeChannel(source, 0, step, 0, after);
+    const auto first = ExtractChannel(source, 0, step, 0, after);
     std::vector<float> sound(source.begin(), source.end()), scores(lags);
     sound.resize(sound.size() + after * step);
     const auto compare = VersionsOf<CompareLags>[size_t(BestVersion())];

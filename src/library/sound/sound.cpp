@@ -43,7 +43,7 @@ void SetSpeed(const Sound& sound, Voice& voice) {
 }
 
 PlayRange RangeOf(const Sound& sound, bool loops) {
-    if (!sound.HasPlaces()) return {0, sound.Frames(), loops && !sound.queue};
+    if (!sound.IsSeekable()) return {0, sound.Frames(), loops && !sound.queue};
     const int64_t frames = sound.Frames();
     PlayRange range = {std::max<int64_t>(sound.loop.start, 0),
                        sound.loop.end >= 0 ? std::min(sound.loop.end, frames) : frames};
@@ -59,16 +59,16 @@ void ForVoices(const Sound& sound, Change change) {
 
 }  // namespace
 
-bool Playing::IsPlaying() const { return held || (voice && !voice->ended && !voice->rests); }
+bool Playing::IsPlaying() const { return held || (voice && !voice->ended && !voice->paused); }
 
 int64_t Playing::Position(const Sound& sound) const {
-    if (!voice) return place;
+    if (!voice) return position;
     if (sound.pcm) return voice->position;
     return voice->ended ? 0 : sound.stream->Position();
 }
 
 void Playing::Start(const Sound& sound, int64_t from, bool loops) {
-    Forget(sound);
+    Discard(sound);
     this->loops = loops;
     const PlayRange range = RangeOf(sound, loops);
     // Starting past the end wraps to the loop start, or to frame 0 of a decoded sound. A non-looping stream just ends.
@@ -100,33 +100,33 @@ void Playing::Stop(const Sound& sound) {
     held = false;
     if (!voice) return;
     if (sound.stream) {  // keep the voice, which holds the buffered samples
-        voice->rests = true;
-        sound.stream->Rest();
+        voice->paused = true;
+        sound.stream->Pause();
     } else {
-        place = voice->position;
+        position = voice->position;
         voice->stopped = true;
         voice = nullptr;
     }
 }
 
-bool Playing::GoOn(const Sound& sound, bool loops) {
+bool Playing::Resume(const Sound& sound, bool loops) {
     if (!sound.stream || !voice || voice->ended) return false;
-    if (!SoundStream::GoOn(sound.stream, RangeOf(sound, loops))) return false;
+    if (!SoundStream::Resume(sound.stream, RangeOf(sound, loops))) return false;
     held = false;
     this->loops = loops;
-    voice->rests = false;
+    voice->paused = false;
     return true;
 }
 
 void Playing::Move(const Sound& sound, int64_t to) {
-    const bool wasHeld = held, goesOn = IsPlaying() && !held;
-    Forget(sound);
-    place = to;
+    const bool wasHeld = held, continues = IsPlaying() && !held;
+    Discard(sound);
+    position = to;
     held = wasHeld;
-    if (goesOn) Start(sound, to, loops);
+    if (continues) Start(sound, to, loops);
 }
 
-void Playing::TakeLoop(const Sound& sound) {
+void Playing::ApplyLoop(const Sound& sound) {
     if (!IsPlaying() || (voice && sound.stream && sound.stream->SetRange(RangeOf(sound, loops)))) return;
     if (held)
         Move(sound, Position(sound));
@@ -134,7 +134,7 @@ void Playing::TakeLoop(const Sound& sound) {
         StartVoice(sound, {});
 }
 
-void Playing::Forget(const Sound& sound) {
+void Playing::Discard(const Sound& sound) {
     Stop(sound);
     if (voice) voice->stopped = true;
     voice = nullptr;
@@ -147,13 +147,13 @@ void Playing::Hold(const Sound& sound) {
 }
 
 void Playing::Release(const Sound& sound) {
-    if (!held || GoOn(sound, loops)) return;
+    if (!held || Resume(sound, loops)) return;
     held = false;
-    if (!voice) Start(sound, place, loops);  // otherwise it has just finished
+    if (!voice) Start(sound, position, loops);  // otherwise it has just finished
 }
 
 Sound::~Sound() {
-    for (Playing& playing : voices) playing.Forget(*this);
+    for (Playing& playing : voices) playing.Discard(*this);
 }
 
 void StartSound() {
@@ -164,7 +164,7 @@ void StartSound() {
     // The program may exit without calling EndSound, and the output must stop before its dependencies are destroyed.
     static const int atExit [[maybe_unused]] = std::atexit([] { EndSound(); });
     AddActivationHook([](bool active) {
-        platform::RestAudio(!active);
+        platform::SuspendAudio(!active);
         HoldSounds(!active);
     });
 }
@@ -183,7 +183,7 @@ void EndSound() {
 void UseOldVolumes(bool old) { oldVolumeCurve = old; }
 
 void DeleteAllSounds() {
-    if (output) DeleteHandlesOfType(HandleType::Sound, [](int sound) { return PeekHandle<Sound>(sound)->stays; });
+    if (output) DeleteHandlesOfType(HandleType::Sound, [](int sound) { return PeekHandle<Sound>(sound)->persistent; });
 }
 
 void QueueSamples(int player, std::span<const float> samples) {
@@ -207,8 +207,8 @@ void PlaySound(int handle, PlayType type, bool restart) {
         ForEachHandle<Sound>([sound](int, Sound& other) {
             if (other.song && &other != sound) other.voices[0].Stop(other);
         });
-    const bool loops = type == PlayType::Looping, goesOn = !restart || sound->queue;
-    if (!goesOn || !playing.GoOn(*sound, loops)) playing.Start(*sound, restart ? 0 : before, loops);
+    const bool loops = type == PlayType::Looping, continues = !restart || sound->queue;
+    if (!continues || !playing.Resume(*sound, loops)) playing.Start(*sound, restart ? 0 : before, loops);
     const auto isHeard = [handle, waits = sound->queue != nullptr] {
         return IsSoundPlaying(handle) && (!waits || CountQueuedFrames(handle) > 0);
     };
@@ -285,7 +285,7 @@ void SetSoundKey(int handle, int semitones) {
 
 bool SetSoundPosition(int handle, int64_t frame) {
     Sound* sound = Find(handle);
-    if (!sound || !sound->HasPlaces()) return false;
+    if (!sound || !sound->IsSeekable()) return false;
     if (frame < 0 || frame >= sound->Frames() + (sound->stream ? 1 : 0)) return false;
     sound->voices[sound->current].Move(*sound, frame);
     return true;
@@ -293,12 +293,12 @@ bool SetSoundPosition(int handle, int64_t frame) {
 
 bool SetSoundLoop(int handle, LoopArea loop) {
     Sound* sound = Find(handle);
-    if (!sound || !sound->HasPlaces() || loop.start >= sound->Frames() || loop.end > sound->Frames()) return false;
+    if (!sound || !sound->IsSeekable() || loop.start >= sound->Frames() || loop.end > sound->Frames()) return false;
     loop = {std::max<int64_t>(loop.start, -1), std::max<int64_t>(loop.end, -1)};
     if (loop.end >= 0 && loop.start >= loop.end) return false;
     if (loop == sound->loop) return true;
     sound->loop = loop;
-    for (Playing& playing : sound->voices) playing.TakeLoop(*sound);
+    for (Playing& playing : sound->voices) playing.ApplyLoop(*sound);
     return true;
 }
 

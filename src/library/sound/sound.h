@@ -31,23 +31,23 @@ struct LoopArea {
     bool operator==(const LoopArea&) const = default;
 };
 
-struct SoundLoad {
-    enum Keep : uint8_t { Decoded, Compressed, OnDisk };
-    Keep keep = Decoded;        // long sounds and those with loop points stay compressed
+struct SoundOptions {
+    enum Storage : uint8_t { Decoded, Compressed, OnDisk };
+    Storage storage = Decoded;  // long sounds and those with loop points stay compressed
     int voices = 1;             // simultaneous playbacks, at most 10; decoded sounds only
     bool readsLoop = true;      // uses the loop points stored in the file
     bool readsLoopText = true;  // with `readsLoop`, also looks for NAME_loop.txt next to the file
     LoopArea loop = {};         // takes precedence over both
     // A `pitch` of 2 is an octave higher; a `length` of 2 is twice as long. If either is not 1, the sound is decoded.
     double pitch = 1, length = 1;
-    bool stays = false;                        // not deleted by DeleteAllSounds
+    bool persistent = false;                   // not deleted by DeleteAllSounds
     std::vector<std::string> soundFonts = {};  // for MIDI songs, best first; if empty, the system's are used
     std::string name = {};                     // identifies the file in the log when it is loaded from memory
 };
 
 // Loads a sound file or a MIDI song. Only one song plays at a time: playing another stops the current one.
-Result<int> LoadSound(std::string_view path, const SoundLoad& load = {});
-Result<int> LoadSound(std::span<const std::byte> file, const SoundLoad& load = {});  // the bytes are copied
+Result<int> LoadSound(std::string_view path, const SoundOptions& options = {});
+Result<int> LoadSound(std::span<const std::byte> file, const SoundOptions& options = {});  // the bytes are copied
 
 // Loads several files as one gapless sound. For example, an intro followed by a loop:
 //     const SoundPart parts[] = {{.path = "intro.ogg"}, {.path = "theme.ogg", .repeats = -1}};
@@ -58,11 +58,11 @@ struct SoundPart {
     std::span<const std::byte> file = {};  // the file's contents, used if `path` is empty
     int repeats = 0;                       // additional times to play; -1 repeats forever
 };
-Result<int> LoadSound(std::span<const SoundPart> parts, const SoundLoad& load = {});
+Result<int> LoadSound(std::span<const SoundPart> parts, const SoundOptions& options = {});
 
 // Creates a new handle that shares the samples of `sound`, which must be decoded rather than streamed.
 Result<int> DuplicateSound(int sound, int voices);
-void DeleteAllSounds();  // deletes all sounds except those loaded with `stays`; use DeleteHandle for a single one
+void DeleteAllSounds();  // deletes all sounds except those loaded with `persistent`; use DeleteHandle for a single one
 
 // Creates a sound that plays the samples you queue, and is silent while the queue is empty.
 Result<int> MakeSoundPlayer(int rate, int channels);

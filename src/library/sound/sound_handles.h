@@ -14,9 +14,9 @@ namespace library {
 
 struct Sound {
     static constexpr HandleType Type = HandleType::Sound;
-    static constexpr int MaximumVoices = 10;
+    static constexpr int MaxVoices = 10;
 
-    bool stays = false;
+    bool persistent = false;
     std::shared_ptr<const Pcm> pcm;       // set for a decoded sound
     std::shared_ptr<SoundStream> stream;  // set for all other sounds
     // The stream's source, if it is not a plain file.
@@ -40,20 +40,20 @@ struct Sound {
         int64_t Position(const Sound& sound) const;
         void Start(const Sound& sound, int64_t from, bool loops);
         void Stop(const Sound& sound);
-        bool GoOn(const Sound& sound, bool loops);  // resumes from buffered data; false if it must be restarted
-        void Move(const Sound& sound, int64_t to);  // seeks; if playing, continues with the sound's current loop
-        void TakeLoop(const Sound& sound);          // applies new loop points, without a gap
-        void Forget(const Sound& sound);            // stops and discards buffered data
+        bool Resume(const Sound& sound, bool loops);  // resumes from buffered data; false if it must be restarted
+        void Move(const Sound& sound, int64_t to);    // seeks; if playing, continues with the sound's current loop
+        void ApplyLoop(const Sound& sound);           // applies new loop points, without a gap
+        void Discard(const Sound& sound);             // stops and discards buffered data
         void Hold(const Sound& sound);
         void Release(const Sound& sound);
-        const std::shared_ptr<Voice>& GetVoice() const { return voice; }  // if null, it is stopped at `place`
+        const std::shared_ptr<Voice>& GetVoice() const { return voice; }  // if null, it is stopped at `position`
 
     private:
         // Starts a voice. Without `from`, it continues in place of the current voice.
         void StartVoice(const Sound& sound, std::optional<int64_t> from);
 
         std::shared_ptr<Voice> voice;  // from the most recent StartVoice
-        int64_t place = 0;             // the frame to start from while `voice` is null
+        int64_t position = 0;          // the frame to start from while `voice` is null
         bool held = false;
         bool loops = false;
     };
@@ -62,7 +62,7 @@ struct Sound {
 
     int Rate() const { return pcm ? pcm->rate : stream->Rate(); }
     int64_t Frames() const { return pcm ? pcm->Frames() : stream->Frames(); }
-    bool HasPlaces() const { return !queue && !partsLength; }
+    bool IsSeekable() const { return !queue && !partsLength; }
     ~Sound();
 };
 
@@ -72,24 +72,24 @@ bool IsSoundStarted();
 // immediately or in the background. Until it finishes, the handle holds `meanwhile`.
 template <class Read, class Content = std::remove_cvref_t<decltype(*std::declval<std::invoke_result_t<Read>>())>>
 Result<int> AddHandle(std::string name, Read read, Content meanwhile = {}) {
-    if (!IsSoundStarted()) return Fault{"The sound system is not running"};
+    if (!IsSoundStarted()) return Error{"The sound system is not running"};
     const int handle = AllocateHandle(Content::Type);
-    if (handle < 0) return WhyNoHandle(Content::Type);
+    if (handle < 0) return GetHandleError(Content::Type);
     *LookupHandle<Content>(handle) = std::move(meanwhile);
     const auto keep = [handle](Result<Content> content) -> Result<void> {
-        if (!content) return content.Why();
+        if (!content) return content.GetError();
         *LookupHandle<Content>(handle) = std::move(*content);
         return {};
     };
     const auto loaded = Load({{handle}, std::move(name)}, std::move(read), keep);
-    if (!loaded) return loaded.Why();
+    if (!loaded) return loaded.GetError();
     return handle;
 }
 
-inline Fault NoDecoder() { return platform::WhyUnread("The file is not a supported sound, or is corrupt"); }
+inline Error NoDecoder() { return platform::GetDecoderError("The file is not a supported sound, or is corrupt"); }
 
 Result<int> AddSound(Sound&& content);  // returns a new handle
-Sound SoundOf(std::shared_ptr<const Pcm> pcm, const SoundLoad& load);
+Sound SoundOf(std::shared_ptr<const Pcm> pcm, const SoundOptions& options);
 
 // Opens a movie's audio track, aligned with its video. Returns null if there is none. Thread-safe.
 std::shared_ptr<SoundStream> OpenMovieSound(std::unique_ptr<StreamSource> movie);
@@ -107,6 +107,7 @@ struct MemorySound {
 };
 
 Result<MemorySound> DecodeMemorySound(StreamSource& stream);
-Result<Sound> Change(const MemorySound& source, SoundLoad load);  // makes a playable sound, applying pitch and length
+// Makes a playable sound, applying the pitch and length.
+Result<Sound> Change(const MemorySound& source, SoundOptions options);
 
 }  // namespace library

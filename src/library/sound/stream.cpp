@@ -36,7 +36,7 @@ void RefillStreams(std::stop_token stop) {
             for (const auto& stream : streams) more |= stream->Refill();
         }
         auto pause = SoundStream::LongestPause;
-        for (const auto& stream : streams) pause = std::min(pause, stream->Pause());
+        for (const auto& stream : streams) pause = std::min(pause, stream->RefillInterval());
         streams.clear();
         std::unique_lock lock(playingMutex);
         playingChanged.wait_for(lock, stop, pause, [] { return std::exchange(oneBegins, false); });
@@ -61,9 +61,9 @@ std::shared_ptr<PcmStream> SoundStream::Start(const std::shared_ptr<SoundStream>
         std::lock_guard lock(stream->mutex);
         const auto second = size_t(std::max(stream->Rate(), 1000) * stream->Channels());
         output = stream->output = std::make_shared<PcmStream>(size_t(double(second) * stream->reader.lead));
-        stream->rests = false;
+        stream->paused = false;
         stream->range = range;
-        stream->held.clear();
+        stream->loopCache.clear();
         stream->stretches.clear();
         stream->Begin(from);
         while (double(stream->Written()) < FirstSeconds * stream->Rate() && stream->Decode()) {
@@ -92,16 +92,16 @@ std::shared_ptr<PcmStream> SoundStream::Continue(const std::shared_ptr<SoundStre
     }
 }
 
-void SoundStream::Rest() {
+void SoundStream::Pause() {
     std::lock_guard lock(mutex);
-    rests = true;
+    paused = true;
 }
 
-bool SoundStream::GoOn(const std::shared_ptr<SoundStream>& stream, const PlayRange& range) {
+bool SoundStream::Resume(const std::shared_ptr<SoundStream>& stream, const PlayRange& range) {
     {
         std::lock_guard lock(stream->mutex);
         if (!stream->output || stream->range != range) return false;
-        stream->rests = false;
+        stream->paused = false;
     }
     KeepFull(stream);
     return true;
@@ -113,9 +113,10 @@ int64_t SoundStream::Position() {
 }
 
 int64_t SoundStream::FrameAt(int64_t taken) {
-    Forget(taken);
+    DropPlayed(taken);
     const Stretch& now = stretches[0];
-    if (stretches.size() == 1 && !held.empty()) taken = now.at + (taken - now.at) % (int64_t(held.size()) / Channels());
+    if (stretches.size() == 1 && !loopCache.empty())
+        taken = now.at + (taken - now.at) % (int64_t(loopCache.size()) / Channels());
     return int64_t(now.FrameAt(taken));
 }
 
@@ -131,8 +132,8 @@ bool SoundStream::SetSpeed(double to) {
 
 bool SoundStream::SetRange(const PlayRange& to) {
     std::lock_guard lock(mutex);
-    Forget(Taken());
-    if (output->end != std::numeric_limits<uint64_t>::max() || stretches.size() > 1 || !held.empty()) return false;
+    DropPlayed(Taken());
+    if (output->end != std::numeric_limits<uint64_t>::max() || stretches.size() > 1 || !loopCache.empty()) return false;
     if (stretches[0].FrameAt(Written()) >= double(to.end)) return false;
     range = to;
     return true;
@@ -140,10 +141,10 @@ bool SoundStream::SetRange(const PlayRange& to) {
 
 bool SoundStream::IsDecoding() {
     std::lock_guard lock(mutex);
-    return !rests && output->end == std::numeric_limits<uint64_t>::max();
+    return !paused && output->end == std::numeric_limits<uint64_t>::max();
 }
 
-std::chrono::milliseconds SoundStream::Pause() {
+std::chrono::milliseconds SoundStream::RefillInterval() {
     std::lock_guard lock(mutex);
     const auto part = std::chrono::milliseconds(reader.IsReady() ? int(reader.lead * 50) : 0);
     return std::clamp(part, ShortestPause, LongestPause);
@@ -153,10 +154,10 @@ void SoundStream::Begin(int64_t frame) {
     reader.Seek(frame);
     round = Written();
     stretches.push_back({round, double(frame), speed});
-    Forget(Taken());
+    DropPlayed(Taken());
 }
 
-void SoundStream::Forget(int64_t taken) {
+void SoundStream::DropPlayed(int64_t taken) {
     while (stretches.size() > 1 && stretches[1].at <= taken) stretches.pop_front();
 }
 
@@ -167,7 +168,7 @@ bool SoundStream::Refill() {
 
 // Decodes up to an eighth of a second, jumping back to the loop start at the end of the loop.
 bool SoundStream::Decode() {
-    if (rests || output->end != std::numeric_limits<uint64_t>::max() || !reader.IsReady()) return false;
+    if (paused || output->end != std::numeric_limits<uint64_t>::max() || !reader.IsReady()) return false;
     const auto channels = size_t(Channels());
     // The ring buffer may have more space than we are allowed to decode ahead.
     const auto ahead = int64_t(double(std::max(Rate(), 1000)) * reader.lead);
@@ -175,7 +176,7 @@ bool SoundStream::Decode() {
     const std::span<int16_t> space = output->ring.Space();
     if (room <= 0 || space.empty()) return false;
     const size_t most = std::min({space.size() / channels, size_t(room), size_t(std::max(Rate() / 8, 1))});
-    if (!held.empty()) return Repeat(space.first(most * channels)), true;
+    if (!loopCache.empty()) return Repeat(space.first(most * channels)), true;
 
     // Without a loop, play until the decoder runs out: its reported length may be wrong, and the last notes of a MIDI
     // song need time to decay.
@@ -197,17 +198,17 @@ bool SoundStream::GoToLoop() {
     if (Written() == round || (keepsPitch && length < Rate() / 20)) return false;
     Begin(range.start);
     if (length >= Rate() / 2 || keepsPitch) return true;
-    held.resize(size_t(length * Channels()));
-    held.resize(reader.Read(held) * size_t(Channels()));
-    return !held.empty();
+    loopCache.resize(size_t(length * Channels()));
+    loopCache.resize(reader.Read(loopCache) * size_t(Channels()));
+    return !loopCache.empty();
 }
 
 void SoundStream::Repeat(std::span<int16_t> space) {
     const auto begin = uint64_t(round * Channels());
-    size_t from = size_t((output->ring.Written() - begin) % held.size());
+    size_t from = size_t((output->ring.Written() - begin) % loopCache.size());
     for (int16_t& sample : space) {
-        sample = held[from];
-        if (++from == held.size()) from = 0;
+        sample = loopCache[from];
+        if (++from == loopCache.size()) from = 0;
     }
     output->ring.Filled(space.size());
 }

@@ -24,9 +24,9 @@ public:
                                             const PlayRange& range);
     // Starts at the current position, so that the result can replace the PcmStream that is playing.
     static std::shared_ptr<PcmStream> Continue(const std::shared_ptr<SoundStream>& stream, const PlayRange& range);
-    void Rest();
+    void Pause();
     // Resumes with the existing PcmStream. Returns false if there is none, or if it was decoded for a different range.
-    static bool GoOn(const std::shared_ptr<SoundStream>& stream, const PlayRange& range);
+    static bool Resume(const std::shared_ptr<SoundStream>& stream, const PlayRange& range);
     int64_t Position();           // returns the next frame to be played
     bool SetSpeed(double speed);  // returns false if the decoder can't change speed, so the mixer must resample
     bool SetRange(const PlayRange& range);  // returns false if decoding has reached the old or the new end
@@ -36,13 +36,13 @@ public:
     bool Refill();  // returns false if there is nothing more to do for now
     // Time until the next refill: a twentieth of the buffer's duration, within these limits.
     static constexpr std::chrono::milliseconds ShortestPause{10}, LongestPause{50};
-    std::chrono::milliseconds Pause();
+    std::chrono::milliseconds RefillInterval();
 
 private:
     std::mutex mutex;  // guards the decoder and its output
     SoundReader reader;
     std::shared_ptr<PcmStream> output;  // from the most recent Start
-    bool rests = true;
+    bool paused = true;
     PlayRange range;
     double speed = 1;  // the decoder's playback speed
     bool keepsPitch = false;
@@ -52,17 +52,17 @@ private:
         int64_t at;    // first output frame
         double frame;  // the corresponding frame of the sound
         double speed;  // source frames per output frame
-        double FrameAt(int64_t place) const { return frame + double(place - at) * speed; }
+        double FrameAt(int64_t position) const { return frame + double(position - at) * speed; }
     };
     std::deque<Stretch> stretches;
     // Caches a short loop once it is reached, because seeking on every pass would take longer than playing the loop.
-    std::vector<int16_t> held;
+    std::vector<int16_t> loopCache;
 
     int64_t Taken() const { return int64_t(output->ring.Taken()) / Channels(); }      // frames
     int64_t Written() const { return int64_t(output->ring.Written()) / Channels(); }  // frames
     void Begin(int64_t frame);
     int64_t FrameAt(int64_t taken);  // returns the frame of the sound at the output frame `taken`
-    void Forget(int64_t taken);      // drops the stretches that have already been played
+    void DropPlayed(int64_t taken);  // drops the stretches that have already been played
     bool Decode();
     bool GoToLoop();
     void Repeat(std::span<int16_t> space);

@@ -22,9 +22,9 @@ struct Lines {
     // Returns the position of the next character and advances the pen past it.
     Point Place(Point& pen, int width, int lineStart) const {
         if (pen.x + width > area.right && pen.x > lineStart) pen = {lineStart, pen.y + Height()};
-        const Point place = pen;
+        const Point position = pen;
         pen.x += width;
-        return place;
+        return position;
     }
     // Moves the start position of a text into the area, wrapping it if it is past the right edge.
     Point Start(Point wanted) const {
@@ -37,7 +37,7 @@ struct Lines {
 
 int WidthOf(std::string_view character) { return GetTextWidth(character, DefaultFont); }
 
-void DrawBox(Point place, int width, int height, Color color) { DrawBox(AreaAt(place, {width, height}), color); }
+void DrawBox(Point position, int width, int height, Color color) { DrawBox(AreaAt(position, {width, height}), color); }
 
 // Returns the positions of the characters starting at `from`, followed by the position after the last one.
 std::vector<Point> LayOut(const TextField& field, int from, const std::vector<int>& widths, Point start,
@@ -52,18 +52,18 @@ std::vector<Point> LayOut(const TextField& field, int from, const std::vector<in
     return places;
 }
 
-void DrawCursor(Point place, const Lines& lines, Color color) {
+void DrawCursor(Point position, const Lines& lines, Color color) {
     constexpr int Width = 2;
-    const int here = std::min(Width, lines.area.right - place.x);
-    if (here > 0) DrawBox(place, here, lines.size, color);
+    const int here = std::min(Width, lines.area.right - position.x);
+    if (here > 0) DrawBox(position, here, lines.size, color);
     if (here < Width)
-        DrawBox({lines.area.left, place.y + lines.Height()}, Width - std::max(here, 0), lines.size, color);
+        DrawBox({lines.area.left, position.y + lines.Height()}, Width - std::max(here, 0), lines.size, color);
 }
 
-void DrawComposition(Point place, const Lines& lines, const TextInputColors& colors) {
+void DrawComposition(Point origin, const Lines& lines, const TextInputColors& colors) {
     const platform::Composition& composition = platform::GetComposition();
     const int thickness = lines.size / 10;
-    Point pen = lines.Start(place);
+    Point pen = lines.Start(origin);
     int index = 0;
     for (size_t position = 0; position < composition.text.size(); ++index) {
         const size_t from = position;
@@ -73,9 +73,10 @@ void DrawComposition(Point place, const Lines& lines, const TextInputColors& col
         const Point at = lines.Place(pen, width, lines.area.left);
         const bool target =
             index >= composition.targetStart && index < composition.targetStart + composition.targetLength;
-        DrawBox(at, width, lines.size, target ? colors.targetBack : colors.compositionBack);
-        DrawText(character, at,
-                 {.color = colors.composition, .edge = target ? colors.targetBack : colors.compositionEdge});
+        DrawBox(at, width, lines.size, target ? colors.targetBackground : colors.compositionBackground);
+        DrawText(
+            character, at,
+            {.color = colors.composition, .outline = target ? colors.targetBackground : colors.compositionOutline});
         DrawBox({at.x, at.y + lines.size + thickness}, width, target ? 2 * thickness : thickness,
                 colors.compositionLine);
     }
@@ -83,10 +84,11 @@ void DrawComposition(Point place, const Lines& lines, const TextInputColors& col
 
 }  // namespace
 
-void DrawTextField(const TextField& field, int& scrollStart, Point place, const TextInputColors& colors, bool active) {
+void DrawTextField(const TextField& field, int& scrollStart, Point position, const TextInputColors& colors,
+                   bool active) {
     const Lines lines = {GetDrawSettings().area, GetDefaultFont().size};
     if (lines.area.IsEmpty()) return;
-    const Point start = lines.Start(place);
+    const Point start = lines.Start(position);
     const int bottom = std::max(lines.area.bottom - lines.Height(), start.y);  // y of the last visible line
 
     std::vector<int> widths(size_t(field.Length()));
@@ -115,7 +117,7 @@ void DrawTextField(const TextField& field, int& scrollStart, Point place, const 
         if (widths[size_t(i)])
             DrawText(field.Part(i, i + 1), at,
                      {.color = selected ? colors.selectedText : colors.text,
-                      .edge = selected ? colors.selectedTextEdge : colors.textEdge});
+                      .outline = selected ? colors.selectedTextOutline : colors.textOutline});
     }
     if (!active) return;
     const Point at = places[size_t(cursor - scrollStart)];

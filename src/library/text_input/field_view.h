@@ -7,6 +7,7 @@ namespace library {
 
 // `scrollStart` is the first visible character and is updated to keep the cursor in view. The active field also shows
 // its cursor and, at the cursor, the input method's composition.
-void DrawTextField(const TextField& field, int& scrollStart, Point place, const TextInputColors& colors, bool active);
+void DrawTextField(const TextField& field, int& scrollStart, Point position, const TextInputColors& colors,
+                   bool active);
 
 }  // namespace library

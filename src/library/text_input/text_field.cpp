@@ -41,25 +41,27 @@ std::string TextField::Part(int from, int to) const {
     return part;
 }
 
-int TextField::LineStart(int place) const {
-    return place > 0 ? int(text.rfind(CodeLineBreak, size_t(place - 1)) + 1) : 0;  // npos + 1 is 0
+int TextField::LineStart(int position) const {
+    return position > 0 ? int(text.rfind(CodeLineBreak, size_t(position - 1)) + 1) : 0;  // npos + 1 is 0
 }
-int TextField::LineEnd(int place) const { return int(std::min(text.find(CodeLineBreak, size_t(place)), text.size())); }
+int TextField::LineEnd(int position) const {
+    return int(std::min(text.find(CodeLineBreak, size_t(position)), text.size()));
+}
 
 TextField::Range TextField::Selection() const {
     if (anchor < 0) return {};
     return {std::min(anchor, cursor), std::max(anchor, cursor)};
 }
 
-void TextField::MoveTo(int place, bool extend) {
+void TextField::MoveTo(int position, bool extend) {
     if (!extend)
         anchor = -1;
     else if (anchor < 0)
         anchor = cursor;
-    cursor = place;
+    cursor = position;
 }
 
-int TextField::PlaceAfterMove(char32_t code, bool control) const {
+int TextField::CursorAfterMove(char32_t code, bool control) const {
     const int start = LineStart(cursor), column = cursor - start, end = LineEnd(cursor);
     switch (code) {
         case CodeLeft: return std::max(cursor - 1, 0);
@@ -131,7 +133,7 @@ void TextField::Type(char32_t code, bool shift, bool control) {
         case CodeUp:
         case CodeDown:
         case CodeHome:
-        case CodeEnd: MoveTo(PlaceAfterMove(code, control), shift); break;
+        case CodeEnd: MoveTo(CursorAfterMove(code, control), shift); break;
         default:
             if (code >= ' ') Insert(code);
     }

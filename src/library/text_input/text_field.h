@@ -44,20 +44,20 @@ public:
     int Length() const { return int(text.size()); }
     int Cursor() const { return cursor; }
     std::string Part(int from, int to) const;
-    char32_t At(int place) const { return text[size_t(place)]; }
-    int LineStart(int place) const;
+    char32_t At(int position) const { return text[size_t(position)]; }
+    int LineStart(int position) const;
 
     struct Range {
         int from = 0, to = 0;
-        bool Contains(int place) const { return place >= from && place < to; }
+        bool Contains(int position) const { return position >= from && position < to; }
     };
     Range Selection() const;  // empty when nothing is selected
-    void DropSelection() { anchor = -1; }
+    void ClearSelection() { anchor = -1; }
 
 private:
-    int LineEnd(int place) const;
-    int PlaceAfterMove(char32_t code, bool control) const;
-    void MoveTo(int place, bool extend);
+    int LineEnd(int position) const;
+    int CursorAfterMove(char32_t code, bool control) const;
+    void MoveTo(int position, bool extend);
     void Erase(int from, int to);
     bool EraseSelection();
     bool Accepts(char32_t code) const;

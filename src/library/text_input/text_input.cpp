@@ -24,7 +24,7 @@ struct InputChar {
     bool shift = false, control = false;  // modifiers held at the time
 };
 
-constexpr size_t MaximumInputChars = 1024;
+constexpr size_t MaxInputChars = 1024;
 std::deque<InputChar> inputChars;
 bool charInput = false;  // collect typed characters even without an active field
 int active = -1;
@@ -61,7 +61,7 @@ char32_t CodeOf(platform::EditKey key) {
 }
 
 bool Push(const InputChar& character) {
-    if (inputChars.size() >= MaximumInputChars) return false;
+    if (inputChars.size() >= MaxInputChars) return false;
     inputChars.push_back(character);
     return true;
 }
@@ -142,7 +142,7 @@ void ActivateTextInput(int handle) {
     TextField* field = FindField(handle);
     if (handle >= 0 && !field) return;
     if (handle == active && field && field->state == TextInputState::Editing) return;
-    if (TextField* before = FindField(active)) before->DropSelection();
+    if (TextField* before = FindField(active)) before->ClearSelection();
     Deactivate();
     if (!field) return;
     // Discard keys pressed before the field was activated.

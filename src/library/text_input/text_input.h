@@ -41,12 +41,12 @@ void SetTextInputText(std::string_view text, int handle);
 void DrawTextInput(int x, int y, int handle);
 
 struct TextInputColors {
-    Color text = {255, 255, 255}, textEdge = {};
+    Color text = {255, 255, 255}, textOutline = {};
     Color cursor = {255, 255, 255};
-    Color selectedText = {}, selectedTextEdge = {128, 128, 128}, selection = {255, 255, 255};
-    Color composition = {}, compositionEdge = {255, 255, 0}, compositionBack = {255, 255, 0};
+    Color selectedText = {}, selectedTextOutline = {128, 128, 128}, selection = {255, 255, 255};
+    Color composition = {}, compositionOutline = {255, 255, 0}, compositionBackground = {255, 255, 0};
     Color compositionLine = {255, 255, 255};  // underline
-    Color targetBack = {255, 0, 0};           // background of the part being converted
+    Color targetBackground = {255, 0, 0};     // background of the part being converted
 };
 void SetTextInputColors(const TextInputColors& colors);
 

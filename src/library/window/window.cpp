@@ -15,20 +15,20 @@
 
 namespace library {
 
-bool detail::resting = false;
+bool detail::isPaused = false;
 
 namespace {
 
 constexpr int64_t Millisecond = 1'000'000;
-constexpr int RestPause = 100;   // milliseconds between pumps while the game is paused, unless an event arrives
-constexpr int ResizeEnds = 250;  // a resize ends after this many ms without a change, unless the mouse is held
+constexpr int PausedPumpInterval = 100;  // milliseconds between pumps while the game is paused, unless an event arrives
+constexpr int ResizeEnds = 250;          // a resize ends after this many ms without a change, unless the mouse is held
 
 struct MainWindow {
     // Requested settings, which outlive the window.
     std::string title = "varn";
     std::vector<uint32_t> icon;
     Size iconSize;
-    WindowWish wish = {.screen = {640, 480}};
+    WindowPlacement placement = {.screen = {640, 480}};
     bool scaleChosen = false;  // if false, the desktop's scale factor is used
     bool windowed = true, fullScreenScaled = true;
     DisplayMode displayMode = {};
@@ -37,7 +37,7 @@ struct MainWindow {
     bool resizable = false, fitToScreen = true;
     std::optional<Size> dragged;  // the size chosen by the player; only used without `fitToScreen`
     int display = -1;
-    bool singleCopy = false;
+    bool singleInstance = false;
     bool runsInBackground = false;
     std::vector<void (*)()> pumpSteps;
     std::vector<void (*)(bool)> activationHooks;
@@ -50,22 +50,22 @@ struct MainWindow {
     bool layoutWaits = false;     // the layout is deferred until the player restores the window
     Rect frame;                   // the frame widths that the window's position allows for
     Size size;                    // size given to the window in windowed mode
-    Size inside;                  // most recent size of the client area
+    Size clientSize;              // most recent size of the client area
     int64_t resizedAt = 0;
     bool resizing = false;
     bool cursor = true;
-    bool pumping = false, endRequested = false;
+    bool pumping = false, quitRequested = false;
     bool paused = false;                      // the activation hooks were last called with false
     std::vector<platform::Display> displays;  // empty if the list must be read again
     unsigned displayChanges = 0;              // the window's display change count when the list was read
 };
-MainWindow own;
+MainWindow mainWindow;
 
-bool HasFrame() { return own.windowFrame != WindowFrame::Frameless; }
-bool CoversDisplay() { return !own.windowed || (own.maximized && !HasFrame()); }
-bool HasOwnSize() { return own.windowed && !own.maximized; }
+bool HasFrame() { return mainWindow.windowFrame != WindowFrame::Frameless; }
+bool CoversDisplay() { return !mainWindow.windowed || (mainWindow.maximized && !HasFrame()); }
+bool HasOwnSize() { return mainWindow.windowed && !mainWindow.maximized; }
 // Returns true if the image fills the client area, using separate horizontal and vertical scales.
-bool StretchesPicture() { return HasOwnSize() && !own.dragged; }
+bool StretchesImage() { return HasOwnSize() && !mainWindow.dragged; }
 
 platform::Display CurrentDisplay(int index) {
     const auto displays = platform::ListDisplays();
@@ -75,30 +75,31 @@ platform::Display CurrentDisplay(int index) {
 
 // Computes the client area on the display that contains the requested position, or otherwise on `display`.
 Rect PlanOn(platform::Display display) {
-    WindowWish wish = own.wish;
-    wish.framed = HasFrame();
-    if (own.dragged) wish.screen = *own.dragged, wish.scaleX = wish.scaleY = 1;
-    if (wish.place)
+    WindowPlacement placement = mainWindow.placement;
+    placement.framed = HasFrame();
+    if (mainWindow.dragged) placement.screen = *mainWindow.dragged, placement.scaleX = placement.scaleY = 1;
+    if (placement.position)
         for (const platform::Display& other : platform::ListDisplays())
-            if (other.area.Contains(*wish.place)) display = other;
-    const Rect inside = PlanWindow(wish, {display.area, display.workArea, own.frame});
-    own.size = {inside.Width(), inside.Height()};
-    if (own.frame != Rect{} || !wish.framed) own.wish.place.reset();  // the request has been applied
+            if (other.area.Contains(*placement.position)) display = other;
+    const Rect inside = PlanWindow(placement, {display.area, display.workArea, mainWindow.frame});
+    mainWindow.size = {inside.Width(), inside.Height()};
+    if (mainWindow.frame != Rect{} || !placement.framed)
+        mainWindow.placement.position.reset();  // the request has been applied
     return inside;
 }
 
 // Returns the size of the display mode for full screen, or an empty size for the desktop's own mode.
 Size ChooseDisplayMode() {
-    if (own.windowed || own.displayMode == DisplayMode::Desktop) return {};
-    const auto [width, height] = own.wish.screen;
-    const platform::Display display = CurrentDisplay(own.window->State().display);
+    if (mainWindow.windowed || mainWindow.displayMode == DisplayMode::Desktop) return {};
+    const auto [width, height] = mainWindow.placement.screen;
+    const platform::Display display = CurrentDisplay(mainWindow.window->State().display);
     Size best;
     std::pair<int, int> least;  // the lowest value is best
     for (const platform::Display::Mode& mode : display.modes) {
-        const bool otherRate = own.refreshRate && int(mode.refreshRate) != own.refreshRate;
+        const bool otherRate = mainWindow.refreshRate && int(mode.refreshRate) != mainWindow.refreshRate;
         const int factor = mode.size.width / width;
         std::pair<int, int> value = {-mode.size.width * mode.size.height, otherRate};
-        if (own.displayMode == DisplayMode::Multiple) {
+        if (mainWindow.displayMode == DisplayMode::Multiple) {
             if (!factor || mode.size != Size{width * factor, height * factor}) continue;
             value = {otherRate, factor};
         }
@@ -109,146 +110,152 @@ Size ChooseDisplayMode() {
 
 // Applies the mode, frame, size and position from the settings to the window.
 void ApplyLayout() {
-    if (!own.window) return;
-    platform::Window& window = *own.window;
-    own.layoutWaits = own.maximized;
-    own.resizing = false;
-    window.SetFullScreen(CoversDisplay(), ChooseDisplayMode(), own.refreshRate);
+    if (!mainWindow.window) return;
+    platform::Window& window = *mainWindow.window;
+    mainWindow.layoutWaits = mainWindow.maximized;
+    mainWindow.resizing = false;
+    window.SetFullScreen(CoversDisplay(), ChooseDisplayMode(), mainWindow.refreshRate);
     if (CoversDisplay()) return;
     window.SetFrame(HasFrame());
-    window.SetResizable(own.resizable || own.maximized);
-    if (own.maximized) {
+    window.SetResizable(mainWindow.resizable || mainWindow.maximized);
+    if (mainWindow.maximized) {
         window.Maximize();
         return;
     }
     // The window may have been maximised since the last pump. If it is only minimised, it stays minimised.
     if (window.State().maximized || !window.State().minimized) window.Restore();
-    own.frame = window.FrameWidths();
+    mainWindow.frame = window.FrameWidths();
     const Rect inside = PlanOn(CurrentDisplay(window.State().display));
     window.SetSize(inside.Width(), inside.Height());
-    window.SetPlace(inside.left, inside.top);
+    window.SetPosition(inside.left, inside.top);
 }
 
 // Reacts to the desktop adding the frame, and to the player maximising, restoring or resizing the window.
 void FollowFrame() {
-    const platform::WindowState& state = own.window->State();
+    const platform::WindowState& state = mainWindow.window->State();
     const bool framed = HasFrame() && HasOwnSize() && !state.fullScreen && !state.maximized;
-    if (framed && own.frame == Rect{} && own.window->FrameWidths() != own.frame) ApplyLayout();
-    if (std::exchange(own.shownMaximized, state.maximized) != state.maximized && !state.fullScreen)
-        own.maximized = state.maximized;
-    const bool restored = own.layoutWaits && !own.maximized;  // on some desktops, restoring doesn't change the size
-    const Size inside = SizeOf(state.inside);
-    if (std::exchange(own.inside, inside) != inside || (restored && !own.resizing)) {
-        own.resizedAt = GetMillisecondTime();
-        own.resizing = true;
+    if (framed && mainWindow.frame == Rect{} && mainWindow.window->FrameWidths() != mainWindow.frame) ApplyLayout();
+    if (std::exchange(mainWindow.shownMaximized, state.maximized) != state.maximized && !state.fullScreen)
+        mainWindow.maximized = state.maximized;
+    const bool restored =
+        mainWindow.layoutWaits && !mainWindow.maximized;  // on some desktops, restoring doesn't change the size
+    const Size inside = SizeOf(state.clientArea);
+    if (std::exchange(mainWindow.clientSize, inside) != inside || (restored && !mainWindow.resizing)) {
+        mainWindow.resizedAt = GetMillisecondTime();
+        mainWindow.resizing = true;
     }
-    if (!own.resizing || GetMillisecondTime() - own.resizedAt < ResizeEnds || platform::IsMouseHeldAnywhere()) return;
-    own.resizing = false;
+    if (!mainWindow.resizing || GetMillisecondTime() - mainWindow.resizedAt < ResizeEnds ||
+        platform::IsMouseHeldAnywhere())
+        return;
+    mainWindow.resizing = false;
     if (!HasOwnSize() || state.fullScreen) return;
     if (restored) {  // keep the position that the desktop chose
-        if (!own.wish.place) own.wish.place = GetMainWindowPosition();
+        if (!mainWindow.placement.position) mainWindow.placement.position = GetMainWindowPosition();
         return ApplyLayout();
     }
-    if (own.inside == own.size) return;
-    if (!own.fitToScreen) {
-        own.dragged = own.size = own.inside;
+    if (mainWindow.clientSize == mainWindow.size) return;
+    if (!mainWindow.fitToScreen) {
+        mainWindow.dragged = mainWindow.size = mainWindow.clientSize;
         return;
     }
     // Resize from the current position, as far as the work area allows.
-    const Size wanted = KeepShape(own.wish.screen, own.size, own.inside);
-    own.wish.scaleX = own.wish.scaleY = double(wanted.width) / own.wish.screen.width;
-    own.wish.place = GetMainWindowPosition();
+    const Size wanted = KeepAspectRatio(mainWindow.placement.screen, mainWindow.size, mainWindow.clientSize);
+    mainWindow.placement.scaleX = mainWindow.placement.scaleY =
+        double(wanted.width) / mainWindow.placement.screen.width;
+    mainWindow.placement.position = GetMainWindowPosition();
     ApplyLayout();
 }
 
-void TellActivity() {
-    const bool pauses = !IsMainWindowActive() && !own.runsInBackground;
-    if (std::exchange(own.paused, pauses) == pauses) return;
-    for (const auto hook : own.activationHooks) hook(!pauses);
+void NotifyActivity() {
+    const bool pauses = !IsMainWindowActive() && !mainWindow.runsInBackground;
+    if (std::exchange(mainWindow.paused, pauses) == pauses) return;
+    for (const auto hook : mainWindow.activationHooks) hook(!pauses);
 }
 
 }  // namespace
 
 Result<void> StartWindow() {
-    if (own.window) return {};
-    own.endRequested = false;
-    if (own.singleCopy) own.name = platform::ClaimName(own.title);
-    if (own.singleCopy && !own.name) {
-        own.endRequested = true;
+    if (mainWindow.window) return {};
+    mainWindow.quitRequested = false;
+    if (mainWindow.singleInstance) mainWindow.name = platform::ClaimName(mainWindow.title);
+    if (mainWindow.singleInstance && !mainWindow.name) {
+        mainWindow.quitRequested = true;
         return Report({AlreadyRunning, "Another copy of the program is already running"});
     }
-    const int number = own.display >= 0 ? own.display : platform::DisplayUnderMouse();
+    const int number = mainWindow.display >= 0 ? mainWindow.display : platform::DisplayUnderMouse();
     const platform::Display display = CurrentDisplay(number);
-    if (!own.scaleChosen) own.wish.scaleX = own.wish.scaleY = display.scale;
-    own.maximized = own.windowFrame == WindowFrame::Maximized;
-    own.frame = {};
+    if (!mainWindow.scaleChosen) mainWindow.placement.scaleX = mainWindow.placement.scaleY = display.scale;
+    mainWindow.maximized = mainWindow.windowFrame == WindowFrame::Maximized;
+    mainWindow.frame = {};
     const Rect inside = PlanOn(display);
-    own.inside = own.size;
+    mainWindow.clientSize = mainWindow.size;
     std::string reason;
-    own.window = platform::Window::Open({.title = own.title,
-                                         .width = own.size.width,
-                                         .height = own.size.height,
-                                         .place = {{inside.left, inside.top}},
-                                         .display = number,
-                                         .frame = HasFrame(),
-                                         .resizable = own.resizable,
-                                         .fullScreen = CoversDisplay()},
-                                        &reason);
-    if (!own.window) {
-        own.name.reset();
-        own.endRequested = true;
+    mainWindow.window = platform::Window::Open({.title = mainWindow.title,
+                                                .width = mainWindow.size.width,
+                                                .height = mainWindow.size.height,
+                                                .position = {{inside.left, inside.top}},
+                                                .display = number,
+                                                .frame = HasFrame(),
+                                                .resizable = mainWindow.resizable,
+                                                .fullScreen = CoversDisplay()},
+                                               &reason);
+    if (!mainWindow.window) {
+        mainWindow.name.reset();
+        mainWindow.quitRequested = true;
         return Report({0x01010003, "Cannot create the window: " + reason, reason});
     }
-    own.shownMaximized = own.layoutWaits = own.paused = own.resizing = false;
-    if (own.maximized || (!own.windowed && own.displayMode != DisplayMode::Desktop)) ApplyLayout();
-    if (!own.icon.empty()) own.window->SetIcon(own.iconSize.width, own.iconSize.height, own.icon);
-    if (!own.cursor) own.window->ShowCursor(false);
+    mainWindow.shownMaximized = mainWindow.layoutWaits = mainWindow.paused = mainWindow.resizing = false;
+    if (mainWindow.maximized || (!mainWindow.windowed && mainWindow.displayMode != DisplayMode::Desktop)) ApplyLayout();
+    if (!mainWindow.icon.empty())
+        mainWindow.window->SetIcon(mainWindow.iconSize.width, mainWindow.iconSize.height, mainWindow.icon);
+    if (!mainWindow.cursor) mainWindow.window->ShowCursor(false);
     return {};
 }
 
 void EndWindow() {
-    own.window.reset();
-    own.name.reset();
-    own.displays.clear();
-    detail::resting = false;
+    mainWindow.window.reset();
+    mainWindow.name.reset();
+    mainWindow.displays.clear();
+    detail::isPaused = false;
 }
 
-void SetSingleCopy(bool single) { own.singleCopy = single; }
+void SetSingleInstance(bool single) { mainWindow.singleInstance = single; }
 
-platform::Window* GetMainWindow() { return own.window.get(); }
+platform::Window* GetMainWindow() { return mainWindow.window.get(); }
 
 bool PumpMessages() {
-    if (own.window && !own.pumping) {
-        own.pumping = true;
-        detail::resting = false;  // draw and sound calls in the pump steps must not block
-        own.window->PumpEvents();
-        if (own.window->State().closeRequested) RequestLibraryEnd();
+    if (mainWindow.window && !mainWindow.pumping) {
+        mainWindow.pumping = true;
+        detail::isPaused = false;  // draw and sound calls in the pump steps must not block
+        mainWindow.window->PumpEvents();
+        if (mainWindow.window->State().closeRequested) RequestQuit();
         FollowFrame();
-        TellActivity();
-        for (size_t i = 0; i < own.pumpSteps.size(); ++i) own.pumpSteps[i]();
-        own.pumping = false;
-        detail::resting = own.paused && !own.endRequested;
-        if (detail::resting) own.window->WaitForEvents(RestPause);
+        NotifyActivity();
+        for (size_t i = 0; i < mainWindow.pumpSteps.size(); ++i) mainWindow.pumpSteps[i]();
+        mainWindow.pumping = false;
+        detail::isPaused = mainWindow.paused && !mainWindow.quitRequested;
+        if (detail::isPaused) mainWindow.window->WaitForEvents(PausedPumpInterval);
     }
-    return !own.endRequested;
+    return !mainWindow.quitRequested;
 }
 
-bool detail::RestUntilActive() {
-    while (resting)
+bool detail::WaitUntilActive() {
+    while (isPaused)
         if (!PumpMessages()) return false;
     return true;
 }
 
 void AddPumpStep(void (*step)()) {
-    if (std::ranges::find(own.pumpSteps, step) == own.pumpSteps.end()) own.pumpSteps.push_back(step);
+    if (std::ranges::find(mainWindow.pumpSteps, step) == mainWindow.pumpSteps.end())
+        mainWindow.pumpSteps.push_back(step);
 }
 void AddActivationHook(void (*changed)(bool active)) {
-    if (std::ranges::find(own.activationHooks, changed) == own.activationHooks.end())
-        own.activationHooks.push_back(changed);
+    if (std::ranges::find(mainWindow.activationHooks, changed) == mainWindow.activationHooks.end())
+        mainWindow.activationHooks.push_back(changed);
 }
 
-void RequestLibraryEnd() { own.endRequested = true; }
-bool GetLibraryEndRequest() { return own.endRequested; }
+void RequestQuit() { mainWindow.quitRequested = true; }
+bool IsQuitRequested() { return mainWindow.quitRequested; }
 
 void WaitMilliseconds(int milliseconds) {
     const int64_t end = platform::NowNanoseconds() + milliseconds * Millisecond;
@@ -259,139 +266,144 @@ void WaitMilliseconds(int milliseconds) {
     }
 }
 
-bool IsMainWindowActive() { return own.window && own.window->State().active && !own.window->State().minimized; }
-void SetRunsInBackground(bool runs) { own.runsInBackground = runs; }
-bool RunsInBackground() { return own.runsInBackground; }
+bool IsMainWindowActive() {
+    return mainWindow.window && mainWindow.window->State().active && !mainWindow.window->State().minimized;
+}
+void SetRunsInBackground(bool runs) { mainWindow.runsInBackground = runs; }
+bool RunsInBackground() { return mainWindow.runsInBackground; }
 
 void ChangeWindowMode(bool windowed) {
-    if (std::exchange(own.windowed, windowed) == windowed) return;
+    if (std::exchange(mainWindow.windowed, windowed) == windowed) return;
     ApplyLayout();
     SetMouseCursorVisible(windowed);
 }
-bool IsWindowedMode() { return own.windowed; }
+bool IsWindowedMode() { return mainWindow.windowed; }
 
 void SetWindowFrame(WindowFrame frame) {
-    own.windowFrame = frame;
+    mainWindow.windowFrame = frame;
     ApplyLayout();
 }
 
 void SetWindowResizable(bool resizable, bool fitToScreen) {
-    if (fitToScreen) own.dragged.reset();
-    const bool fitChanges = std::exchange(own.fitToScreen, fitToScreen) != fitToScreen;
-    if (std::exchange(own.resizable, resizable) != resizable || fitChanges) ApplyLayout();
+    if (fitToScreen) mainWindow.dragged.reset();
+    const bool fitChanges = std::exchange(mainWindow.fitToScreen, fitToScreen) != fitToScreen;
+    if (std::exchange(mainWindow.resizable, resizable) != resizable || fitChanges) ApplyLayout();
 }
 
 void SetWindowScaleRate(double x, double y) {
     const double rateX = x > 0 ? x : 1, rateY = y > 0 ? y : rateX;
-    if (rateX == own.wish.scaleX && rateY == own.wish.scaleY) return;
-    own.wish.scaleX = rateX;
-    own.wish.scaleY = rateY;
-    own.scaleChosen = true;
+    if (rateX == mainWindow.placement.scaleX && rateY == mainWindow.placement.scaleY) return;
+    mainWindow.placement.scaleX = rateX;
+    mainWindow.placement.scaleY = rateY;
+    mainWindow.scaleChosen = true;
     ApplyLayout();
 }
 double GetWindowScaleRate() {
-    if (!own.windowed) return 1;
-    if (!own.window) return own.wish.scaleX;
-    return double(StretchesPicture() ? own.size.width : GetLetterboxRect().Width()) / own.wish.screen.width;
+    if (!mainWindow.windowed) return 1;
+    if (!mainWindow.window) return mainWindow.placement.scaleX;
+    return double(StretchesImage() ? mainWindow.size.width : GetLetterboxRect().Width()) /
+           mainWindow.placement.screen.width;
 }
 
 void SetWindowScreenSize(Size size) {
     if (size.width < 1 || size.height < 1) size = {640, 480};
-    if (std::exchange(own.wish.screen, size) == size) return;
+    if (std::exchange(mainWindow.placement.screen, size) == size) return;
     // Without `fitToScreen`, a program may adapt its screen to a window that the player or full screen has resized. The
     // window must not change in turn.
-    const bool adapts = own.resizing && own.inside != own.size && (HasOwnSize() || size == own.inside);
-    if (adapts && !own.fitToScreen && !own.dragged) own.dragged = own.size;
-    if (!own.dragged) ApplyLayout();
+    const bool adapts = mainWindow.resizing && mainWindow.clientSize != mainWindow.size &&
+                        (HasOwnSize() || size == mainWindow.clientSize);
+    if (adapts && !mainWindow.fitToScreen && !mainWindow.dragged) mainWindow.dragged = mainWindow.size;
+    if (!mainWindow.dragged) ApplyLayout();
 }
 
 void MoveMainWindow(int x, int y) {
-    own.wish.place = {x, y};
+    mainWindow.placement.position = {x, y};
     if (HasOwnSize()) ApplyLayout();
 }
 Point GetMainWindowPosition() {
-    if (!own.window) return own.wish.place.value_or(Point{});
-    const Rect frame = own.window->FrameWidths(), inside = own.window->State().inside;
+    if (!mainWindow.window) return mainWindow.placement.position.value_or(Point{});
+    const Rect frame = mainWindow.window->FrameWidths(), inside = mainWindow.window->State().clientArea;
     return {inside.left - frame.left, inside.top - frame.top};
 }
 
 void MaximizeMainWindow(bool maximized) {
-    own.maximized = maximized;
+    mainWindow.maximized = maximized;
     ApplyLayout();
 }
-bool IsWindowMaximized() { return own.maximized; }
+bool IsWindowMaximized() { return mainWindow.maximized; }
 
 Size GetLargestWindowSize() {
-    const Size work = SizeOf(CurrentDisplay(own.window ? own.window->State().display : own.display).workArea);
-    const Rect frame = own.window ? own.window->FrameWidths() : Rect{};
+    const Size work =
+        SizeOf(CurrentDisplay(mainWindow.window ? mainWindow.window->State().display : mainWindow.display).workArea);
+    const Rect frame = mainWindow.window ? mainWindow.window->FrameWidths() : Rect{};
     return {work.width - frame.left - frame.right, work.height - frame.top - frame.bottom};
 }
-void SelectDisplay(int display) { own.display = display; }
+void SelectDisplay(int display) { mainWindow.display = display; }
 std::span<const platform::Display> GetDisplays() {
-    const unsigned changes = own.window ? own.window->State().displays : 0;
-    if (std::exchange(own.displayChanges, changes) != changes || own.displays.empty())
-        own.displays = platform::ListDisplays();
-    return own.displays;
+    const unsigned changes = mainWindow.window ? mainWindow.window->State().displays : 0;
+    if (std::exchange(mainWindow.displayChanges, changes) != changes || mainWindow.displays.empty())
+        mainWindow.displays = platform::ListDisplays();
+    return mainWindow.displays;
 }
 std::optional<double> GetRefreshRate() {
     constexpr double Least = 20;
-    const size_t display = own.window ? size_t(own.window->State().display) : 0;
+    const size_t display = mainWindow.window ? size_t(mainWindow.window->State().display) : 0;
     const auto displays = GetDisplays();
-    if (!own.window || display >= displays.size() || displays[display].refreshRate < Least) return {};
+    if (!mainWindow.window || display >= displays.size() || displays[display].refreshRate < Least) return {};
     return displays[display].refreshRate;
 }
 
 void RaiseMainWindow() {
-    if (!own.window) return;
-    if (own.window->State().minimized) own.window->Restore();
-    own.window->Raise();
+    if (!mainWindow.window) return;
+    if (mainWindow.window->State().minimized) mainWindow.window->Restore();
+    mainWindow.window->Raise();
 }
 
 void SetMainWindowTitle(std::string_view title) {
     constexpr int Longest = 255;  // a desktop may disconnect a program that sends it thousands of bytes
     size_t end = 0;
     for (int i = 0; i < Longest; ++i) platform::ReadCharCode(title, end);
-    own.title = title.substr(0, end);
-    if (own.window) own.window->SetTitle(own.title);
+    mainWindow.title = title.substr(0, end);
+    if (mainWindow.window) mainWindow.window->SetTitle(mainWindow.title);
 }
 void SetWindowIcon(Size size, std::span<const uint32_t> pixels) {
-    own.icon.assign(pixels.begin(), pixels.end());
-    own.iconSize = size;
-    if (own.window) own.window->SetIcon(size.width, size.height, pixels);
+    mainWindow.icon.assign(pixels.begin(), pixels.end());
+    mainWindow.iconSize = size;
+    if (mainWindow.window) mainWindow.window->SetIcon(size.width, size.height, pixels);
 }
 
 void SetMouseCursorVisible(bool visible) {
-    own.cursor = visible;
-    if (own.window) own.window->ShowCursor(visible);
+    mainWindow.cursor = visible;
+    if (mainWindow.window) mainWindow.window->ShowCursor(visible);
 }
-bool GetMouseCursorChoice() { return own.cursor; }
+bool IsMouseCursorVisible() { return mainWindow.cursor; }
 
 void SetMousePosition(int x, int y) {
-    if (!own.window) return;
-    const Point place = DrawScreenToWindowPos({x, y});
-    own.window->MoveMouse(place.x, place.y);
+    if (!mainWindow.window) return;
+    const Point position = DrawScreenToWindowPos({x, y});
+    mainWindow.window->MoveMouse(position.x, position.y);
 }
 void SetMouseClip(std::optional<Rect> area) {
-    if (!own.window) return;
-    own.window->KeepMouseIn(area);
+    if (!mainWindow.window) return;
+    mainWindow.window->ConfineMouse(area);
 }
 
-void SetFullScreenScaled(bool scaled) { own.fullScreenScaled = scaled; }
+void SetFullScreenScaled(bool scaled) { mainWindow.fullScreenScaled = scaled; }
 void SetDisplayMode(DisplayMode mode, int refreshRate) {
-    own.displayMode = mode;
-    own.refreshRate = refreshRate;
-    if (!own.windowed) ApplyLayout();
+    mainWindow.displayMode = mode;
+    mainWindow.refreshRate = refreshRate;
+    if (!mainWindow.windowed) ApplyLayout();
 }
 Rect GetLetterboxRect() {
-    if (!own.window) return {0, 0, own.size.width, own.size.height};
-    const Size inside = SizeOf(own.window->State().inside);
-    if (!own.windowed && !own.fullScreenScaled) return CentrePicture(own.wish.screen, inside);
-    return FitPicture(StretchesPicture() ? own.size : own.wish.screen, inside);
+    if (!mainWindow.window) return {0, 0, mainWindow.size.width, mainWindow.size.height};
+    const Size inside = SizeOf(mainWindow.window->State().clientArea);
+    if (!mainWindow.windowed && !mainWindow.fullScreenScaled) return CentreImage(mainWindow.placement.screen, inside);
+    return FitImage(StretchesImage() ? mainWindow.size : mainWindow.placement.screen, inside);
 }
-Point WindowToDrawScreenPos(Point inside) { return ToPicture(inside, GetLetterboxRect(), own.wish.screen); }
-Point DrawScreenToWindowPos(Point pixel) { return FromPicture(pixel, GetLetterboxRect(), own.wish.screen); }
+Point WindowToDrawScreenPos(Point inside) { return ToImage(inside, GetLetterboxRect(), mainWindow.placement.screen); }
+Point DrawScreenToWindowPos(Point pixel) { return FromImage(pixel, GetLetterboxRect(), mainWindow.placement.screen); }
 Point ScreenToDrawScreenPos(Point desktop) {
-    const Rect inside = own.window ? own.window->State().inside : Rect{};
+    const Rect inside = mainWindow.window ? mainWindow.window->State().clientArea : Rect{};
     return WindowToDrawScreenPos({desktop.x - inside.left, desktop.y - inside.top});
 }
 

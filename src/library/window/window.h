@@ -23,11 +23,11 @@ struct Display;
 
 namespace library {
 
-// Fails if there is no display. Also fails if SetSingleCopy is on and another copy of the program is running, in which
-// case GetLastLibraryError (core/log.h) returns the code AlreadyRunning.
+// Fails if there is no display. Also fails if SetSingleInstance is on and another copy of the program is running, in
+// which case GetLastLibraryError (core/log.h) returns the code AlreadyRunning.
 Result<void> StartWindow();
 constexpr int AlreadyRunning = 0x01010002;
-void SetSingleCopy(bool single);  // makes StartWindow fail while a program with the same window title is running
+void SetSingleInstance(bool single);  // makes StartWindow fail while a program with the same window title is running
 void EndWindow();
 // Returns the window, or null before StartWindow. GetMainWindow()->State().inside is its client area.
 platform::Window* GetMainWindow();
@@ -37,17 +37,17 @@ void AddPumpStep(void (*step)());  // for higher-level modules; adding the same 
 void AddActivationHook(void (*changed)(bool active));  // not called while the program may run in the background
 
 // Asks the program to quit. From then on, PumpMessages returns false and no frames are presented.
-void RequestLibraryEnd();
-bool GetLibraryEndRequest();
+void RequestQuit();
+bool IsQuitRequested();
 void WaitMilliseconds(int milliseconds);  // keeps pumping; returns early if the program is quitting
 
 namespace detail {
-extern bool resting;  // the window is inactive and the program may not run in the background
-bool RestUntilActive();
+extern bool isPaused;  // the window is inactive and the program may not run in the background
+bool WaitUntilActive();
 }  // namespace detail
 
 // Blocks while the game is paused. Draw, sound and input functions call it first. Returns false if the program quits.
-inline bool WaitWhileInactive() { return !detail::resting || detail::RestUntilActive(); }
+inline bool WaitWhileInactive() { return !detail::isPaused || detail::WaitUntilActive(); }
 
 bool IsMainWindowActive();  // true if the window has the focus and is not minimised
 void SetRunsInBackground(bool runs);
@@ -83,7 +83,7 @@ void SetWindowIcon(Size size, std::span<const uint32_t> pixels);  // 0xAARRGGBB
 
 // Shows or hides the cursor over the window. Switching to windowed mode shows it and switching to full screen hides it.
 void SetMouseCursorVisible(bool visible);
-bool GetMouseCursorChoice();
+bool IsMouseCursorVisible();
 void SetMousePosition(int x, int y);          // in pixels of the screen
 void SetMouseClip(std::optional<Rect> area);  // confines the mouse to an area of the window; safe to call every frame
 

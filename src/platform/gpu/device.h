@@ -18,7 +18,7 @@
 // - FLAT before `varying` uses the first vertex's value without interpolation. LINEAR interpolates in screen space,
 //   without perspective correction. OpenGL 2 devices support neither, so a flat 1 may arrive as .99999.
 // - `result` is the pixel shader's output, and `result1` to `result7` are the outputs for additional render targets.
-// - `copyIndex`, an int in vertex shaders, is the instance number within a DrawIndexed call.
+// - `instanceIndex`, an int in vertex shaders, is the instance number within a DrawIndexed call.
 // - `#line FIRST_LINE` makes the next line count as line 1 in compiler messages.
 //
 // GLSL 1.20 has no bitwise operations or true integer arithmetic (but floats are exact up to 2^24), and no texelFetch
@@ -208,10 +208,10 @@ public:
     virtual int MaxTargets() const = 0;       // simultaneous render targets
     virtual int MaxConstants() const = 0;     // vec4s per vertex shader over all slots; at most 1024 per slot
     virtual bool HasSecondColor() const = 0;  // true if Factor::SecondColor is supported
-    bool DrawsOnProcessor() const;            // true for a software OpenGL driver (no GPU, or no driver for it)
+    bool IsSoftwareDriver() const;            // true for a software OpenGL driver (no GPU, or no driver for it)
     // The GPU context can be lost after a driver error, a long suspend or a change of GPU. All of the device's objects
     // are then lost, and calls have no effect until you open a new device.
-    virtual bool TellsOfLoss() const { return false; }  // true if IsLost can ever return true
+    virtual bool CanDetectLoss() const { return false; }  // true if IsLost can ever return true
     virtual bool IsLost() { return false; }
 
     // The Create functions return null on failure and store the reason in `messages`.
@@ -230,7 +230,7 @@ public:
                       Filter filter = Filter::Point) = 0;
     virtual void Clear(const Surface& target, const std::array<float, 4>& rgba, const Rect* area = nullptr) = 0;
     virtual void ClearDepth(Texture& depth, float z, const Rect* area = nullptr) = 0;
-    virtual void MakeLevels(Texture& texture) = 0;  // generates all mipmaps from the first level
+    virtual void GenerateMipmaps(Texture& texture) = 0;  // from the first level
 
     // Maps the whole buffer for writing and discards its contents. Pass the number of bytes written to Unmap.
     virtual std::byte* Map(Buffer& buffer) = 0;
@@ -251,10 +251,10 @@ public:
 
     // `count` and `first` refer to vertices in Draw and to indices in DrawIndexed.
     virtual void Draw(Primitive primitive, int count, int first = 0) = 0;
-    virtual void DrawIndexed(Primitive primitive, int count, int first = 0, int copies = 1) = 0;
+    virtual void DrawIndexed(Primitive primitive, int count, int first = 0, int instances = 1) = 0;
 
-    // Draws `picture` into the window area `place` (physical pixels), fills the rest with black and swaps buffers.
-    virtual void Present(Texture& picture, const Rect& place, Filter filter, bool waitForDisplay) = 0;
+    // Draws `image` into the window area `destination` (physical pixels), fills the rest with black and swaps buffers.
+    virtual void Present(Texture& image, const Rect& destination, Filter filter, bool waitForDisplay) = 0;
     virtual void Flush() = 0;  // ends a frame that isn't presented, so the driver doesn't keep queuing commands
 };
 

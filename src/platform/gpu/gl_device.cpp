@@ -23,7 +23,7 @@ constexpr int TextureUnits = 16;
 // Textures are bound to this unit for editing, which leaves the draw bindings intact. Old GPUs have only 8 or 16 units.
 constexpr int EditUnit = 6;
 constexpr size_t LargestConstants = 16384;  // in bytes; only buffers up to this size can hold constants
-constexpr int MaxQuadsAtOnce = 16384;       // the limit of 16-bit indices
+constexpr int MaxQuadsPerDraw = 16384;      // the limit of 16-bit indices
 
 class GlDevice;
 // Links objects to their device, and stays valid after the device is destroyed; `device` is then null.
@@ -43,7 +43,7 @@ struct Attachment {
     bool operator==(const Attachment&) const = default;
 };
 struct Framebuffer {
-    std::array<Attachment, MostTargets + 1> attachments;  // colour targets plus depth
+    std::array<Attachment, MaxTargetCount + 1> attachments;  // colour targets plus depth
     GLuint name;
 };
 
@@ -79,11 +79,11 @@ struct GlProgram : Program {
     std::shared_ptr<Link> link;
     GLuint name = 0;
     struct Constants {
-        GLint place = -1;
+        GLint position = -1;
         uint64_t version = 0;  // version of the buffer content last uploaded
     };
-    std::array<Constants, ConstantSlots> constants;  // OpenGL 2 only, like `copyIndex`
-    GLint copyIndex = -1;
+    std::array<Constants, ConstantSlots> constants;  // OpenGL 2 only, like `instanceIndex`
+    GLint instanceIndex = -1;
 };
 
 // Stores the value and returns true if it changed.
@@ -97,7 +97,7 @@ bool Change(Value& current, const Value& wanted) {
 // Clears the driver's errors and returns true if there were any. A lost context reports its loss on every call, and
 // some drivers never stop reporting it. The loss isn't treated as an error: all objects are recreated on the next
 // device.
-bool TakeErrors() {
+bool ClearErrors() {
     bool any = false;
     for (GLenum error = glGetError(); error != GL_NO_ERROR && error != GL_CONTEXT_LOST; error = glGetError())
         any = true;
@@ -129,7 +129,7 @@ public:
         GLint strategy = GL_NO_RESET_NOTIFICATION;
         if (epoxy_gl_version() >= 45 || epoxy_has_gl_extension("GL_ARB_robustness"))
             glGetIntegerv(GL_RESET_NOTIFICATION_STRATEGY, &strategy);
-        tellsOfLoss = strategy == GL_LOSE_CONTEXT_ON_RESET;
+        canDetectLoss = strategy == GL_LOSE_CONTEXT_ON_RESET;
         opened = this;
     }
     ~GlDevice() override {
@@ -138,9 +138,9 @@ public:
         SDL_GL_DeleteContext(context);
     }
 
-    bool TellsOfLoss() const override { return tellsOfLoss || fragile; }
+    bool CanDetectLoss() const override { return canDetectLoss || fragile; }
     bool IsLost() override {
-        if (!lost && tellsOfLoss)
+        if (!lost && canDetectLoss)
             lost =
                 (epoxy_gl_version() >= 45 ? glGetGraphicsResetStatus() : glGetGraphicsResetStatusARB()) != GL_NO_ERROR;
         return lost;
@@ -164,7 +164,7 @@ public:
         GLint targets = 1, attachments = 1;
         glGetIntegerv(GL_MAX_DRAW_BUFFERS, &targets);
         glGetIntegerv(GL_MAX_COLOR_ATTACHMENTS, &attachments);
-        return std::min({targets, attachments, MostTargets});
+        return std::min({targets, attachments, MaxTargetCount});
     }
     int MaxConstants() const override {
         GLint components = 0;
@@ -200,7 +200,7 @@ public:
     std::shared_ptr<Buffer> CreateBuffer(size_t bytes, std::span<const std::byte> content) override {
         messages.clear();
         auto buffer = std::make_shared<GlBuffer>(bytes, link);
-        TakeErrors();
+        ClearErrors();
         glGenBuffers(1, &buffer->name);
         BindForEdit(*buffer);
         glBufferData(EditTarget, GLsizeiptr(bytes), content.size() == bytes ? content.data() : nullptr,
@@ -209,7 +209,7 @@ public:
             buffer->content.resize((bytes + 15) / 16 * 4);
             Keep(*buffer, 0, content);
         }
-        if (TakeErrors()) {
+        if (ClearErrors()) {
             messages = "Not enough GPU memory for the buffer";
             return nullptr;
         }
@@ -243,18 +243,18 @@ public:
         }
         glUseProgram(program->name);
         for (int unit = 0; unit < TextureUnits; ++unit)
-            if (const GLint place = glGetUniformLocation(program->name, ("texture" + std::to_string(unit)).c_str());
-                place >= 0)
-                glUniform1i(place, unit);
+            if (const GLint position = glGetUniformLocation(program->name, ("texture" + std::to_string(unit)).c_str());
+                position >= 0)
+                glUniform1i(position, unit);
         for (size_t slot = 0; slot < ConstantSlots; ++slot) {
             const std::string number = std::to_string(slot);
             if (old)
-                program->constants[slot].place = glGetUniformLocation(program->name, ("constants" + number).c_str());
+                program->constants[slot].position = glGetUniformLocation(program->name, ("constants" + number).c_str());
             else if (const GLuint block = glGetUniformBlockIndex(program->name, ("Constants" + number).c_str());
                      block != GL_INVALID_INDEX)
                 glUniformBlockBinding(program->name, block, GLuint(slot));
         }
-        if (old) program->copyIndex = glGetUniformLocation(program->name, "copyIndex");
+        if (old) program->instanceIndex = glGetUniformLocation(program->name, "instanceIndex");
         glUseProgram(usedProgram ? usedProgram->name : 0);
         return program;
     }
@@ -321,7 +321,7 @@ public:
         glClear(depth.desc.format == Format::D24S8 ? GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT : GL_DEPTH_BUFFER_BIT);
     }
 
-    void MakeLevels(Texture& texture) override {
+    void GenerateMipmaps(Texture& texture) override {
         const auto& own = static_cast<GlTexture&>(texture);
         BindForEdit(own);
         glGenerateMipmap(own.Kind());
@@ -440,16 +440,16 @@ public:
 
     void SetIndexBuffer(Buffer* buffer) override { indices = static_cast<GlBuffer*>(buffer)->name; }
 
-    void DrawIndexed(Primitive primitive, int count, int first, int copies) override {
+    void DrawIndexed(Primitive primitive, int count, int first, int instances) override {
         PrepareDraw();
         BindIndices(indices);
         const GLenum kind = Primitives[size_t(primitive)];
         const auto* from = reinterpret_cast<const void*>(size_t(first) * sizeof(uint32_t));
-        if (!old) return glDrawElementsInstanced(kind, count, GL_UNSIGNED_INT, from, copies);
-        const auto tell = [this, copies](int index) {
-            if (copies > 1 && usedProgram->copyIndex >= 0) glUniform1i(usedProgram->copyIndex, index);
+        if (!old) return glDrawElementsInstanced(kind, count, GL_UNSIGNED_INT, from, instances);
+        const auto tell = [this, instances](int index) {
+            if (instances > 1 && usedProgram->instanceIndex >= 0) glUniform1i(usedProgram->instanceIndex, index);
         };
-        for (int i = 0; i < copies; ++i) {
+        for (int i = 0; i < instances; ++i) {
             tell(i);
             glDrawElements(kind, count, GL_UNSIGNED_INT, from);
         }
@@ -472,20 +472,21 @@ public:
         }
     }
 
-    void Present(Texture& picture, const Rect& place, Filter filter, bool waitForDisplay) override {
+    void Present(Texture& image, const Rect& destination, Filter filter, bool waitForDisplay) override {
         int width = 0, height = 0;
         SDL_GL_GetDrawableSize(window, &width, &height);
-        const Surface surface{&picture};
+        const Surface surface{&image};
         BindRead(FindFramebuffer({&surface, 1}));
         BindDraw(0);
-        if (place.left > 0 || place.top > 0 || place.right < width || place.bottom < height) {
+        if (destination.left > 0 || destination.top > 0 || destination.right < width || destination.bottom < height) {
             ApplyScissor({});
             ApplyWriteMask(0xF);
             glClearColor(0, 0, 0, 1);
             glClear(GL_COLOR_BUFFER_BIT);
         }
-        Blit({0, 0, picture.desc.width, picture.desc.height},
-             {place.left, height - place.top, place.right, height - place.bottom}, GL_COLOR_BUFFER_BIT, filter);
+        Blit({0, 0, image.desc.width, image.desc.height},
+             {destination.left, height - destination.top, destination.right, height - destination.bottom},
+             GL_COLOR_BUFFER_BIT, filter);
         if (Change(waits, std::optional(waitForDisplay))) SDL_GL_SetSwapInterval(waitForDisplay ? 1 : 0);
         SDL_GL_SwapWindow(window);
     }
@@ -560,12 +561,12 @@ private:
         const TextureDesc& desc = texture.desc;
         const GLenum kind = texture.Kind();
         const FormatRow& row = RowOf(desc.format);
-        TakeErrors();
+        ClearErrors();
         if (IsRenderbuffer(texture)) {
             glGenRenderbuffers(1, &texture.name);
             glBindRenderbuffer(GL_RENDERBUFFER, texture.name);
             glRenderbufferStorageMultisample(GL_RENDERBUFFER, desc.samples, row.internal, desc.width, desc.height);
-            return !TakeErrors();
+            return !ClearErrors();
         }
         glGenTextures(1, &texture.name);
         BindForEdit(texture);
@@ -595,13 +596,13 @@ private:
             }
             if (desc.format == Format::BGRX8 && byMesa) glTexParameteri(kind, GL_TEXTURE_SWIZZLE_A, GL_ONE);
         }
-        return !TakeErrors();
+        return !ClearErrors();
     }
 
     void MakeQuadIndices() {
         std::vector<uint16_t> indices;
-        indices.reserve(MaxQuadsAtOnce * 6);
-        for (int first = 0; first < MaxQuadsAtOnce * 4; first += 4)
+        indices.reserve(MaxQuadsPerDraw * 6);
+        for (int first = 0; first < MaxQuadsPerDraw * 4; first += 4)
             for (const int corner : {0, 3, 1, 1, 3, 2}) indices.push_back(uint16_t(first + corner));
         glGenBuffers(1, &quadIndices);
         BindIndices(quadIndices);
@@ -697,7 +698,7 @@ private:
     }
 
     GLuint FindFramebuffer(std::span<const Surface> targets, Texture* depthTarget = nullptr) {
-        std::array<Surface, MostTargets + 1> surfaces;
+        std::array<Surface, MaxTargetCount + 1> surfaces;
         const size_t count = std::ranges::copy(targets, surfaces.begin()).out - surfaces.begin();
         if (depthTarget) surfaces[count] = {depthTarget};
         if (!surfaces[0].texture) return 0;
@@ -724,17 +725,17 @@ private:
     void Attach(const Surface& surface, std::vector<GLenum>& colors) {
         const auto& texture = static_cast<GlTexture&>(*surface.texture);
         const GLenum kind = texture.FaceKind(surface.face);
-        GLenum place = GL_DEPTH_ATTACHMENT;
-        if (!IsDepth(texture.desc.format)) colors.push_back(place = GLenum(GL_COLOR_ATTACHMENT0 + colors.size()));
-        const auto attach = [&](GLenum place) {
+        GLenum position = GL_DEPTH_ATTACHMENT;
+        if (!IsDepth(texture.desc.format)) colors.push_back(position = GLenum(GL_COLOR_ATTACHMENT0 + colors.size()));
+        const auto attach = [&](GLenum position) {
             if (IsRenderbuffer(texture))
-                glFramebufferRenderbuffer(GL_DRAW_FRAMEBUFFER, place, GL_RENDERBUFFER, texture.name);
+                glFramebufferRenderbuffer(GL_DRAW_FRAMEBUFFER, position, GL_RENDERBUFFER, texture.name);
             else if (kind == GL_TEXTURE_3D)
-                glFramebufferTexture3D(GL_DRAW_FRAMEBUFFER, place, kind, texture.name, surface.level, surface.face);
+                glFramebufferTexture3D(GL_DRAW_FRAMEBUFFER, position, kind, texture.name, surface.level, surface.face);
             else
-                glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, place, kind, texture.name, surface.level);
+                glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, position, kind, texture.name, surface.level);
         };
-        attach(place);
+        attach(position);
         if (texture.desc.format == Format::D24S8) attach(GL_STENCIL_ATTACHMENT);
     }
 
@@ -760,10 +761,10 @@ private:
     }
     void SendConstants() {
         for (size_t slot = 0; slot < ConstantSlots; ++slot) {
-            auto& [place, version] = usedProgram->constants[slot];
+            auto& [position, version] = usedProgram->constants[slot];
             const GlBuffer* buffer = constants[slot].buffer;
-            if (place >= 0 && buffer && Change(version, buffer->version))
-                glUniform4fv(place, GLint(buffer->content.size() / 4), buffer->content.data());
+            if (position >= 0 && buffer && Change(version, buffer->version))
+                glUniform4fv(position, GLint(buffer->content.size() / 4), buffer->content.data());
         }
     }
 
@@ -784,7 +785,7 @@ private:
 
     SDL_Window* window;
     SDL_GLContext context;
-    bool tellsOfLoss = false, lost = false;
+    bool canDetectLoss = false, lost = false;
     std::vector<std::byte> lostContent;  // returned by Map after the context is lost
     const bool old;
     std::shared_ptr<Link> link = std::make_shared<Link>(this);
@@ -810,7 +811,7 @@ private:
     std::vector<std::pair<Sampler, GLuint>> samplers;
     VertexLayout vertexLayout;
     size_t enabledAttributes = 0;
-    int quadsAtOnce = MaxQuadsAtOnce;
+    int quadsAtOnce = MaxQuadsPerDraw;
     bool byMesa = false;        // OpenGL 3 on Mesa's software driver
     bool forgetsDraws = false;  // copies and reads can return stale pixels while draws are still pending
     std::optional<bool> waits;
@@ -830,13 +831,13 @@ GlProgram::~GlProgram() {
 
 int BytesPerPixel(Format format) { return Row(format).bytes; }
 
-bool Device::DrawsOnProcessor() const {
+bool Device::IsSoftwareDriver() const {
     // VM drivers and translation layers name the underlying renderer in brackets, so search the whole name.
     std::string name = Name();
     std::ranges::transform(name, name.begin(), [](unsigned char c) { return std::tolower(c); });
     constexpr std::string_view renderers[] = {
         "llvmpipe", "softpipe", "lavapipe", "swiftshader", "software rasterizer", "basic render"};
-    return !IsCardAssumed() &&
+    return !IsGpuAssumed() &&
            std::ranges::any_of(renderers, [&name](std::string_view one) { return name.find(one) != name.npos; });
 }
 

@@ -8,11 +8,11 @@ std::string Prologue(bool old, bool byMesa, bool vertex, std::string_view source
                              "#define texture2D texture\n#define texture3D texture\n#define textureCube texture\n";
     if (!old) text += byMesa ? "#define FLAT noperspective\n" : "#define FLAT flat\n";
     if (vertex)
-        text += old ? "uniform int copyIndex;\n"
-                    : "#define copyIndex gl_InstanceID\n#define attribute in\n#define varying out\n";
+        text += old ? "uniform int instanceIndex;\n"
+                    : "#define instanceIndex gl_InstanceID\n#define attribute in\n#define varying out\n";
     else if (!old)
         text += "#define varying in\n";
-    for (int i = 0; i < MostTargets && !vertex; ++i) {
+    for (int i = 0; i < MaxTargetCount && !vertex; ++i) {
         const std::string number = std::to_string(i), name = i ? "result" + number : "result";
         if (old)
             text += "#define " + name + " gl_FragData[" + number + "]\n";

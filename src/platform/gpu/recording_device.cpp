@@ -36,8 +36,8 @@ int RecordingDevice::CountPrograms() const {
     return int(std::ranges::count(programs, false, &std::weak_ptr<Program>::expired));
 }
 
-void RecordingDevice::Record(int count, int copies) {
-    state.count = count, state.copies = copies;
+void RecordingDevice::Record(int count, int instances) {
+    state.count = count, state.instances = instances;
     calls.push_back(state);
 }
 

@@ -12,7 +12,7 @@ struct RecordedCall {
     const Texture* target = nullptr;   // Read and Present: the texture that is read
     const Texture* texture = nullptr;  // Draw: the texture in unit 0; Copy: the source
     Sampler sampler = {};              // Draw: the sampler in unit 0
-    int count = 0, copies = 1;         // Draw: number of vertices or indices, and of instances
+    int count = 0, instances = 1;      // Draw: number of vertices or indices, and of instances
     BlendState blend = {};
     DepthState depth = {};
     bool waits = false;  // Present: waits for vsync
@@ -48,7 +48,7 @@ public:
     void Copy(const Surface& source, const Rect& from, const Surface& target, const Rect& to, Filter filter) override;
     void Clear(const Surface& target, const std::array<float, 4>& rgba, const Rect* area) override;
     void ClearDepth(Texture&, float, const Rect*) override {}
-    void MakeLevels(Texture&) override {}
+    void GenerateMipmaps(Texture&) override {}
 
     std::byte* Map(Buffer& buffer) override;
     void Unmap(Buffer&, size_t) override {}
@@ -71,14 +71,14 @@ public:
     void SetIndexBuffer(Buffer*) override {}
 
     void Draw(Primitive, int count, int) override { Record(count, 1); }
-    void DrawIndexed(Primitive, int count, int, int copies) override { Record(count, copies); }
-    void Present(Texture& picture, const Rect&, Filter, bool waitForDisplay) override {
-        calls.push_back({.kind = RecordedCall::Present, .target = &picture, .waits = waitForDisplay});
+    void DrawIndexed(Primitive, int count, int, int instances) override { Record(count, instances); }
+    void Present(Texture& image, const Rect&, Filter, bool waitForDisplay) override {
+        calls.push_back({.kind = RecordedCall::Present, .target = &image, .waits = waitForDisplay});
     }
     void Flush() override {}
 
 private:
-    void Record(int count, int copies);
+    void Record(int count, int instances);
     RecordedCall state;  // state for the next draw
     std::vector<std::weak_ptr<Program>> programs;
 };

@@ -33,18 +33,18 @@ public:
         return frames > 0;
     }
 
-    bool Read(MovieFrame& picture) override {
+    bool Read(MovieFrame& image) override {
         if (found->buf[0]) {
-            picture.number = wanted;
-            const bool converted = Convert(*found, picture);
+            image.number = wanted;
+            const bool converted = Convert(*found, image);
             av_frame_unref(found.get());
             return converted;
         }
         do {
             if (!std::exchange(waits, false) && !Decode()) return false;
         } while (number < wanted);
-        picture.number = wanted = number;
-        return Convert(*track.frame, picture);
+        image.number = wanted = number;
+        return Convert(*track.frame, image);
     }
 
     bool Seek(int64_t frame) override {
@@ -101,11 +101,11 @@ private:
 
     // Seeks to the last key frame before `time`, in seconds from the start of the movie.
     bool GoTo(double time) {
-        const int64_t place = ToWhole((start + time) / av_q2d(track.stream->time_base));
+        const int64_t position = ToWhole((start + time) / av_q2d(track.stream->time_base));
         const int index = track.stream->index;
         // Some formats fail to seek before their first key frame. In that case, seek forward to it.
-        if (av_seek_frame(track.file, index, place, AVSEEK_FLAG_BACKWARD) < 0 &&
-            av_seek_frame(track.file, index, place, 0) < 0)
+        if (av_seek_frame(track.file, index, position, AVSEEK_FLAG_BACKWARD) < 0 &&
+            av_seek_frame(track.file, index, position, 0) < 0)
             return false;
         avcodec_flush_buffers(track.codec.get());
         latest = AV_NOPTS_VALUE;
@@ -147,7 +147,7 @@ private:
         return frame.width >= 1280 || frame.height >= 720;
     }
 
-    bool Convert(const AVFrame& frame, MovieFrame& picture) {
+    bool Convert(const AVFrame& frame, MovieFrame& image) {
         const Form form = {frame.width, frame.height, frame.format, frame.color_range == AVCOL_RANGE_JPEG};
         if (!scaler || form != scalerFrom) {
             scalerFrom = form;
@@ -164,12 +164,12 @@ private:
             if (sws_init_context(scaler.get(), nullptr, nullptr) < 0) scaler.reset();
         }
         if (!scaler) return false;
-        picture.bt709 = IsBt709(frame);
-        picture.pitch = (width + 63) / 64 * 64;
-        picture.luma.resize(size_t(picture.pitch) * size_t(height));
-        picture.chroma.resize(size_t(picture.pitch) * size_t((height + 1) / 2));
-        uint8_t* const planes[] = {picture.luma.data(), picture.chroma.data()};
-        const int pitches[] = {picture.pitch, picture.pitch};
+        image.bt709 = IsBt709(frame);
+        image.pitch = (width + 63) / 64 * 64;
+        image.luma.resize(size_t(image.pitch) * size_t(height));
+        image.chroma.resize(size_t(image.pitch) * size_t((height + 1) / 2));
+        uint8_t* const planes[] = {image.luma.data(), image.chroma.data()};
+        const int pitches[] = {image.pitch, image.pitch};
         return sws_scale(scaler.get(), frame.data, frame.linesize, 0, frame.height, planes, pitches) > 0;
     }
 

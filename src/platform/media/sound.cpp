@@ -132,29 +132,29 @@ private:
         const AVCodecParameters& kind = *track.stream->codecpar;
         const bool isOld = kind.codec_id == AV_CODEC_ID_WMAV1;
         const int flags = isOld ? 2 : 4;
-        const bool goesOn = kind.extradata_size > flags && kind.extradata[flags] & 2;
+        const bool continues = kind.extradata_size > flags && kind.extradata[flags] & 2;
         const int length = rate <= 16000 ? 512 : rate <= 22050 || (rate <= 32000 && isOld) ? 1024 : 2048;
-        const int count = goesOn && packet.size ? (packet.data[0] & 15) - (&packet == packets[0].get()) : 1;
+        const int count = continues && packet.size ? (packet.data[0] & 15) - (&packet == packets[0].get()) : 1;
         return int64_t{count} * length;
     }
 
     // Decodes to find the length and, unless `isKnown`, the positions of all packets.
     void CountDecoded(bool isKnown) {
         if (isKnown) Seek(frames);
-        int64_t place = -1;
+        int64_t position = -1;
         const auto feed = [&] {
             AVPacket* packet = Next();
-            if (packet && !isKnown) packet->pts = packet->dts = std::max<int64_t>(place, 0);
+            if (packet && !isKnown) packet->pts = packet->dts = std::max<int64_t>(position, 0);
             return packet;
         };
         while (track.Decode(feed)) {
             const AVFrame& frame = *track.frame;
             const int64_t time = frame.best_effort_timestamp;
-            if (place < 0 && unsure != AV_NOPTS_VALUE && (time == unsure || time == AV_NOPTS_VALUE)) continue;
-            if (place < 0) place = time == AV_NOPTS_VALUE ? 0 : Cut(time);
-            place += av_rescale(frame.nb_samples, rate, std::max(frame.sample_rate, 1));
+            if (position < 0 && unsure != AV_NOPTS_VALUE && (time == unsure || time == AV_NOPTS_VALUE)) continue;
+            if (position < 0) position = time == AV_NOPTS_VALUE ? 0 : Cut(time);
+            position += av_rescale(frame.nb_samples, rate, std::max(frame.sample_rate, 1));
         }
-        frames = std::max<int64_t>(place, 0);
+        frames = std::max<int64_t>(position, 0);
         unsure = AV_NOPTS_VALUE;
         track.StartCodec();
     }

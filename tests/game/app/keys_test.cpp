@@ -6,10 +6,10 @@
 #include "game/app/devices.h"
 #include "game/app/function_keys.h"
 #include "game/app/loading_screen.h"
+#include "game/app/main_loop.h"
 #include "game/app/notice.h"
 #include "game/app/page_input.h"
 #include "game/app/reload.h"
-#include "game/app/scene.h"
 #include "game/app/title.h"
 #include "game/data/files.h"
 #include "game/data/script_writer.h"
@@ -83,15 +83,15 @@ TEST_F(FunctionKeys, ScreenshotsAreWrittenOrTheFailureIsReported) {
         FailFileStep(step);
         Press(Key::Pause);
         if (!FailFileStep(0)) break;
-        const bool told = !reports.Take().empty();
-        EXPECT_EQ(TakeScreenshots().size(), told ? 0u : 1u);
-        failures += told;
+        const bool reported = !reports.Take().empty();
+        EXPECT_EQ(TakeScreenshots().size(), reported ? 0u : 1u);
+        failures += reported;
     }
     EXPECT_GE(failures, 3);
     TakeScreenshots();  // removes the screenshot from the last iteration
     Press(Key::PrintScreen);
     EXPECT_EQ(TakeScreenshots().size(), 1u);
-    EXPECT_EQ(game.now.outcome, Outcome::GoesOn);
+    EXPECT_EQ(game.now.outcome, Outcome::Continue);
 }
 
 TEST_F(FunctionKeys, F3TogglesTheDebugWindowOnlyInTestPlay) {
@@ -141,7 +141,7 @@ TEST_F(FunctionKeys, ThePlayerCanDisableF12AndScreenshots) {
         Press(Key::PrintScreen);
         EXPECT_EQ(TakeScreenshots().size(), size_t(enabled));
         Press(Key::F12);
-        EXPECT_EQ(game.now.outcome, enabled ? Outcome::ToTitle : Outcome::GoesOn);
+        EXPECT_EQ(game.now.outcome, enabled ? Outcome::ReturnToTitle : Outcome::Continue);
     }
 }
 
@@ -169,7 +169,7 @@ TEST_F(FunctionKeys, PageKeysActImmediatelyAndRepeatWhileHeld) {
     std::string turns;
     PageInput keys(game);
     for (; looks < 32 && keys.Next(); ++looks) {
-        if (keys.Decides()) turns += std::to_string(looks) + " ";
+        if (keys.Confirms()) turns += std::to_string(looks) + " ";
         EXPECT_EQ(keys.GoesDown(), looks == 5);
         EXPECT_EQ(keys.GoesUp(), looks == 7);
     }
@@ -187,7 +187,7 @@ TEST_F(FunctionKeys, AShortPressThatClosesANoticeDoesNotReachTheGame) {
     for (int frame = 0; frame < 3; ++frame) {
         library::PumpMessages();
         game.input.Poll(game);
-        EXPECT_FALSE(game.input.decide.held || game.input.KeyDown(Key::Enter));
+        EXPECT_FALSE(game.input.confirm.held || game.input.KeyDown(Key::Enter));
     }
 }
 
@@ -232,16 +232,16 @@ TEST_F(FunctionKeys, AReplayReturnsToTheTitleScreenWhenItEndsOrIsCancelled) {
         game.state.replay = Replay(1);
         game.state.replay.entries.push_back({uint8_t(cancelled ? 200 : 2), 0});
         game.state.replay.playing = true;
-        game.now.outcome = Outcome::GoesOn;
+        game.now.outcome = Outcome::Continue;
         game.run.devices = [cancelled, polls = 0](Game& game) mutable {
-            if (++polls == 100) game.now.outcome = Outcome::Ends;
+            if (++polls == 100) game.now.outcome = Outcome::Quit;
             InputDevices devices;
             devices.active = true;
             devices.keys[Key::Escape] = cancelled;
             return devices;
         };
         StatusDisplay status;
-        EXPECT_EQ(RunFrames(game, status), Outcome::ToTitle);
+        EXPECT_EQ(RunFrames(game, status), Outcome::ReturnToTitle);
         EXPECT_FALSE(game.state.replay.playing);
     }
     EXPECT_NE(reports.Take(), "") << "the player is told that the replay has ended";
@@ -259,7 +259,7 @@ TEST_F(FunctionKeys, DebugPagesShowPictureShapesAndTheFirstLineOfStrings) {
     };
     game.run.start.testPlay = true;
     const auto show = [&](Key key) {
-        library::SetDrawScreen(library::BackScreen);
+        library::SetRenderTarget(library::BackScreen);
         library::ClearScreen();
         seen = false;
         Press(key);
@@ -295,7 +295,7 @@ TEST_F(FunctionKeys, DebugPagesShowPictureShapesAndTheFirstLineOfStrings) {
     EXPECT_TRUE(entry("one\ntwo", belowIt) == entry("one", belowIt));
 
     PictureShow quad = {.kind = PictureKind::Quad, .source = "<SQUARE>"};
-    quad.look.places = {{{0, 0}, {320, 0}, {0, 240}, {320, 240}}};
+    quad.look.positions = {{{0, 0}, {320, 0}, {0, 240}, {320, 240}}};
     quad.look.corners = true;
     ShowPictures(game, 1, 1, quad);
     show(Key::F7);
@@ -307,7 +307,7 @@ TEST_F(FunctionKeys, DebugPagesShowPictureShapesAndTheFirstLineOfStrings) {
 TEST_F(FunctionKeys, TheReloadNoticeStaysVisibleForAWhile) {
     const auto corner = [&] {
         game.state.system.playFrames = 0;
-        library::SetDrawScreen(library::BackScreen);
+        library::SetRenderTarget(library::BackScreen);
         library::DrawBox({0, 0, 640, 480}, {255, 255, 255});
         StatusDisplay().DrawFrame(game);
         const library::Image image = *library::ReadTexture(library::BackScreen, library::Rect{2, 2, 3, 3});
@@ -318,7 +318,7 @@ TEST_F(FunctionKeys, TheReloadNoticeStaysVisibleForAWhile) {
     Press(Key::F11);
     Press(Key::None);
     EXPECT_LT(corner(), 100u) << "the screen is darkened behind the notice";
-    game.now.reloadToldUntilMs = library::GetMillisecondTime();
+    game.now.reloadNoticeUntilMs = library::GetMillisecondTime();
     EXPECT_EQ(corner(), 255u);
 }
 
@@ -326,7 +326,7 @@ TEST_F(FunctionKeys, TheDebugOverlayIsShownOnlyInTestPlay) {
     for (const bool author : {false, true}) {
         game.run.start.testPlay = author;
         game.run.titleBar = {};
-        library::SetDrawScreen(library::BackScreen);
+        library::SetRenderTarget(library::BackScreen);
         library::DrawBox({0, 0, 640, 480}, {255, 255, 255});
         Press(Key::F8);
         StatusDisplay().DrawFrame(game);
@@ -337,7 +337,7 @@ TEST_F(FunctionKeys, TheDebugOverlayIsShownOnlyInTestPlay) {
 }
 
 TEST_F(FunctionKeys, TheDebugOverlayShowsTheCurrentLineOfAParallelEvent) {
-    ChooseLanguage(Language::English);
+    SetLanguage(Language::English);
     const auto row = [&](int frames, int width) {
         data.commonEvents = CommonEventList(2);
         data.commonEvents[0].start.kind = StartCondition::ParallelAlways;
@@ -346,7 +346,7 @@ TEST_F(FunctionKeys, TheDebugOverlayShowsTheCurrentLineOfAParallelEvent) {
         CompileCommonEvents(game);
         RestartScripts(game);
         while (frames-- > 0) game.now.scripts->parallel[0].RunFrame(game);
-        library::SetDrawScreen(library::BackScreen);
+        library::SetRenderTarget(library::BackScreen);
         library::ClearScreen();
         DrawDebugOverlay(game);
         const library::Image image = *library::ReadTexture(library::BackScreen, library::Rect{0, 22, width, 34});
@@ -360,7 +360,7 @@ TEST_F(FunctionKeys, TheDebugOverlayShowsTheCurrentLineOfAParallelEvent) {
 TEST_F(FunctionKeys, TheWindowStaysResponsiveWhileAScriptPausesTheGame) {
     static int passes = 0;
     library::AddPumpStep([] {
-        if (++passes == 10) library::RequestLibraryEnd();
+        if (++passes == 10) library::RequestQuit();
     });
     game.now.pauseMs = 3000;
     const int frames = game.state.system.playFrames;
@@ -442,7 +442,7 @@ TEST_F(FunctionKeys, ThePlayerIsAskedOnceBeforeAGameReadsTheClipboard) {
         EXPECT_GT(once, 6);
         EXPECT_EQ(read(), answer.text);
         EXPECT_EQ(looks, once);
-        EXPECT_TRUE(game.input.dir4 == 6 && !game.input.decide.held && !game.input.cancel.held);
+        EXPECT_TRUE(game.input.dir4 == 6 && !game.input.confirm.held && !game.input.cancel.held);
     }
     EXPECT_EQ(game.state.replay.pendingRun, recorded);
     library::PumpMessages();
@@ -459,7 +459,7 @@ TEST_F(FunctionKeys, InputHeldWhileReturningToTheTitleScreenIsIgnored) {
     for (const Key key : {Key::F12, Key::Enter, Key::Down}) devices.keys[key] = true;
     game.input.Poll(game, devices);
     HandleFunctionKeys(game);
-    EXPECT_EQ(game.now.outcome, Outcome::ToTitle);
+    EXPECT_EQ(game.now.outcome, Outcome::ReturnToTitle);
     const int field = library::MakeTextInput({.maxLength = 8});  // as if a script were waiting for text input
     game.now.scripts->textFields.push_back(field);
     LoadingScreen loading(data, 1);
@@ -469,10 +469,10 @@ TEST_F(FunctionKeys, InputHeldWhileReturningToTheTitleScreenIsIgnored) {
     const Input& input = game.input;
     game.input.Poll(game, devices);
     EXPECT_FALSE(input.KeyPressed(Key::F12) || input.mouseButtons[0].pressed);
-    EXPECT_FALSE(input.decide.held || input.dir4);  // so a replay of the new game doesn't record them either
+    EXPECT_FALSE(input.confirm.held || input.dir4);  // so a replay of the new game doesn't record them either
     game.input.Poll(game, {.active = true});
     game.input.Poll(game, devices);
-    EXPECT_TRUE(input.KeyPressed(Key::F12) && input.mouseButtons[0].pressed && input.decide.pressed);
+    EXPECT_TRUE(input.KeyPressed(Key::F12) && input.mouseButtons[0].pressed && input.confirm.pressed);
     EXPECT_EQ(input.dir4, 2);
 }
 
@@ -513,7 +513,7 @@ TEST_F(FunctionKeys, ReloadingUsesTheFilesThatAreReadable) {
     EXPECT_EQ(game.now.scripts->common->size(), 2u);
     EXPECT_EQ(game.now.scripts->parallel.size(), 1u);
     game.now.scripts->main.RunFrame(game);
-    EXPECT_EQ(game.now.outcome, Outcome::GoesOn);
+    EXPECT_EQ(game.now.outcome, Outcome::Continue);
 }
 
 TEST_F(FunctionKeys, NoticesAndDebugPagesRestoreTheScreen) {
@@ -521,7 +521,7 @@ TEST_F(FunctionKeys, NoticesAndDebugPagesRestoreTheScreen) {
         const library::Image image = *library::ReadTexture(library::BackScreen, library::Rect{320, 240, 321, 241});
         return *image.Row<uint32_t>(0) & 0xFFFFFF;
     };
-    library::SetDrawScreen(library::BackScreen);
+    library::SetRenderTarget(library::BackScreen);
     library::DrawBox({0, 0, 640, 480}, {255, 0, 0});
     const uint32_t before = middle();
     ShowNotice(game, "");
@@ -546,7 +546,7 @@ TEST(LockedMouse, StaysInsideTheGameAreaInBothFullScreenModes) {
     game.run.mouse.allowed = true;
     for (const WindowMode mode : {Frameless, FullScreen}) {
         SetWindowMode(game, mode);
-        ASSERT_TRUE(until([&] { return library::GetMainWindow()->State().inside.Width() == screen.Width; }));
+        ASSERT_TRUE(until([&] { return library::GetMainWindow()->State().clientArea.Width() == screen.Width; }));
         for (const bool locked : {true, false}) {
             game.run.mouse.locked = locked;
             // The game is centred on the display, with black bars on both sides.

@@ -43,17 +43,18 @@ protected:
         platform::UseHiddenDisplay(false);
         unsetenv("SDL_AUDIODRIVER");
     }
-    // Plays `frames` frames, calling `frame` in each, and returns the exit code. Error reports go to the log (`Told`).
+    // Plays `frames` frames, calling `frame` in each, and returns the exit code. Error reports go to the log
+    // (`Reported`).
     int Play(int frames, const std::function<void(Game&, InputDevices&)>& frame) {
         return RunGame({reports.program}, [=, left = frames](Game& game) mutable {
             InputDevices devices;
             devices.active = true;
             frame(game, devices);
-            if (--left <= 0) game.now.outcome = Outcome::Ends;
+            if (--left <= 0) game.now.outcome = Outcome::Quit;
             return devices;
         });
     }
-    std::string Told() { return support::ReadText(reports.home / "Game_ErrorLog.txt"); }
+    std::string Reported() { return support::ReadText(reports.home / "Game_ErrorLog.txt"); }
 
     Reports reports;
 };
@@ -75,14 +76,15 @@ TEST_F(Runs, AKeyTappedDuringAScriptPauseRegistersOnceAfterwards) {
 
 TEST_F(Runs, ASecondInstanceInTheSameFolderIsRejected) {
     const platform::Folder other(reports.home.path);
-    ASSERT_TRUE(other.Claim());
+    ASSERT_TRUE(other.Lock());
     const std::string log = reports.home / "Game_ErrorLog.txt", download = reports.home / "_NetDownloadData/part.png";
     support::WriteText(log, "of the first copy");
     support::WriteText(download, "half of it");
     testing::internal::CaptureStderr();
     EXPECT_EQ(Play(1, [](Game&, InputDevices&) { ADD_FAILURE(); }), 1);
-    const std::string told = testing::internal::GetCapturedStderr();
-    EXPECT_TRUE(told.find("すでに起動") != told.npos || told.find("already running") != told.npos) << told;
+    const std::string reported = testing::internal::GetCapturedStderr();
+    EXPECT_TRUE(reported.find("すでに起動") != reported.npos || reported.find("already running") != reported.npos)
+        << reported;
     EXPECT_EQ(support::ReadText(log), "of the first copy");
     EXPECT_EQ(support::ReadText(download), "half of it");
     EXPECT_FALSE(fs::exists(reports.home / "Game.ini"));
@@ -103,10 +105,10 @@ TEST_F(Runs, SettingsAreSavedAsTheyChange) {
 TEST_F(Runs, AnUnwritableSettingsFileIsReportedOnce) {
     fs::create_directories(reports.home / "Game.ini");  // a folder of that name makes the file unwritable
     EXPECT_EQ(Play(3, [](Game& game, InputDevices&) { game.run.settings.frameSkip = 1; }), 0);
-    const std::string told = Told();
-    const size_t first = told.find(reports.home.path);
-    ASSERT_NE(first, told.npos);
-    EXPECT_EQ(told.find(reports.home.path, first + 1), told.npos);
+    const std::string reported = Reported();
+    const size_t first = reported.find(reports.home.path);
+    ASSERT_NE(first, reported.npos);
+    EXPECT_EQ(reported.find(reports.home.path, first + 1), reported.npos);
 }
 
 // Scripts can read settings but not fonts, so only a link to a settings file could leak data.
@@ -188,7 +190,7 @@ TEST_F(Runs, AllShaderProgramsAreWarmedUpBeforeAScriptNeedsThem) {
     constexpr int last = 1000;
     script.Do(Code::PictureText, {last, Keep, 8, 8}, {"the end"});
 
-    platform::AssumeGraphicsCard();
+    platform::AssumeGpu();
     platform::gpu::UseRecordingDevice();
     const auto count = [] { return platform::gpu::GetRecordingDevice()->CountPrograms(); };
     int warmedUp = 0;
@@ -207,7 +209,7 @@ TEST_F(Runs, AllShaderProgramsAreWarmedUpBeforeAScriptNeedsThem) {
                    }),
               0);
     platform::gpu::UseRecordingDevice(false);
-    platform::AssumeGraphicsCard(false);
+    platform::AssumeGpu(false);
 }
 
 TEST_F(Runs, NothingIsDrawnWhileMinimisedExceptForScreenshots) {
@@ -225,13 +227,13 @@ TEST_F(Runs, NothingIsDrawnWhileMinimisedExceptForScreenshots) {
     double left = 0;
     const auto frame = [&, frames = 0](Game& game, InputDevices&) mutable {
         if (++frames == 30) desktop.Do("getactivewindow windowminimize");
-        if (library::IsScreenSeen()) return;
+        if (library::IsScreenVisible()) return;
         if (++unseen == 5) game.now.scripts->main.Start(game, script, game.state.map.id, 1);
         if (unseen < 30) return;
-        EXPECT_TRUE(game.now.screen.drawLeftOut);
+        EXPECT_TRUE(game.now.screen.drawSkippedFrame);
         const PictureRecord* picture = game.state.pictures->Find(square);
         left = picture ? picture->x.from : 0;
-        game.now.outcome = Outcome::Ends;
+        game.now.outcome = Outcome::Quit;
     };
     EXPECT_EQ(Play(1000, frame), 0);
     EXPECT_EQ(unseen, 30);

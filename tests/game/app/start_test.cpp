@@ -23,7 +23,7 @@ TEST(CommandLine, ParsesTheDataFolderTestPlayAndKeyFile) {
 }
 
 // The loading images are still on screen when the first script runs, so it could capture them in a screenshot.
-TEST(LoadingPictures, AreLoadedOnlyFromTheGameFolder) {
+TEST(LoadingImages, AreLoadedOnlyFromTheGameFolder) {
     const Reports reports;
     const support::TemporaryFolder outside;
     const std::string image = support::ReadText(SAMPLE_GAME "/Data/Loading.png");
@@ -35,14 +35,14 @@ TEST(LoadingPictures, AreLoadedOnlyFromTheGameFolder) {
     data.folder = reports.home / "Data/";
     for (const std::string& name : std::vector<std::string>{"Own.png", photo, "Link.png"}) {
         data.basic.strings[BasicInfo::LoadingImage] = data.basic.strings[BasicInfo::LoadingGauge] = name;
-        const LoadingPictures pictures(data);
-        for (const auto* picture : {&pictures.background, &pictures.gauge})
-            EXPECT_EQ(picture->missing, name == "Own.png" ? "" : name);
+        const LoadingImages images(data);
+        for (const auto* file : {&images.background, &images.gauge})
+            EXPECT_EQ(file->missing, name == "Own.png" ? "" : name);
     }
 }
 
 TEST(DataSource, ReportsWhyAGameCannotStart) {
-    ChooseLanguage(Language::Japanese);
+    SetLanguage(Language::Japanese);
     const support::TemporaryFolder home;
     support::WriteText(home / "files/a.txt", "a");
     const auto pack = [&](const std::string& name, const char* key = "", size_t changed = 0, char to = 0) {
@@ -86,11 +86,11 @@ TEST(DataSource, ReportsWhyAGameCannotStart) {
                  {"Inside", ""}};
     for (const auto& c : cases) {
         SCOPED_TRACE(std::string(c.folder) + " " + c.key);
-        const std::string fault = FindDataFault(home / c.folder + "/", {"Data.key", c.key});
+        const std::string fault = FindDataError(home / c.folder + "/", {"Data.key", c.key});
         EXPECT_EQ(fault.empty(), !*c.fault);
         EXPECT_NE(fault.find(c.fault), std::string::npos) << fault;
     }
-    ChooseLanguage(Language::English);
+    SetLanguage(Language::English);
 }
 
 TEST(DataSource, NeverReadsAnotherGamesFiles) {
@@ -127,7 +127,7 @@ TEST(DataSource, TheKeyIsReadFromNextToTheDataOrFromTheGivenPath) {
     EXPECT_EQ(ReadArchiveKey(data, "keys/two").text, "two");
     EXPECT_EQ(ReadArchiveKey(data, reports.home / "keys/two").text, "two");
     EXPECT_EQ(ReadArchiveKey(data, "keys/three").text, "");
-    EXPECT_EQ(FindWriteFault("keys/two"), WriteFault::DataFile);  // scripts can't write or delete the key file
+    EXPECT_EQ(FindWriteError("keys/two"), WriteError::DataFile);  // scripts can't write or delete the key file
 }
 
 TEST(DataSource, TheBasicSettingsMayBeNextToTheExecutable) {

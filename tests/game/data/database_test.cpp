@@ -60,7 +60,7 @@ TEST_F(Databases, AreLoadedAtomically) {
 }
 
 TEST_F(Databases, SurviveARoundTripThroughTheirFiles) {
-    ASSERT_TRUE(items.Edit(0).Extract(0, 1));
+    ASSERT_TRUE(items.Edit(0).Remove(0, 1));
     ASSERT_TRUE(SaveDatabase(data.folder + "BasicData/DataBase", items));
     ASSERT_TRUE(LoadDatabases(data));
     const Database& read = *data.databases[Database::User];
@@ -69,7 +69,7 @@ TEST_F(Databases, SurviveARoundTripThroughTheirFiles) {
     EXPECT_EQ(GetNumber(read, {0, 0, read[0].FindField("Price")}), 3);
     EXPECT_EQ(read[0].NewEntry().numbers, (std::vector{5, 2}));
 
-    items.Edit(0).fields[0].place = Database::MaxFields;
+    items.Edit(0).fields[0].index = Database::MaxFields;
     EXPECT_FALSE(SaveDatabase(data.folder + "BasicData/DataBase", items)) << "the resulting file would be unreadable";
 }
 
@@ -141,10 +141,10 @@ TEST_F(Databases, MoveEntriesWithTheirNames) {
     EXPECT_EQ(items[0].Count(), 5);
     EXPECT_EQ(GetNumber(items, {0, 1, 0}), 5);  // initial price
     EXPECT_EQ(GetEntryName(all, items, 0, 3), "Shell");
-    ASSERT_TRUE(items.Edit(0).Extract(0, 2));
+    ASSERT_TRUE(items.Edit(0).Remove(0, 2));
     EXPECT_EQ(GetEntryName(all, items, 0, 1), "Shell");
     EXPECT_FALSE(items.Edit(0).Insert(4, 1));
-    EXPECT_FALSE(items.Edit(0).Extract(3, 1));
+    EXPECT_FALSE(items.Edit(0).Remove(3, 1));
     EXPECT_TRUE(CopyEntries(items, 0, 1, items, 0, 0, 99));
     EXPECT_EQ(GetNumber(items, {0, 0, 0}), 3);
     EXPECT_EQ(GetNumber(items, {0, 1, 0}), 4);
@@ -179,7 +179,7 @@ TEST_F(Databases, FindEntriesAfterTheirNamesChange) {
     const Database before = items;
     items.Edit(0).Insert(1, 3);
     EXPECT_EQ(find("Shell"), 5);
-    items.Edit(0).Extract(5, 1);
+    items.Edit(0).Remove(5, 1);
     EXPECT_EQ(find("Shell"), 4);
     ResetEntries(items, before, 0, 50, 1);
     ResetEntries(items, before, 0, 2, 1);
@@ -188,7 +188,7 @@ TEST_F(Databases, FindEntriesAfterTheirNamesChange) {
     EXPECT_EQ(find("Shell"), 2);
 
     items.Edit(0).naming = DataTable::FirstText;
-    items.Edit(0).index.Forget();
+    items.Edit(0).index.Invalidate();
     EXPECT_EQ(find("white"), 2);
     Put(items, {0, 7, 1}, "white");
     EXPECT_EQ(find("white"), 7);
@@ -204,14 +204,14 @@ TEST_F(Databases, KeepTheNamesOfMovedEntriesInSaves) {
         WriteChangeable(writer, saved);
         SaveReader reader(writer.bytes);
         EXPECT_TRUE(ReadChangeable(reader, today));
-        EXPECT_TRUE(!reader.Left());
+        EXPECT_TRUE(!reader.Remaining());
         return today;
     };
     Database today = items;
     today.Edit(0).firstNames[0] = "Oil";
     EXPECT_EQ(GetEntryName(all, load(items, today), 0, 0), "Oil");
     Database moved = items;
-    moved.Edit(0).Extract(1, 1);
+    moved.Edit(0).Remove(1, 1);
     const Database loaded = load(moved, today);
     EXPECT_EQ(GetEntryName(all, loaded, 0, 0), "Lamp oil");
     EXPECT_EQ(FindEntry(all, loaded, 0, "Shell"), 1);
@@ -227,8 +227,8 @@ TEST_F(Databases, AdaptSavesToTheCurrentGameData) {
 
     Database today = {
         Database::Changeable,
-        {DataTable{.fields = PlaceFields({{"Count"}, {"Weight", false, 0, 6}}), .entries = {{"", {1, 1}}}},
-         DataTable{.fields = PlaceFields({{"Text", true}}), .entries = {{"", {}, {"new"}}}}}};
+        {DataTable{.fields = AssignFieldIndexes({{"Count"}, {"Weight", false, 0, 6}}), .entries = {{"", {1, 1}}}},
+         DataTable{.fields = AssignFieldIndexes({{"Text", true}}), .entries = {{"", {}, {"new"}}}}}};
     SaveReader reader(writer.bytes);
     ASSERT_TRUE(ReadChangeable(reader, today));
     EXPECT_EQ(today[0].Count(), 4);
@@ -236,7 +236,7 @@ TEST_F(Databases, AdaptSavesToTheCurrentGameData) {
     EXPECT_EQ(GetNumber(today, {0, 3, 1}), 6);
     EXPECT_EQ(GetText(today, {1, 0, 0}), "new");
 
-    Database textNow = {Database::Changeable, {DataTable{.fields = PlaceFields({{"Count", true}})}}};
+    Database textNow = {Database::Changeable, {DataTable{.fields = AssignFieldIndexes({{"Count", true}})}}};
     SaveReader again(writer.bytes);
     ASSERT_TRUE(ReadChangeable(again, textNow));
     EXPECT_EQ(GetText(textNow, {0, 3, 0}), "");

@@ -23,7 +23,7 @@ protected:
     GameData data;
 };
 
-const std::vector<MapPlace> Tree = {{0, -1}, {1, 0}};
+const std::vector<MapTreeNode> Tree = {{0, -1}, {1, 0}};
 
 TEST_F(DataFiles, HaveAStableByteFormat) {
     ASSERT_TRUE(SaveRecord(Path("MapTree.dat"), 'R', Tree));
@@ -49,14 +49,14 @@ TEST_F(DataFiles, WithABadHeaderOrTrailingBytesAreRejected) {
     newer[6] = char(139);
     for (const auto& bytes : {std::string(), good.substr(0, 15), foreign, kind}) {
         support::WriteText(Path("MapTree.dat"), bytes);
-        EXPECT_EQ(LoadMapTree(data).Why().text, start);
+        EXPECT_EQ(LoadMapTree(data).GetError().text, start);
     }
     support::WriteText(Path("MapTree.dat"), newer);
-    EXPECT_NE(LoadMapTree(data).Why().text.find("新しいバージョン用"), std::string::npos);
+    EXPECT_NE(LoadMapTree(data).GetError().text.find("新しいバージョン用"), std::string::npos);
     ASSERT_TRUE(SaveRecord(Path("MapTree.dat"), 'R', std::pair{0, 0}.first));  // an empty list
     EXPECT_TRUE(LoadMapTree(data));
     ASSERT_TRUE(SaveRecord(Path("MapTree.dat"), 'R', int64_t(0)));  // an empty list and four extra bytes
-    EXPECT_EQ(LoadMapTree(data).Why().text, end);
+    EXPECT_EQ(LoadMapTree(data).GetError().text, end);
 }
 
 TEST_F(DataFiles, ThatFailTheChecksumAreRenamed) {
@@ -68,17 +68,17 @@ TEST_F(DataFiles, ThatFailTheChecksumAreRenamed) {
     support::WriteText(path, bytes);
     support::WriteText(path + ".broken", "an older one");
 
-    SetKeepDamagedFiles(true);
+    SetKeepCorruptFiles(true);
     EXPECT_FALSE(ReadOrReport(LoadCommonEvents(data)));
-    SetKeepDamagedFiles(false);
+    SetKeepCorruptFiles(false);
     ASSERT_EQ(reports.all.size(), 1u);
-    EXPECT_FALSE(reports.all[0].ends);
+    EXPECT_FALSE(reports.all[0].isFatal);
     EXPECT_EQ(reports.Take(),
               "ファイル " + path + " が改竄されたか、破損している可能性があります。\nロードを中止します。");
 
     EXPECT_FALSE(ReadOrReport(LoadCommonEvents(data)));
     ASSERT_EQ(reports.all.size(), 1u);
-    EXPECT_TRUE(reports.all[0].ends);
+    EXPECT_TRUE(reports.all[0].isFatal);
     EXPECT_FALSE(platform::FileExists(path));
     EXPECT_EQ(support::ReadText(path + ".broken"), "an older one");
     EXPECT_EQ(support::ReadText(path + ".brokenx"), bytes);
@@ -118,7 +118,7 @@ TEST_F(DataFiles, OldAndNewSavedStringsKeepTheirFormattingCodes) {
 }
 
 TEST_F(DataFiles, MapLoadErrorsGiveTheReason) {
-    const auto why = [&](const std::string& path) { return LoadMap(data, path).Why().text; };
+    const auto why = [&](const std::string& path) { return LoadMap(data, path).GetError().text; };
     EXPECT_EQ(why(data.folder), "マップファイル名が設定されていないマップに移動しようとしました。");
     EXPECT_EQ(why(Path("a.map")), "マップファイル " + Path("a.map") + " がありません");
     SaveRecord(Path("a.map"), 'M', MapData{.width = 7});
@@ -132,7 +132,7 @@ TEST_F(DataFiles, MapLoadErrorsGiveTheReason) {
     support::WriteText(Path("a.map"), altered);
     EXPECT_FALSE(ReadOrReport(LoadMap(data, Path("a.map"))));
     ASSERT_EQ(reports.all.size(), 1u);
-    EXPECT_FALSE(reports.all[0].ends) << "the game continues on the current map";
+    EXPECT_FALSE(reports.all[0].isFatal) << "the game continues on the current map";
 }
 
 TEST_F(DataFiles, ACommonEventFileIsAddedToTheListOnce) {
@@ -160,7 +160,7 @@ TEST_F(DataFiles, ACommonEventFileIsAddedToTheListOnce) {
 
 TEST_F(DataFiles, BasicInfoSetsTheLanguageAndDataRules) {
     const std::string path = Path("Game.dat");
-    EXPECT_EQ(LoadBasicInfo(data, path).Why().text, "データファイル " + path + " がありません");
+    EXPECT_EQ(LoadBasicInfo(data, path).GetError().text, "データファイル " + path + " がありません");
     constexpr Language ja = Language::Japanese, en = Language::English;
     const struct {
         int characterSet, language;
@@ -184,7 +184,7 @@ TEST_F(DataFiles, BasicInfoSetsTheLanguageAndDataRules) {
     EXPECT_TRUE(data.rules.scriptsFirst);
     basic.dataVersion = 312;
     SaveRecord(path, 'G', basic);
-    ChooseLanguage(Language::Japanese);
+    SetLanguage(Language::Japanese);
     EXPECT_TRUE(LoadBasicInfo(data, path));
     EXPECT_TRUE(reports.Take().ends_with("Game version: 3.12\r\nProgram version: 3.06"));
     EXPECT_TRUE(LoadBasicInfo(data, path));  // as on each return to the title screen

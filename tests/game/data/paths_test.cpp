@@ -27,43 +27,43 @@ TEST_F(Paths, WritesAreLimitedToSafeFilesInTheGameFolder) {
     support::WriteText(folder / "diary", "#1");
     support::WriteText(folder / "Save/SaveData", "saved");
     fs::permissions(folder / "Save/SaveData", fs::perms::owner_all);
-    const std::pair<std::string_view, WriteFault> cases[] = {
-        {"Save/a..b/notes.txt", WriteFault::None},
-        {"Save\\notes", WriteFault::None},
-        {"", WriteFault::Outside},
-        {"/etc/passwd", WriteFault::Outside},
-        {"\\\\server\\share", WriteFault::Outside},
-        {"C:notes.txt", WriteFault::Outside},
-        {"Save/../../notes.txt", WriteFault::Outside},
-        {"./notes.txt", WriteFault::Outside},
-        {"Save\\..\\notes.txt", WriteFault::Outside},
-        {"out/notes.txt", WriteFault::Outside},
-        {"Save/a\n.txt", WriteFault::Outside},
-        {"Data/basicDATA/x/Game.DAT", WriteFault::DataFile},
-        {"Data/BasicData/DataBase.project", WriteFault::DataFile},
-        {"Data/BasicData/notes.txt", WriteFault::None},
-        {"Save/scores.dat", WriteFault::None},
-        {"Data/BaſicData/New.dat", WriteFault::DataFile},  // matches "BasicData" on disk
-        {"data/map/TOWN.mps", WriteFault::DataFile},
-        {"Data/Map/Town.txt", WriteFault::None},
-        {"Data.Varn", WriteFault::DataFile},
-        {"Data/Picture.varn", WriteFault::DataFile},
-        {"game.DAT", WriteFault::DataFile},
-        {"Save/Game.dat", WriteFault::None},
-        {"game.INI", WriteFault::DataFile},
-        {"Save/Game.ini", WriteFault::None},
-        {"Save/run.SH", WriteFault::Dangerous},
-        {"varn_media.ſo", WriteFault::Dangerous},  // matches "varn_media.so" on disk
-        {"libc.so.6", WriteFault::Dangerous},      // a launcher may load libraries from this folder
-        {"Save/Mr.So.01.sav", WriteFault::None},
-        {"Starter", WriteFault::Dangerous},
-        {"tool", WriteFault::Dangerous},
-        {"diary", WriteFault::None},
-        {"Save/SaveData", WriteFault::None},  // e.g. copied from a USB stick, where every file is executable
-        {".git/config", WriteFault::Dangerous},
-        {"Save/.hidden", WriteFault::Dangerous},
+    const std::pair<std::string_view, WriteError> cases[] = {
+        {"Save/a..b/notes.txt", WriteError::None},
+        {"Save\\notes", WriteError::None},
+        {"", WriteError::Outside},
+        {"/etc/passwd", WriteError::Outside},
+        {"\\\\server\\share", WriteError::Outside},
+        {"C:notes.txt", WriteError::Outside},
+        {"Save/../../notes.txt", WriteError::Outside},
+        {"./notes.txt", WriteError::Outside},
+        {"Save\\..\\notes.txt", WriteError::Outside},
+        {"out/notes.txt", WriteError::Outside},
+        {"Save/a\n.txt", WriteError::Outside},
+        {"Data/basicDATA/x/Game.DAT", WriteError::DataFile},
+        {"Data/BasicData/DataBase.project", WriteError::DataFile},
+        {"Data/BasicData/notes.txt", WriteError::None},
+        {"Save/scores.dat", WriteError::None},
+        {"Data/BaſicData/New.dat", WriteError::DataFile},  // matches "BasicData" on disk
+        {"data/map/TOWN.mps", WriteError::DataFile},
+        {"Data/Map/Town.txt", WriteError::None},
+        {"Data.Varn", WriteError::DataFile},
+        {"Data/Picture.varn", WriteError::DataFile},
+        {"game.DAT", WriteError::DataFile},
+        {"Save/Game.dat", WriteError::None},
+        {"game.INI", WriteError::DataFile},
+        {"Save/Game.ini", WriteError::None},
+        {"Save/run.SH", WriteError::Dangerous},
+        {"varn_media.ſo", WriteError::Dangerous},  // matches "varn_media.so" on disk
+        {"libc.so.6", WriteError::Dangerous},      // a launcher may load libraries from this folder
+        {"Save/Mr.So.01.sav", WriteError::None},
+        {"Starter", WriteError::Dangerous},
+        {"tool", WriteError::Dangerous},
+        {"diary", WriteError::None},
+        {"Save/SaveData", WriteError::None},  // e.g. copied from a USB stick, where every file is executable
+        {".git/config", WriteError::Dangerous},
+        {"Save/.hidden", WriteError::Dangerous},
     };
-    for (const auto& [path, fault] : cases) EXPECT_EQ(FindWriteFault(path), fault) << path;
+    for (const auto& [path, fault] : cases) EXPECT_EQ(FindWriteError(path), fault) << path;
 }
 
 TEST_F(Paths, DataPathsCannotLeaveTheGame) {
@@ -114,7 +114,7 @@ TEST_F(Paths, DataPathsCannotLeaveTheGame) {
     EXPECT_FALSE(leads("../../" + beside + "/photo.png"));
 
     fs::create_directory_symlink(outside.path, folder / "Data");  // the data folder is stored elsewhere
-    EXPECT_TRUE(AdmitDataFolder(data, false));
+    EXPECT_TRUE(AllowDataFolder(data, false));
     EXPECT_TRUE(leads("photo.png"));
     EXPECT_EQ(DataPath(data, "../Shot.png"), folder / "Shot.png");
     EXPECT_FALSE(leads("./../" + beside + "x/photo.png"));
@@ -140,8 +140,8 @@ TEST_F(Paths, TextFilesConvertLineEndings) {
     EXPECT_EQ(*ReadTextFile("a.txt"), "one\ntwo\n");
     support::WriteText(folder / "a.txt", "\xEF\xBB\xBFmarked");
     EXPECT_EQ(*ReadTextFile("a.txt"), "marked");
-    EXPECT_NE(WriteTextFile("a.txt/b.txt", "").Why().text.find("a.txt/b.txt"), std::string::npos);
-    EXPECT_NE(ReadTextFile("b.txt").Why().text.find("b.txt"), std::string::npos);
+    EXPECT_NE(WriteTextFile("a.txt/b.txt", "").GetError().text.find("a.txt/b.txt"), std::string::npos);
+    EXPECT_NE(ReadTextFile("b.txt").GetError().text.find("b.txt"), std::string::npos);
     EXPECT_EQ(reports.Take(), "");  // reporting is left to the caller
 }
 

@@ -23,7 +23,7 @@ void ReadDamaged(const T& record) {
     T copy;
     SaveReader reader(bytes);
     reader(copy);
-    EXPECT_TRUE(reader.Ok() && !reader.Left());
+    EXPECT_TRUE(reader.Ok() && !reader.Remaining());
     EXPECT_EQ(Write(copy), bytes);
     for (size_t size = 0; size < bytes.size(); ++size) {
         SaveReader cut{std::span(bytes).first(size)};
@@ -41,7 +41,7 @@ void ReadDamaged(const T& record) {
         }
 }
 
-const MoveRoute Walk = {.kind = MoveRoute::Own,
+const MoveRoute Walk = {.kind = MoveRoute::Custom,
                         .commands = {{RouteCode::StepRight, {}, ""}, {RouteCode::Wait, {40}, "rest"}}};
 const CommandList Script = std::make_shared<const std::vector<EventCommand>>(
     std::vector<EventCommand>{{{int(Code::Message)}, 0, {"Good morning!"}, {}}, {{int(Code::Route), -1}, 1, {}, Walk}});
@@ -61,7 +61,7 @@ TEST(Records, SurviveARoundTripAndRejectTruncation) {
     ReadDamaged(std::vector<TableContents>{{{1000, 2000, 1001}, {{"", {5, 7}, {"Lamp oil"}}, {"", {0, -1}, {""}}}}});
     ReadDamaged(
         std::vector<TableDefinition>{{"Items", DataTable::OwnNames, 0, {"Lamp oil"}, {{"Price", 5}, {"Text", 0}}}});
-    ReadDamaged(MapPlace{2, 0});
+    ReadDamaged(MapTreeNode{2, 0});
 }
 
 TEST(Records, InvalidMapsAreDetected) {
@@ -131,7 +131,7 @@ TEST(BasicInfo, ReadsShorterAndLongerLists) {
     SaveReader reader(writer.bytes);
     BasicInfo basic;
     reader(basic);
-    EXPECT_TRUE(reader.Ok() && !reader.Left());
+    EXPECT_TRUE(reader.Ok() && !reader.Remaining());
     EXPECT_EQ(basic.versionWord, 20001);
     EXPECT_EQ(basic.screenWidth, 4096);
     EXPECT_EQ(basic.screenHeight, 480);

@@ -25,7 +25,7 @@ struct Reports {
     Reports() {
         support::WriteText(home / "varn", "");
         platform::SetProgramPath(home / "varn");
-        ChooseLanguage(Language::Japanese);
+        SetLanguage(Language::Japanese);
         SetErrorPresenter([this](const ErrorReport& report) {
             if (!IsAboutSlowFrame(report)) all.push_back(report);
         });
@@ -34,7 +34,7 @@ struct Reports {
         library::AwaitWrites();
         platform::SetProgramPath(program);
         SetErrorPresenter({});
-        ChooseLanguage(Language::English);
+        SetLanguage(Language::English);
     }
     std::string Take() {  // returns the reports so far, joined by "|", and clears them
         std::string texts;

@@ -12,7 +12,7 @@ namespace varn {
 
 class Messages : public testing::Test {
 protected:
-    ~Messages() override { ChooseLanguage(Language::English); }
+    ~Messages() override { SetLanguage(Language::English); }
 };
 
 TEST_F(Messages, UseTheDisplayLanguage) {
@@ -27,12 +27,12 @@ TEST_F(Messages, UseTheDisplayLanguage) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.japanese);
-        ChooseLanguage(Language::English);
-        EXPECT_EQ(Say(c.text), c.english);
-        ChooseLanguage(Language::Japanese);
-        EXPECT_EQ(Say(c.text), c.japanese);
+        SetLanguage(Language::English);
+        EXPECT_EQ(Localize(c.text), c.english);
+        SetLanguage(Language::Japanese);
+        EXPECT_EQ(Localize(c.text), c.japanese);
     }
-    EXPECT_EQ(Say("*ERROR: Cannot find [%s]\n", "a.png"), "■エラー:「a.png」が見つかりません\n");
+    EXPECT_EQ(Localize("*ERROR: Cannot find [%s]\n", "a.png"), "■エラー:「a.png」が見つかりません\n");
 }
 
 // Returns whether a message compiles with these argument types: it needs a catalogue row and matching placeholders.

@@ -106,7 +106,7 @@ TEST_F(Downloading, FailuresChangeNoFiles) {
     pages["/hidden.zip"] = support::MakeZip({{"e.txt", "fifth"}, {".git/config", "[core]"}});
     const struct {
         DownloadRequest request;
-        bool told;
+        bool reported;
     } cases[] = {
         {{.url = "/missing.txt", .target = "old.txt"}, false},  // the game can query the status instead
         {{.url = "/notes.txt", .target = "../old.txt"}, false},
@@ -120,7 +120,7 @@ TEST_F(Downloading, FailuresChangeNoFiles) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.request.url + " " + c.request.target);
         EXPECT_EQ(Fetch(c.request), DownloadProgress::Failed);
-        EXPECT_EQ(!reports.Take().empty(), c.told);
+        EXPECT_EQ(!reports.Take().empty(), c.reported);
         EXPECT_EQ(game.downloads->progress.received, -1);
         EXPECT_EQ(game.downloads->progress.total, -1);
     }

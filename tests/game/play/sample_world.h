@@ -13,10 +13,10 @@ protected:
     SampleWorld() {
         data.folder = game.run.start.dataFolder = SAMPLE_GAME "/Data/";
         EXPECT_TRUE(LoadBasicInfo(data, data.folder + "BasicData/Game.dat"));
-        ChooseLanguage(Language::Japanese);
+        SetLanguage(Language::Japanese);
         game.run.start.soundMask = 0;
         EXPECT_TRUE(LoadDatabases(data) && LoadCommonEvents(data) && LoadTileSets(data));
-        game.now = Moment(data);
+        game.now = TransientState(data);
         game.state = NewGameState(game);
         CompileCommonEvents(game);
         game.now.transfer = {.map = 1, .x = 10, .y = 10};

@@ -430,7 +430,7 @@ TEST_F(Saves, ThatAreUnusableLeaveTheGameUnchanged) {
     const struct {
         const char* what;
         std::string bytes;
-        const char* told;
+        const char* reported;
         const char* newName;
     } cases[] = {
         {"one wrong byte", with(sound, sound.size() / 2, char(sound[sound.size() / 2] + 1)), "破損している可能性",
@@ -447,9 +447,9 @@ TEST_F(Saves, ThatAreUnusableLeaveTheGameUnchanged) {
         SCOPED_TRACE(c.what);
         support::WriteText(Path(1), c.bytes);
         EXPECT_FALSE(Load(1));
-        const std::string told = reports.Take();
-        EXPECT_NE(told.find(c.told), std::string::npos);
-        EXPECT_EQ(told.find("削除"), std::string::npos);
+        const std::string reported = reports.Take();
+        EXPECT_NE(reported.find(c.reported), std::string::npos);
+        EXPECT_EQ(reported.find("削除"), std::string::npos);
         EXPECT_EQ(Get(), 2);
         EXPECT_EQ(game.state.map.id, map);
         EXPECT_FALSE(platform::FileExists(Path(1)));
@@ -677,6 +677,6 @@ TEST_F(Saves, SurviveTheProgramBeingKilled) {
     }
     EXPECT_GT(newer, 0);
     EXPECT_EQ(reports.Take(), "");
-    GameFolder().SweepUnfinished();
+    GameFolder().DeleteTemporaryFiles();
     EXPECT_EQ(platform::ListFolder(reports.home / "Save").size(), 1u);
 }

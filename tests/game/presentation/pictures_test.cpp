@@ -6,8 +6,8 @@
 #include "library/graphics/textures.h"
 #include "platform/gpu/recording_device.h"
 #include "tests/game/presentation/text_world.h"
-#include "tests/support/kept_picture.h"
 #include "tests/support/media.h"
+#include "tests/support/reference_image.h"
 #include "tests/support/screen.h"
 
 namespace varn {
@@ -55,7 +55,7 @@ protected:
     }
 
     static PictureShow Image(const char* name, int x, int y) {
-        return {.source = name, .look = {.places = {{{x, y}}}, .opacity = 255, .blend = 0}};
+        return {.source = name, .look = {.positions = {{{x, y}}}, .opacity = 255, .blend = 0}};
     }
     PictureRecord& Show(int number, const PictureShow& show) {
         ShowPictures(game, number, number, show);
@@ -126,7 +126,7 @@ TEST_F(Pictures, AreDrawnAccordingToTheirParameters) {
         {"a quad",
          with([](PictureShow& s) {
              s.kind = PictureKind::Quad;
-             s.look.places = {{{10, 10}, {60, 10}, {10, 40}, {60, 40}}};
+             s.look.positions = {{{10, 10}, {60, 10}, {10, 40}, {60, 40}}};
          }),
          {{10, 10, 60, 40}, red}},
         {"linked to the map", with([](PictureShow& s) { s.mapLinked = true; }), {{100, 50, 120, 60}, red}},
@@ -205,16 +205,16 @@ TEST_F(Pictures, FadeInInPlaceAndMoveFromTheirCurrentState) {
     EXPECT_EQ(Get(1, PropertyCode::Opacity), 255);
 
     PictureRecord& picture = *game.state.pictures->Find(1);
-    picture.Move(game, {.places = {{{200, 50}}}, .frames = 10});
+    picture.Move(game, {.positions = {{{200, 50}}}, .frames = 10});
     Frames(5);
     EXPECT_EQ(Get(1, PropertyCode::X), 150);
-    picture.Move(game, {.places = {{{10, 0}}}, .relative = true, .zoom = {{200, 200}}, .frames = 2});
+    picture.Move(game, {.positions = {{{10, 0}}}, .relative = true, .zoom = {{200, 200}}, .frames = 2});
     Frames(2);
     EXPECT_EQ(Get(1, PropertyCode::X), 150 + 10 + 10);  // the running move advanced one more frame
     EXPECT_EQ(Get(1, PropertyCode::ZoomX), 200);
 
     show.anchor = 1;  // the current position is converted to the new anchor
-    show.look.places = {{{300, 50}}};
+    show.look.positions = {{{300, 50}}};
     Show(1, show);
     Frames(0);
     EXPECT_EQ(Get(1, PropertyCode::X), 190);
@@ -224,7 +224,7 @@ TEST_F(Pictures, FreeCornersStartAtTheCornersOfTheImage) {
     PictureShow show = Image("Red.png", 100, 50);
     show.look.zoom = {200, 200};
     PictureRecord& picture = Show(1, show);
-    picture.Move(game, {.places = {{{100, 50}, {140, 50}, {100, 90}, {140, 90}}}, .corners = true, .frames = 10});
+    picture.Move(game, {.positions = {{{100, 50}, {140, 50}, {100, 90}, {140, 90}}}, .corners = true, .frames = 10});
     EXPECT_TRUE(Near(Draw().box, {100, 50, 140, 70}));
     Frames(10);
     EXPECT_TRUE(Near(Draw().box, {100, 50, 140, 90}));
@@ -240,9 +240,9 @@ TEST_F(Pictures, DelayedCommandsWait) {
     EXPECT_NE(Draw(), Seen());
 
     PictureRecord& picture = *game.state.pictures->Find(1);
-    picture.Move(game, {.places = {{{90, 0}}}, .frames = 100});
+    picture.Move(game, {.positions = {{{90, 0}}}, .frames = 100});
     picture.Erase(game, {.frames = 0, .delay = 1});
-    picture.Move(game, {.places = {{{5, 5}}}, .delay = 9});
+    picture.Move(game, {.positions = {{{5, 5}}}, .delay = 9});
     Frames(2);
     ASSERT_TRUE(game.state.pictures->Find(1)) << "the picture still has a pending command";
     EXPECT_FALSE(picture.IsMoving());
@@ -268,12 +268,12 @@ TEST_F(Pictures, ThatWereIdleShowEachChange) {
     } cases[] = {
         {"moved",
          [this](PictureRecord& p) {
-             p.Move(game, {.places = {{{5, 5}}}});
+             p.Move(game, {.positions = {{{5, 5}}}});
          },
          {{5, 5, 25, 15}, 0xC80000}},
         {"moved later",
          [this](PictureRecord& p) {
-             p.Move(game, {.places = {{{5, 5}}}, .delay = 1}), Frames(3);
+             p.Move(game, {.positions = {{{5, 5}}}, .delay = 1}), Frames(3);
          },
          {{5, 5, 25, 15}, 0xC80000}},
         {"filtered",
@@ -297,7 +297,7 @@ TEST_F(Pictures, ThatWereIdleShowEachChange) {
 
 TEST_F(Pictures, FadeOutInPlace) {
     PictureRecord& picture = Show(1, Image("Red.png", 100, 50));
-    picture.Move(game, {.places = {{{200, 50}}}, .frames = 10});
+    picture.Move(game, {.positions = {{{200, 50}}}, .frames = 10});
     picture.Erase(game, {.frames = 4});
     picture.Erase(game, {.frames = 0});  // ignored, because it is already fading out
     Frames(2);
@@ -326,15 +326,15 @@ TEST_F(Pictures, AppearInPlaceWhenTheirPositionIsRelative) {
     Frames(5);
     EXPECT_EQ(Draw().box, (library::Rect{50, 20, 70, 30}));
     show.kind = PictureKind::Quad;
-    show.look.places = {{{10, 10}, {60, 10}, {10, 40}, {60, 40}}};
+    show.look.positions = {{{10, 10}, {60, 10}, {10, 40}, {60, 40}}};
     Show(2, show);
     game.state.pictures->Find(1)->EraseNow();
     Frames(5);
     EXPECT_TRUE(Near(Draw().box, {10, 10, 60, 40}));
 
-    show = {.kind = PictureKind::Text, .source = "a", .look = {.places = {{{90, 0}}}, .opacity = 255}};
+    show = {.kind = PictureKind::Text, .source = "a", .look = {.positions = {{{90, 0}}}, .opacity = 255}};
     Show(3, show);
-    show.look.places = {};
+    show.look.positions = {};
     show.look.relative = true;
     show.look.frames = 10;
     Show(3, show);  // shown again at the same position
@@ -353,14 +353,14 @@ TEST_F(Pictures, MoviesPlayUntilSomethingElseIsShown) {
     Frames(1);
     EXPECT_EQ(picture.movie.playing, 0);
 
-    ApplyToPictures(game, 1, 1, EffectCode::MoviePlace, {520});
+    ApplyToPictures(game, 1, 1, EffectCode::MoviePosition, {520});
     PictureShow quad = Image("Clip.ogv", 0, 0);
     quad.kind = PictureKind::Quad;
     Show(1, quad);
     Frames(1);
-    EXPECT_EQ(Get(1, PropertyCode::MoviePlace), 520) << "changing to a quad keeps the playback position";
+    EXPECT_EQ(Get(1, PropertyCode::MoviePosition), 520) << "changing to a quad keeps the playback position";
     Show(1, Image("Clip.ogv", 0, 0));
-    EXPECT_EQ(Get(1, PropertyCode::MoviePlace), 0);
+    EXPECT_EQ(Get(1, PropertyCode::MoviePosition), 0);
     Frames(1);
     EXPECT_EQ(picture.movie.playing, 1);
     EXPECT_EQ(picture.movie.speed, 50);
@@ -373,7 +373,7 @@ TEST_F(Pictures, MoviesPlayUntilSomethingElseIsShown) {
     ApplyToPictures(game, 1, 1, EffectCode::MovieSpeed, {10000});
     EXPECT_TRUE(support::Eventually([&] { return Frames(1), picture.movie.playing == 0; }));
     ApplyToPictures(game, 1, 1, EffectCode::MovieSpeed, {100});
-    EXPECT_EQ(Get(1, PropertyCode::MoviePlace), 960) << "changing the speed doesn't restart a finished movie";
+    EXPECT_EQ(Get(1, PropertyCode::MoviePosition), 960) << "changing the speed doesn't restart a finished movie";
 
     PictureShow shape = Image("<SQUARE>", 0, 0);
     shape.kind = PictureKind::Window;
@@ -432,14 +432,14 @@ TEST_F(Pictures, PatternsAnimateBackAndForth) {
     PictureShow show = Image("Cells.png", 0, 0);
     show.columns = 4;
     Show(1, show);
-    ApplyToPictures(game, 1, 1, EffectCode::PatternsToAndFro, {1, 3, 0, 2});
+    ApplyToPictures(game, 1, 1, EffectCode::PatternsPingPong, {1, 3, 0, 2});
     std::string shown;
     for (int i = 0; i < 6; ++i, Frames(2)) {
         const uint32_t color = Draw().color;
         shown += color == 0xFF0000 ? 'r' : color == 0x00FF00 ? 'g' : color == 0x0000FF ? 'b' : '?';
     }
     EXPECT_EQ(shown, "rgbgrg");
-    ApplyToPictures(game, 1, 1, EffectCode::PatternsToAndFro, {2, 2, 0, 2});
+    ApplyToPictures(game, 1, 1, EffectCode::PatternsPingPong, {2, 2, 0, 2});
     Frames(6);
     EXPECT_EQ(Draw().color, 0x00FF00u);
 
@@ -478,10 +478,10 @@ TEST_F(Pictures, ShareOneImageAndReloadItWhenItsFileChanges) {
     EXPECT_EQ(Draw().color, 0xC80000u);
 
     SavePlain("Red.png", {30, 30}, 0xFF00C800);
-    FilesHaveChanged(game, {"RED.PNG"});
+    InvalidateFiles(game, {"RED.PNG"});
     EXPECT_EQ(Draw(), (Seen{{0, 0, 30, 30}, 0x00C800}));
     std::filesystem::remove(folder / "Red.png");
-    FilesHaveChanged(game, {"Red.png"});
+    InvalidateFiles(game, {"Red.png"});
     EXPECT_EQ(Draw(), (Seen{{0, 0, 30, 30}, 0x00C800})) << "the image is kept when its file is deleted";
     EXPECT_TRUE(reports.empty());
 }
@@ -526,11 +526,11 @@ TEST_F(Pictures, SupportMouseHitTesting) {
     Show(1, show);
     show = Image("Red.png", 0, 0);
     show.kind = PictureKind::Quad;
-    show.look.places = {{{0, 0}, {40, 20}, {0, 20}, {40, 40}}};
+    show.look.positions = {{{0, 0}, {40, 20}, {0, 20}, {40, 40}}};
     Show(2, show);
-    show.look.places = {{{20, 0}, {20, 0}, {0, 40}, {40, 40}}};  // a triangle
+    show.look.positions = {{{20, 0}, {20, 0}, {0, 40}, {40, 40}}};  // a triangle
     Show(3, show);
-    show.look.places = {{{0, 0}, {40, 40}, {0, 40}, {40, 0}}};  // twisted
+    show.look.positions = {{{0, 0}, {40, 40}, {0, 40}, {40, 0}}};  // twisted
     Show(4, show);
     show.look.zoom = {0, 0};  // a point
     Show(5, show);
@@ -559,17 +559,17 @@ TEST_F(Pictures, WrapAroundOnLoopingMaps) {
     map.loops = true;
     map.display = 600 * 4;
     EXPECT_EQ(Draw().box, (library::Rect{50, 0, 70, 10}));
-    show.look.places[0] = {60, 0};
+    show.look.positions[0] = {60, 0};
     show.look.frames = 10;
     Show(1, show);
     Frames(5);
     EXPECT_EQ(Draw().box.left, 55) << "it takes the shorter way around";
-    show.look.places[0] = {50, 0};
+    show.look.positions[0] = {50, 0};
     show.look.frames = 0;
     Show(1, show);
     show.mapLinked = false;
     show.look.relative = true;  // when unlinked from the map, it keeps its position on the screen
-    show.look.places = {};
+    show.look.positions = {};
     Show(1, show);
     EXPECT_EQ(Get(1, PropertyCode::X), 50);
 
@@ -600,7 +600,7 @@ TEST_F(Pictures, ExtremeValuesDoNotOverflow) {
                 const bool isFrame = kind == PictureKind::Window || kind == PictureKind::Shape;
                 PictureShow show = {.kind = kind, .source = source, .mapLinked = n > 0};
                 if (isFrame) show.columns = show.rows = n;
-                show.look = {.places = {{{n, n}, {n, 0}, {0, n}, {n, n}}},
+                show.look = {.positions = {{{n, n}, {n, 0}, {0, n}, {n, n}}},
                              .opacity = n,
                              .blend = 0,
                              .zoom = {{n, n}},
@@ -658,7 +658,7 @@ TEST_F(Pictures, AreSavedAndLoaded) {
     game.state.pictures = {};
     SaveReader reader(writer.bytes);
     reader(*game.state.pictures);
-    ASSERT_TRUE(reader.Ok() && !reader.Left());
+    ASSERT_TRUE(reader.Ok() && !reader.Remaining());
     ASSERT_EQ(game.state.pictures->pictures.size(), 2u) << "a screenshot picture is not restored";
     game.state.pictures->LoadImages(game);
     EXPECT_EQ(GetPictureText(game, 6), "Hello");
@@ -670,7 +670,7 @@ TEST_F(Pictures, AreSavedAndLoaded) {
     writer.bytes[0] = 1;
     SaveReader old(writer.bytes, 104);
     old(*game.state.pictures);
-    ASSERT_TRUE(old.Ok() && !old.Left());
+    ASSERT_TRUE(old.Ok() && !old.Remaining());
     game.state.pictures->LoadImages(game);
     EXPECT_EQ(Draw(), (Seen{{30, 20, 50, 30}, 0x008000}));
 
@@ -720,14 +720,14 @@ TEST_F(Pictures, MatchTheReferenceImage) {
     for (int i = 0; i < 3; ++i) {
         PictureShow text = {.kind = PictureKind::Text,
                             .source = "Turned text",
-                            .look = {.places = {{{160, 180}}}, .opacity = 255 - i * 80, .angle = i * 450}};
+                            .look = {.positions = {{{160, 180}}}, .opacity = 255 - i * 80, .angle = i * 450}};
         text.anchor = i == 2 ? 1 : 0;
         if (i == 1) text.look.zoom = {150, 100};
         Show(500 + i, text);
     }
     PictureShow quad = Image("Cells.png", 0, 0);
     quad.kind = PictureKind::Quad;
-    quad.look.places = {{{20, 140}, {110, 160}, {40, 230}, {90, 200}}};
+    quad.look.positions = {{{20, 140}, {110, 160}, {40, 230}, {90, 200}}};
     Show(600, quad);
     PictureShow added = Image("Cells.png", 230, 20);
     added.look.blend = 1;
@@ -741,7 +741,7 @@ TEST_F(Pictures, MatchTheReferenceImage) {
     }
     Frames(1);
     Draw();
-    support::ExpectAsKept("pictures", *library::ReadTexture(library::BackScreen));
+    support::ExpectMatchesReference("pictures", *library::ReadTexture(library::BackScreen));
 }
 
 }  // namespace

@@ -107,7 +107,7 @@ TEST_F(Screen, AWipeImageDeterminesWhichPartsChangeFirst) {
         for (int x = 0; x < Width; ++x) wipe.Row<uint32_t>(y)[x] = 0xFF000000 | uint32_t(x * 255 / Width) * 0x10101;
     ASSERT_TRUE(library::WritePNG(folder / "Picture/Wipe.png", wipe, 1));
     DataTable& wipes = game.now.system.Edit(sys::TransitionWipes);
-    wipes.fields = PlaceFields({{"File", true}});
+    wipes.fields = AssignFieldIndexes({{"File", true}});
     wipes.entries = {{.texts = {"Picture\1\2\1Wipe.png"}},  // a backslash as a script stores it
                      {.texts = {"Picture/Wipe.png"}}};
     game.state.system.transitionFrames = 10;
@@ -118,7 +118,7 @@ TEST_F(Screen, AWipeImageDeterminesWhichPartsChangeFirst) {
         Draw();
         map = 0;
         game.state.system.transitionWipe = entry;
-        FilesHaveChanged(game, {"Picture/Wipe.png"});  // discards any cached copy of the wipe image
+        InvalidateFiles(game, {"Picture/Wipe.png"});  // discards any cached copy of the wipe image
         ShowScreen(game);
         After(5);
         const library::Image screen = *library::ReadTexture(library::BackScreen);
@@ -129,7 +129,7 @@ TEST_F(Screen, AWipeImageDeterminesWhichPartsChangeFirst) {
 }
 
 TEST_F(Screen, MapScreenshotPicturesUpdateWithTheMap) {
-    PictureShow show = {.source = "<MAP_SCREENSHOT>", .look = {.places = {{{0, 60}}}, .opacity = 255, .blend = 0}};
+    PictureShow show = {.source = "<MAP_SCREENSHOT>", .look = {.positions = {{{0, 60}}}, .opacity = 255, .blend = 0}};
     ShowPictures(game, 1, 1, show);
     ApplyToPictures(game, 1, 1, EffectCode::Invert, {});
     for (uint32_t color : {0x102030u, 0x405060u}) {
@@ -154,7 +154,7 @@ TEST_F(Screen, SystemStateLoadsFromCurrentAndOldVersions) {
     SystemState loaded;
     SaveReader reader(writer.bytes);
     reader(loaded);
-    ASSERT_TRUE(reader.Ok() && !reader.Left());
+    ASSERT_TRUE(reader.Ok() && !reader.Remaining());
     EXPECT_EQ(loaded.messageFontSize, 31);
     EXPECT_EQ(loaded.tileImages.at(0).x, -3);
     EXPECT_EQ(loaded.lastMessage, "Hello");
@@ -173,7 +173,7 @@ TEST_F(Screen, SystemStateLoadsFromCurrentAndOldVersions) {
         SaveReader old(writer.bytes, version);
         SystemState state;
         old(state);
-        EXPECT_TRUE(old.Ok() && !old.Left()) << version;
+        EXPECT_TRUE(old.Ok() && !old.Remaining()) << version;
         EXPECT_EQ(state.messageFontSize, 31);
         EXPECT_EQ(state.choiceCursorBlend, version == 100);
     }

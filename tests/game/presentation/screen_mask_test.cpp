@@ -55,7 +55,7 @@ TEST_F(ScreenMask, HidesDrawsThatRequestMasking) {
 
     SaveImage("Missing.png", {40, 20}, 0xFFFFFFFF);  // the missing file appears
     SaveImage("Mask.png", {8, 8}, 0xFFFFFFFF);
-    FilesHaveChanged(game, {"MISSING.png", "Mask.png"});
+    InvalidateFiles(game, {"MISSING.png", "Mask.png"});
     game.now.screen.mask->Fill(game, 0);
     game.now.screen.mask->DrawMaskFile(game, {100, 50}, 1, false, "Missing.png");
     game.now.screen.mask->DrawMaskFile(game, {200, 100}, 1, false, "Mask.png");

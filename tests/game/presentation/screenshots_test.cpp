@@ -5,7 +5,7 @@
 #include "game/presentation/window_images.h"
 #include "library/graphics/textures.h"
 #include "tests/game/presentation/text_world.h"
-#include "tests/support/kept_picture.h"
+#include "tests/support/reference_image.h"
 
 namespace varn {
 namespace {
@@ -43,7 +43,7 @@ protected:
         SaveImage("Window/Cursor.png", {12, 12}, 0x60FFE080);
         SaveImage("Window/Skin.png", {8, 8}, 0xFFFFA000);
         DataTable& windows = game.now.system.Edit(sys::WindowImages);
-        windows.fields = PlaceFields({{"File", true}, {"Frames"}});
+        windows.fields = AssignFieldIndexes({{"File", true}, {"Frames"}});
         for (const char* name : {"Window/Skin.png", "Window/Frame.png", "Window/Cursor.png"})
             windows.entries.push_back({.numbers = {1}, .texts = {name}});
         LoadWindowImages(game);
@@ -75,7 +75,7 @@ protected:
 
 TEST_P(Screenshots, MatchTheReferenceImages) {
     Play(GetParam());
-    support::ExpectAsKept(GetParam().name, *library::ReadTexture(library::BackScreen));
+    support::ExpectMatchesReference(GetParam().name, *library::ReadTexture(library::BackScreen));
     EXPECT_TRUE(reports.empty());
 }
 

@@ -22,7 +22,7 @@ protected:
         TextWorld::SetUp();
         for (int kind : {Music, Ambience, Effect}) {
             DataTable& table = game.now.system.Edit(sys::Music + kind);
-            table.fields = PlaceFields({{"File", true}, {"Volume"}, {"Tempo"}, {"Loop start"}});
+            table.fields = AssignFieldIndexes({{"File", true}, {"Volume"}, {"Tempo"}, {"Loop start"}});
             for (const char* file : {"1.wav", "2.wav", "3.wav"})
                 table.entries.push_back({.numbers = {0, 0, 0}, .texts = {file}});
             table.entries.resize(3 + sys::SpareSoundEntries, {.numbers = {0, 0, 0}, .texts = {""}});
@@ -217,7 +217,7 @@ TEST_F(Sounds, ResumeAfterLoadingAGame) {
     game.state.system = {};
     SaveReader reader(writer.bytes);
     reader(game.state.system);
-    ASSERT_TRUE(reader.Ok() && !reader.Left());
+    ASSERT_TRUE(reader.Ok() && !reader.Remaining());
     game.sound->ResumeAfterLoad(game);
     EXPECT_EQ(Lengths(), "1 2 ");
     Frames(30);
@@ -288,7 +288,7 @@ TEST_F(Sounds, UseAChangedFileTheNextTimeTheyPlay) {
     const auto write = [this](const char* file, int seconds) {
         std::filesystem::copy_file(folder / (std::to_string(seconds) + ".wav"), folder / file,
                                    std::filesystem::copy_options::overwrite_existing);
-        FilesHaveChanged(game, {file});
+        InvalidateFiles(game, {file});
     };
     write("1.wav", 2);
     Frames(2);

@@ -44,7 +44,7 @@ TEST_F(TextStates, MeasureLines) {
         {"\\i[12]", {16, 16}},
         {"\\i[99]", {0, 0}},
         {"\\isize[200]\\img[Picture/Flag.png]", {48, 24}},
-        {"\\E \\E", {library::GetTextWidth(" ", GetFont(game, {.size = 20, .edge = 1})) + 2, 20}},
+        {"\\E \\E", {library::GetTextWidth(" ", GetFont(game, {.size = 20, .outline = 1})) + 2, 20}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.text);
@@ -128,15 +128,15 @@ TEST_F(TextStates, ReloadImagesWhenTheirFilesChange) {
     Show("\\i[13]\\img[Picture\\Flag.png]");
     EXPECT_EQ(text.MeasureText(game), (library::Size{24, 12}));
     SaveImage("Picture/Flag.png", {40, 12}, 0xFF00FF00);
-    FilesHaveChanged(game, {"picture/flag.png"});
+    InvalidateFiles(game, {"picture/flag.png"});
     EXPECT_EQ(text.MeasureText(game).width, 40);
     SaveImage("BasicData/icon013.png", {10, 12}, 0xFF00FF00);  // this icon was missing
     EXPECT_EQ(MeasureMessage(game, Prepared("\\i[13]")).width, 0) << "the missing icon is cached";
-    FilesHaveChanged(game, {"BasicData/icon013.png"});
+    InvalidateFiles(game, {"BasicData/icon013.png"});
     EXPECT_EQ(text.MeasureText(game).width, 50);
     ReleaseImages(game);  // as on each new map
     SaveImage("Picture/Flag.png", {20, 12}, 0xFF00FF00);
-    FilesHaveChanged(game, {"Picture/Flag.png"});
+    InvalidateFiles(game, {"Picture/Flag.png"});
     EXPECT_EQ(text.MeasureText(game).width, 30);
 }
 

@@ -41,7 +41,7 @@ TEST_F(Windows, ShowMessagesUntilAKeyIsPressed) {
     Say("Hello\\!world");
     Frames(60);
     EXPECT_TRUE(MessageOpen());
-    Press(game.input.decide);  // continues past the key wait
+    Press(game.input.confirm);  // continues past the key wait
     EXPECT_TRUE(MessageOpen());
     Frames(60);
     Press(game.input.cancel);
@@ -55,16 +55,16 @@ TEST_F(Windows, ShowMessagesUntilAKeyIsPressed) {
     Say("Your name?");
     game.state.system.textInputState = 1;  // during text input, the key belongs to the text field
     Frames(60);
-    Press(game.input.decide);
+    Press(game.input.confirm);
     EXPECT_TRUE(MessageOpen());
     game.state.system.textInputState = 0;
-    Press(game.input.decide);
+    Press(game.input.confirm);
     EXPECT_FALSE(MessageOpen());
 
     game.state.system.messageSpeed = 0;
     Say("!");
     Frames(60);
-    Press(game.input.decide);
+    Press(game.input.confirm);
     EXPECT_FALSE(MessageOpen());
 
     Say("Closed by a script");
@@ -93,7 +93,7 @@ TEST_F(Windows, LetScriptsMoveAMessageUntilItAppears) {
         game.now.dialogue.messageWindow->Draw(game);
         const library::Image screen = *library::ReadTexture(library::BackScreen);
         EXPECT_EQ(screen.Row<uint32_t>((c.moves ? 100 : 10) + 8)[16] & 0xFFFFFF, 0xFFD040u);
-        Press(game.input.decide);
+        Press(game.input.confirm);
     }
 }
 
@@ -102,27 +102,27 @@ TEST_F(Windows, DoNotPassTheirKeysToTextPictures) {
     const auto isTyped = [&] { return game.state.pictures->Find(1)->GetProperty(game, PropertyCode::Typed); };
     Say("Hello");
     Frames(60);
-    Press(game.input.decide);
+    Press(game.input.confirm);
     EXPECT_FALSE(MessageOpen());
     Frames(60);
     EXPECT_FALSE(isTyped());
     Ask({"Yes", "No"});
     Frames(60);
-    Press(game.input.decide);
+    Press(game.input.confirm);
     EXPECT_FALSE(ChoiceOpen());
     Frames(60);
     EXPECT_FALSE(isTyped());
-    Press(game.input.decide);
+    Press(game.input.confirm);
     Frames(60);
     EXPECT_TRUE(isTyped());
 }
 
 // Scripts can set any value, and none may cause an overflow.
 TEST_F(Windows, ExtremePositionsDoNotOverflow) {
-    for (const int place : {std::numeric_limits<int>::min(), std::numeric_limits<int>::max()}) {
+    for (const int position : {std::numeric_limits<int>::min(), std::numeric_limits<int>::max()}) {
         SystemState& system = game.state.system;
-        system.messageX = system.messageY = system.choiceX = system.choiceY = system.choiceCursorBlend = place;
-        system.choiceMargin = {place, place};
+        system.messageX = system.messageY = system.choiceX = system.choiceY = system.choiceCursorBlend = position;
+        system.choiceMargin = {position, position};
         Say("Hello");
         Ask({"Yes", "No"});
         game.now.dialogue.message.held = true;
@@ -131,7 +131,7 @@ TEST_F(Windows, ExtremePositionsDoNotOverflow) {
             game.now.dialogue.messageWindow->Draw(game);
             game.now.dialogue.choiceWindow->Draw(game);
         }
-        Press(game.input.decide);
+        Press(game.input.confirm);
         EXPECT_FALSE(ChoiceOpen());
     }
 }
@@ -157,7 +157,7 @@ TEST_F(Windows, LetThePlayerSelectAChoice) {
             Frames(1);
         }
         EXPECT_EQ(game.now.dialogue.choices.line, c.result);
-        Press(game.input.decide);
+        Press(game.input.confirm);
         EXPECT_FALSE(ChoiceOpen());
         EXPECT_EQ(Result(), c.result);
         EXPECT_EQ(game.now.dialogue.choices.line, -1);
@@ -202,7 +202,7 @@ TEST_F(Windows, KeepAMessageOpenDuringItsChoices) {
     EXPECT_EQ(game.now.dialogue.choices.line, -1);  // the message is still being typed
     Frames(60);
     EXPECT_EQ(game.now.dialogue.choices.line, 0);
-    Press(game.input.decide);
+    Press(game.input.confirm);
     EXPECT_FALSE(ChoiceOpen());
     EXPECT_FALSE(MessageOpen());
 }
@@ -218,7 +218,7 @@ TEST_F(Windows, CancelChoicesThatHaveNoText) {
     EXPECT_EQ(Result(), 97);
     EXPECT_EQ(game.state.system.choiceStart, 0) << "the initial selection must not carry over to the next choices";
     EXPECT_TRUE(MessageOpen());  // stays open so that the player can read it
-    Press(game.input.decide);
+    Press(game.input.confirm);
     EXPECT_FALSE(MessageOpen());
 }
 
@@ -246,7 +246,7 @@ TEST_F(Windows, SelectChoicesWithTheMouse) {
 TEST_F(Windows, ReloadTheirImagesWhenTheFilesChange) {
     const std::string files[] = {"Window/Wait.png", "Window/Frame.png", "Window/Cursor.png"};  // in table order
     DataTable& images = game.now.system.Edit(sys::WindowImages);
-    images.fields = PlaceFields({{"File", true}, {"Frames"}});
+    images.fields = AssignFieldIndexes({{"File", true}, {"Frames"}});
     for (const std::string& file : files) images.entries.push_back({.numbers = {1}, .texts = {file}});
     game.state.system.choiceMargin = {20, 20};
     const auto shows = [this](uint32_t color) {
@@ -262,7 +262,7 @@ TEST_F(Windows, ReloadTheirImagesWhenTheFilesChange) {
     };
     const auto save = [this](const std::string& file, uint32_t color) {
         SaveImage(file, {24, 24}, 0xFF000000 | color);
-        FilesHaveChanged(game, {file});
+        InvalidateFiles(game, {file});
     };
     LoadWindowImages(game);  // none of the files exists yet
     Say("!");
@@ -272,7 +272,7 @@ TEST_F(Windows, ReloadTheirImagesWhenTheFilesChange) {
         EXPECT_TRUE(MessageOpen());
         EXPECT_TRUE(shows(color));
     }
-    Press(game.input.decide);
+    Press(game.input.confirm);
     Ask({"Yes", "No"});
     Frames(60);
     for (const uint32_t color : {0xC02040, 0xE060E0}) {

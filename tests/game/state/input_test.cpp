@@ -48,7 +48,7 @@ TEST(Input, HeldButtonsRepeat) {
     std::string decide, down, direction;
     for (int frame = 1; frame <= 27; ++frame) {
         const auto& input = player.Hold({Key::Enter, Key::Down});
-        if (input.decide.repeats) decide += std::to_string(frame) + " ";
+        if (input.confirm.repeats) decide += std::to_string(frame) + " ";
         if (input.sides[input.Down].repeats) down += std::to_string(frame) + " ";
         if (input.dir4Repeat == 2 && input.dir8Repeat == 2 && input.dirVerticalRepeat == 2)
             direction += std::to_string(frame) + " ";
@@ -96,15 +96,15 @@ TEST(Input, AHatResolvesToOneOfFourDirections) {
 TEST(Input, ScriptsCanDisableAndSimulateInput) {
     Player player;
     player.game.input.allowed.buttons[0] = false;
-    EXPECT_FALSE(player.Hold({Key::Enter}).decide.held);
+    EXPECT_FALSE(player.Hold({Key::Enter}).confirm.held);
     player.game.input.simulated.buttons[0] = true;
     player.game.input.simulated.keys[Key::F5] = true;
-    EXPECT_TRUE(player.Hold({}).decide.pressed);
+    EXPECT_TRUE(player.Hold({}).confirm.pressed);
     EXPECT_TRUE(player.game.input.KeyPressed(Key::F5));
-    EXPECT_FALSE(player.Hold({}).decide.held);  // for one frame only
+    EXPECT_FALSE(player.Hold({}).confirm.held);  // for one frame only
     player.devices.active = false;
     player.game.input.allowed.buttons[0] = true;
-    EXPECT_FALSE(player.Hold({Key::Enter}).decide.held);
+    EXPECT_FALSE(player.Hold({Key::Enter}).confirm.held);
 }
 
 TEST(Input, TheMouseIsReadInGamePixels) {
@@ -128,7 +128,7 @@ TEST(Input, AReplayReproducesTheRecordedFrames) {
     Player player;
     player.game.state.replay = Replay(77);
     std::vector<int> played;
-    const auto note = [&] { played.push_back(player.game.input.dir8 * 10 + player.game.input.decide.pressed); };
+    const auto note = [&] { played.push_back(player.game.input.dir8 * 10 + player.game.input.confirm.pressed); };
     for (int frame = 0; frame < 500; ++frame) player.Hold({Key::Right}), note();
     for (int frame = 0; frame < 6; ++frame) player.Hold({frame % 2 ? Key::Enter : Key::Up}), note();
     player.Hold({});
@@ -144,19 +144,19 @@ TEST(Input, AReplayReproducesTheRecordedFrames) {
 
 TEST(Replay, ReportsASeedMismatchAtItsEnd) {
     constexpr int seed = 77;
-    const std::string end = Say("Replay Completed");
+    const std::string end = Localize("Replay Completed");
     const struct {
-        size_t place;
+        size_t position;
         int saved;
         std::string report;
     } cases[] = {
         {10, seed, end},
         {9, 1, end},  // seeds in the first ten entries are not compared
-        {10, 1, Say("Random Seed differs Saved=%d Current=%d", 1, seed) + '\n' + end},
+        {10, 1, Localize("Random Seed differs Saved=%d Current=%d", 1, seed) + '\n' + end},
     };
     for (const auto& c : cases) {
         Replay replay(seed);
-        replay.entries.resize(c.place);
+        replay.entries.resize(c.position);
         replay.entries.push_back({Replay::CheckedSeed, c.saved});
         EXPECT_EQ(replay.Step(seed).report, c.report);
     }
@@ -167,7 +167,7 @@ TEST(Input, KeysThatCloseAPageAreNotRecorded) {
     player.game.state.replay = Replay(77);
     std::string played;
     const auto note = [&](const Input& input) {
-        played += std::to_string(input.decide.pressed) + std::to_string(input.dir4Pressed) + ' ';
+        played += std::to_string(input.confirm.pressed) + std::to_string(input.dir4Pressed) + ' ';
     };
     const std::initializer_list<Key> frames[] = {{Key::Right}, {Key::Enter, Key::Up}, {Key::Enter}, {}, {Key::Enter}};
     for (const auto& keys : frames) {
@@ -215,7 +215,7 @@ TEST(Settings, AreParsedLenientlyAndSurviveARoundTrip) {
     EXPECT_EQ(ini.proxy, "myhost");
     EXPECT_EQ(ini.proxyPort, "8080");
     for (const Language language : {Language::Japanese, Language::English}) {
-        ChooseLanguage(language);
+        SetLanguage(language);
         EXPECT_EQ(ParseSettings(FormatSettings(ini)), ini) << FormatSettings(ini);
     }
     const Settings ofScript = {.proxy = "ClipBoard_Use=1", .clipboard = false};  // scripts can set the proxy

@@ -134,7 +134,7 @@ EventCommand Make(const Sensible& sensible) {
     const CommandInfo& info = *FindCommand(sensible.code);
     std::vector<int> numbers = sensible.numbers;
     for (size_t i = numbers.size(); i < info.intParameters.count; ++i)
-        numbers.push_back(info.intParameters[i].otherwise);
+        numbers.push_back(info.intParameters[i].fallback);
     return Line(0, sensible.code, std::move(numbers), sensible.texts);
 }
 

@@ -85,14 +85,14 @@ std::vector<size_t> FindNumbers(const std::vector<uint8_t>& bytes, size_t first,
         const int most = std::numeric_limits<int>::max();
         std::memcpy(&damaged[i], &most, sizeof most);
         SaveReader reader(damaged);
-        if (read(reader) && reader.Ok() && !reader.Left()) places.push_back(i);
+        if (read(reader) && reader.Ok() && !reader.Remaining()) places.push_back(i);
     }
     return places;
 }
 
 // Writes `value` at every `step`th offset in `places`, starting with index `first`.
 template <class Bytes>
-Bytes Damaged(Bytes bytes, const std::vector<size_t>& places, size_t first, size_t step, int value) {
+Bytes Corrupt(Bytes bytes, const std::vector<size_t>& places, size_t first, size_t step, int value) {
     for (size_t i = first; i < places.size(); i += step) std::memcpy(&bytes[places[i]], &value, sizeof value);
     return bytes;
 }
@@ -149,7 +149,7 @@ void BusySave::Make(Game& game) {
     const auto add = [&](auto write, auto readPart, size_t first = 0) {
         SaveWriter writer;
         write(writer);
-        for (const size_t place : FindNumbers(writer.bytes, first, readPart)) numbers.push_back(at + place);
+        for (const size_t position : FindNumbers(writer.bytes, first, readPart)) numbers.push_back(at + position);
         at += writer.bytes.size();
     };
     const auto addPart = [&](auto& from, auto& to) {
@@ -176,7 +176,7 @@ std::vector<Case> SaveCases(size_t loads) {
         for (const int end : {std::numeric_limits<int>::max(), std::numeric_limits<int>::min()}) {
             Case& each = cases.emplace_back("a damaged save");
             each.changes = {[=](Game& game) {
-                                const std::string save = Damaged(busy->bytes, busy->numbers, load, loads, end);
+                                const std::string save = Corrupt(busy->bytes, busy->numbers, load, loads, end);
                                 support::WriteText(GamePath() + "Save/Odd", save);
                                 game.now.loads = {{0, "Save/Odd", false}};
                             },
@@ -310,12 +310,12 @@ SamplePlayer Sweep(Game& game, const std::vector<Case>& cases, Edges edges, Plac
         trying = each.name + ", then a save and a load";
         Run(game, {Line(0, Code::Save, {3}), Line(0, Code::Load, {3})});
         for (int frame = 0; frame < 2; ++frame) co_yield Key::None;
-        EXPECT_EQ(game.now.outcome, Outcome::GoesOn) << trying;
-        game.now.outcome = Outcome::GoesOn;
+        EXPECT_EQ(game.now.outcome, Outcome::Continue) << trying;
+        game.now.outcome = Outcome::Continue;
         game.now.loads = {{0, Clean, false}};
         co_yield Key::None;
     }
-    game.now.outcome = Outcome::Ends;
+    game.now.outcome = Outcome::Quit;
 }
 
 // Sets up the sample game in a hidden window, with a small screen so that little time is spent drawing.
@@ -372,7 +372,7 @@ void PlayWithOdd(const support::TemporaryFolder& folder, const std::string& file
     for (size_t start = 0; start < starts; ++start)
         for (const int end : {std::numeric_limits<int>::max(), std::numeric_limits<int>::min()}) {
             trying = file + " " + std::to_string(start) + " " + std::to_string(end);
-            WriteFileBody(path, kind, Damaged(bytes, numbers, start, starts, end));
+            WriteFileBody(path, kind, Corrupt(bytes, numbers, start, starts, end));
             int frame = 0;
             RunGame({folder / "varn"}, [&](Game& game) {
                 SetErrorPresenter([](const ErrorReport&) {});
@@ -380,7 +380,7 @@ void PlayWithOdd(const support::TemporaryFolder& folder, const std::string& file
                 devices.active = true;
                 constexpr Key keys[] = {Key::Enter, Key::Left, Key::Escape, Key::Down};
                 if (++frame % 2) devices.keys[keys[frame / 2 % 4]] = true;
-                if (frame > 60) game.now.outcome = Outcome::Ends;
+                if (frame > 60) game.now.outcome = Outcome::Quit;
                 return devices;
             });
         }

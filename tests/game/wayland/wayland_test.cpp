@@ -26,7 +26,7 @@ bool Until(const std::function<bool()>& isTrue) {
 
 bool UntilAsLargeAs(int width, int height) {
     return Until([&] {
-        const platform::Rect& inside = library::GetMainWindow()->State().inside;
+        const platform::Rect& inside = library::GetMainWindow()->State().clientArea;
         return inside.Width() == width && inside.Height() == height;
     });
 }
@@ -63,8 +63,8 @@ TEST(Wayland, WindowSizeKeyboardAndMouseWorkOnAScaledDesktop) {
             library::DrawBox({0, 0, 160, 120}, {0, 0, 255});
             library::PresentFrame();
             const platform::WindowState& state = library::GetMainWindow()->State();
-            return state.inside.Width() == width && state.fullScreen == fullScreen &&
-                   (state.inside.Height() == VirtualScreen::Height) == fullScreen;
+            return state.clientArea.Width() == width && state.fullScreen == fullScreen &&
+                   (state.clientArea.Height() == VirtualScreen::Height) == fullScreen;
         });
     };
     for (const WindowMode next : {Frameless, Framed}) {

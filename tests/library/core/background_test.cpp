@@ -35,11 +35,11 @@ struct Loads : testing::Test {
 Result<void> LoadInto(LoadTarget target, int brightness) {
     const auto read = [brightness]() -> Result<int> {
         std::this_thread::sleep_for(std::chrono::microseconds(brightness * 37 % 500));
-        if (brightness < 0) return Fault{"no lamp"};
+        if (brightness < 0) return Error{"no lamp"};
         return brightness;
     };
     return Load(target, read, [lamps = target.handles](const Result<int>& read) -> Result<void> {
-        if (!read) return read.Why();
+        if (!read) return read.GetError();
         for (const int lamp : lamps)
             if (Lamp* record = LookupHandle<Lamp>(lamp)) record->brightness = *read;
         return {};
@@ -48,7 +48,7 @@ Result<void> LoadInto(LoadTarget target, int brightness) {
 Result<int> LoadLamp(int brightness) {
     const int lamp = AllocateHandle(Lamp::Type);
     const auto loaded = LoadInto({{lamp}, "lamp " + std::to_string(brightness)}, brightness);
-    if (!loaded) return loaded.Why();
+    if (!loaded) return loaded.GetError();
     return lamp;
 }
 
@@ -65,7 +65,7 @@ TEST_F(Loads, AreSynchronousByDefault) {
     EXPECT_EQ(GetLoadState(*lamp), LoadState::Ready);
     const auto none = LoadLamp(-1);
     ASSERT_FALSE(none);
-    EXPECT_EQ(none.Why().text, "no lamp");
+    EXPECT_EQ(none.GetError().text, "no lamp");
     int left = 0;
     ForEachHandle<Lamp>([&](int, Lamp&) { ++left; });
     EXPECT_EQ(left, 1);
@@ -78,7 +78,7 @@ TEST_F(Loads, FinishInTheBackground) {
     std::vector<int> lamps;
     {
         const InBackground here;
-        for (int i = 0; i < 100; ++i) lamps.push_back(LoadLamp(i % 10 == 3 ? -i : i).Or(-1));
+        for (int i = 0; i < 100; ++i) lamps.push_back(LoadLamp(i % 10 == 3 ? -i : i).ValueOr(-1));
     }
     EXPECT_EQ(CountLoads(), 100);
     EXPECT_EQ(GetLoadState(lamps[50]), LoadState::Loading);
@@ -86,7 +86,7 @@ TEST_F(Loads, FinishInTheBackground) {
     for (int i = 0; i < 100; ++i) {
         const bool fails = i % 10 == 3;
         EXPECT_EQ(GetLoadState(lamps[size_t(i)]), fails ? LoadState::Failed : LoadState::Ready);
-        EXPECT_EQ(GetLoadFault(lamps[size_t(i)]), fails ? "no lamp" : "");
+        EXPECT_EQ(GetLoadError(lamps[size_t(i)]), fails ? "no lamp" : "");
         EXPECT_EQ(Brightness(lamps[size_t(i)]), fails ? -1 : i);
     }
     SetLogFileOutput(false);
@@ -96,7 +96,7 @@ TEST_F(Loads, FinishInTheBackground) {
 TEST_F(Loads, AreWaitedForOnFirstUse) {
     const InBackground here;
     std::vector<int> lamps;
-    for (int i = 0; i < 50; ++i) lamps.push_back(LoadLamp(i).Or(-1));
+    for (int i = 0; i < 50; ++i) lamps.push_back(LoadLamp(i).ValueOr(-1));
     for (int i = 49; i >= 0; --i) EXPECT_EQ(Brightness(lamps[size_t(i)]), i);
     EXPECT_EQ(Brightness(*LoadLamp(-1)), -1);
     EXPECT_EQ(CountLoads(), 0);
@@ -162,7 +162,7 @@ TEST_F(Loads, GiveTheSameResultsAsSynchronousLoads) {
             if (!expected.empty()) std::advance(known, random() % expected.size());
             switch (expected.empty() ? 0 : random() % 6) {
                 case 0:
-                case 1: expected[LoadLamp(brightness).Or(-1)] = std::max(brightness, -1); break;
+                case 1: expected[LoadLamp(brightness).ValueOr(-1)] = std::max(brightness, -1); break;
                 case 2: EXPECT_EQ(Brightness(known->first), known->second); break;
                 case 3:
                     if (LoadInto({.handles = {known->first}, .isNew = false}, brightness) && brightness >= 0)

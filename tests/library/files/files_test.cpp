@@ -53,7 +53,7 @@ TEST_F(PackedGame, ReadsLikeItsFolder) {
     for (const char* path : {"Data/BasicData/Game.dat", "DATA\\basicdata\\game.DAT",
                              "Data/Sound/../BasicData/./Game.dat", "Data/BasicData/Game.dat "}) {
         EXPECT_EQ(AsText(LoadWholeFile(folder / path)), flat);
-        EXPECT_EQ(GetFileSizeByPath(folder / path), 5000);
+        EXPECT_EQ(GetFileSize(folder / path), 5000);
     }
     EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/sound/町.OGG")), noisy);
     EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/empty.txt")), "");
@@ -128,7 +128,7 @@ TEST_F(PackedGame, ReadsFailSafelyWhenTheArchiveIsTruncated) {
 TEST_F(PackedGame, ReportsWhyAFileCannotBeRead) {
     ASSERT_TRUE(platform::RenameNoReplace(folder / "Data", folder / "Away"));
     std::string archive = support::ReadText(folder / "Data.varn");
-    archive[ArchiveHead::Size + 5] ^= 1;  // inside the first member
+    archive[ArchiveHeader::Size + 5] ^= 1;  // inside the first member
     support::WriteText(folder / "Data.varn", archive);
     ASSERT_TRUE(PackArchive::Write(folder / "Away", folder / "Sealed.varn", "key"));
     support::WriteText(folder / "hole.txt", "");
@@ -153,10 +153,10 @@ TEST_F(PackedGame, ReportsWhyAFileCannotBeRead) {
         SCOPED_TRACE(c.path);
         for (const auto& bytes : {LoadWholeFile(folder / c.path), LoadWholeFile(game, c.path)}) {
             ASSERT_FALSE(bytes);
-            EXPECT_EQ(bytes.Why().text, c.why);
+            EXPECT_EQ(bytes.GetError().text, c.why);
         }
         LogWrite("before\n");
-        EXPECT_FALSE(LoadFileIfAny(folder / c.path));
+        EXPECT_FALSE(LoadOptionalFile(folder / c.path));
         const std::string line = GetLastLogLines(1)[0];
         EXPECT_TRUE(line.ends_with(c.isLogged ? folder / c.path + ": " + c.why : "before")) << line;
     }
@@ -202,15 +202,15 @@ TEST_F(PackedGame, SeeksAreClampedToTheStream) {
 }
 
 TEST_F(PackedGame, CanBePreloaded) {
-    EXPECT_FALSE(LoadArchiveAhead(folder / "Nothing.varn"));
-    ASSERT_TRUE(LoadArchiveAhead(folder / "Data.varn"));
-    while (!IsArchiveLoadedByPath(folder / "Data.varn")) std::this_thread::yield();
-    DropArchiveReference(folder / "Data.varn");
-    EXPECT_FALSE(IsArchiveLoadedByPath(folder / "Data.varn"));
+    EXPECT_FALSE(PreloadArchive(folder / "Nothing.varn"));
+    ASSERT_TRUE(PreloadArchive(folder / "Data.varn"));
+    while (!IsArchivePreloaded(folder / "Data.varn")) std::this_thread::yield();
+    ReleaseArchive(folder / "Data.varn");
+    EXPECT_FALSE(IsArchivePreloaded(folder / "Data.varn"));
     // Dropping the reference doesn't wait for the preload, which would take an hour with this huge hole appended.
     ASSERT_EQ(truncate((folder / "Data.varn").c_str(), int64_t{1} << 42), 0);
-    ASSERT_TRUE(LoadArchiveAhead(folder / "Data.varn"));
-    DropArchiveReference(folder / "Data.varn");
+    ASSERT_TRUE(PreloadArchive(folder / "Data.varn"));
+    ReleaseArchive(folder / "Data.varn");
 }
 
 TEST_F(PackedGame, SkipsHiddenFilesAndItselfAndRejectsCaseClashes) {
@@ -231,7 +231,8 @@ TEST_F(PackedGame, SkipsHiddenFilesAndItselfAndRejectsCaseClashes) {
     support::WriteText(folder / "Data/Sound/town.txt", "small");
     const auto packed = PackArchive::Write(folder / "Data", folder / "New.varn");
     ASSERT_FALSE(packed);
-    EXPECT_EQ(packed.Why().text, "Sound/Town.txt and Sound/town.txt clash: file names in a game are case-insensitive");
+    EXPECT_EQ(packed.GetError().text,
+              "Sound/Town.txt and Sound/town.txt clash: file names in a game are case-insensitive");
     EXPECT_FALSE(platform::FileExists(folder / "New.varn"));
 }
 
@@ -246,7 +247,7 @@ TEST_F(PackedGame, RejectsAHugeIndexInASparseFile) {
     put(file, 16, huge);  // stored size of the index
     support::WriteText(folder / "Hole.varn", file);
     ASSERT_EQ(truncate((folder / "Hole.varn").c_str(), int64_t(2 * huge)), 0);
-    EXPECT_EQ(PackArchive::FindFault(folder / "Hole.varn"), ArchiveFault::Damaged);
+    EXPECT_EQ(PackArchive::FindError(folder / "Hole.varn"), ArchiveError::Corrupt);
 }
 
 TEST_F(PackedGame, CorruptArchivesAreReadSafely) {
@@ -282,29 +283,29 @@ TEST_F(PackedGame, EncryptedArchiveNeedsTheRightKey) {
         EXPECT_EQ(encrypted.find(secret), encrypted.npos);
     const struct {
         const char* text;
-        ArchiveFault fault;
+        ArchiveError fault;
         bool reads;
-    } keys[] = {{"", ArchiveFault::NoKey, false},
-                {"open sesam", ArchiveFault::WrongKey, false},
-                {"open sesame", ArchiveFault::None, true}};
+    } keys[] = {{"", ArchiveError::NoKey, false},
+                {"open sesam", ArchiveError::WrongKey, false},
+                {"open sesame", ArchiveError::None, true}};
     for (const auto& key : keys) {
         SCOPED_TRACE(key.text);
         SetArchiveSettings({.on = true, .keyText = key.text});
-        EXPECT_EQ(PackArchive::FindFault(packed, key.text), key.fault);
+        EXPECT_EQ(PackArchive::FindError(packed, key.text), key.fault);
         EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/BasicData/Game.dat")), key.reads ? flat : "(none)");
         EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/Sound/町.ogg")), key.reads ? noisy : "(none)");
         EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/empty.txt")), key.reads ? "" : "(none)");
-        EXPECT_EQ(LoadArchiveAhead(packed), key.reads);
+        EXPECT_EQ(PreloadArchive(packed), key.reads);
     }
     std::string end(4, ' ');
     const auto stream = *OpenFileStream(folder / "Data/Sound/町.ogg");
     stream->Seek(-4, 2);
     EXPECT_EQ(stream->Read(std::as_writable_bytes(std::span(end))), 4U);
     EXPECT_EQ(end, noisy.substr(496));
-    DropArchiveReference(packed);
+    ReleaseArchive(packed);
     // An unencrypted archive opens even if a key is given.
     support::WriteText(packed, before);
-    EXPECT_EQ(PackArchive::FindFault(packed, "open sesame"), ArchiveFault::None);
+    EXPECT_EQ(PackArchive::FindError(packed, "open sesame"), ArchiveError::None);
 }
 
 TEST_F(PackedGame, EncryptedArchiveDetectsAnyTampering) {

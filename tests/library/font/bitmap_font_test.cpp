@@ -19,24 +19,24 @@ int MakeIcon(Color color) {
     Image image = MakeImage(8, 8, ARGB32);
     for (int y = 0; y < 8; ++y)
         for (int x = 0; x < 8; ++x) image.Row<uint32_t>(y)[x] = x && y && x < 7 && y < 7 ? ToARGB(color) : 0;
-    return MakeTexture(image).Or(-1);
+    return MakeTexture(image).ValueOr(-1);
 }
 
 }  // namespace
 
 TEST_P(Text, CanContainIcons) {
-    const int font = MakeFont({.face = "IPAGothic", .size = 16, .smoothing = Smooth, .edge = 2}).Or(-1);
+    const int font = MakeFont({.face = "IPAGothic", .size = 16, .smoothing = Smooth, .outline = 2}).ValueOr(-1);
     const int heart = MakeIcon({200, 0, 100}), key = MakeIcon({255, 255, 255});
-    EXPECT_TRUE(AddFontPicture(font, "♥", heart, {1, 4}, 10));
-    EXPECT_TRUE(AddFontPicture(font, "♥", heart, {2, 5}, 12));  // replaces the first
-    EXPECT_TRUE(AddFontPicture(font, "K", key, {0, 0}, 9));
+    EXPECT_TRUE(AddFontImage(font, "♥", heart, {1, 4}, 10));
+    EXPECT_TRUE(AddFontImage(font, "♥", heart, {2, 5}, 12));  // replaces the first
+    EXPECT_TRUE(AddFontImage(font, "K", key, {0, 0}, 9));
     EXPECT_EQ(GetTextSize("♥K", font), (Size{21, GetFontState(font)->lineHeight}));
     EXPECT_EQ(GetTextWidth("K\U000E0100", font), 12);
 
     const auto ink = [](const Image& image, Color color) {
         return InkBox(image, [color](Color c) { return c == color; });
     };
-    const Image white = Picture([&] { DrawText("♥K", {100, 50}, {.font = font, .edge = Green}); });
+    const Image white = Picture([&] { DrawText("♥K", {100, 50}, {.font = font, .outline = Green}); });
     EXPECT_EQ(ink(white, {200, 0, 100}), (Rect{103, 56, 109, 62}));
     EXPECT_EQ(ink(white, {255, 255, 255}), (Rect{113, 51, 119, 57}));
     EXPECT_TRUE(ink(white, Green).IsEmpty());
@@ -51,24 +51,24 @@ TEST_P(Text, CanContainIcons) {
 
     DeleteHandle(heart);
     EXPECT_TRUE(InkBox(Picture([&] { DrawText("♥", {100, 50}, {.font = font}); })).IsEmpty());
-    EXPECT_FALSE(AddFontPicture(font, "H", heart, {}, 0));
-    EXPECT_FALSE(AddFontPicture(font, "", key, {}, 0));
+    EXPECT_FALSE(AddFontImage(font, "H", heart, {}, 0));
+    EXPECT_FALSE(AddFontImage(font, "", key, {}, 0));
     int count = 2;
     for (std::string character; count < 300; ++count, character.clear()) {
         AppendCharCode(character, char32_t(0xE000 + count));
-        if (!AddFontPicture(font, character, key, {}, 8)) break;
+        if (!AddFontImage(font, character, key, {}, 8)) break;
     }
     EXPECT_EQ(count, 256);
-    EXPECT_TRUE(AddFontPicture(font, "K", key, {}, 8));
+    EXPECT_TRUE(AddFontImage(font, "K", key, {}, 8));
 }
 
 TEST_P(Text, IconPositionsAreTheSameInEveryTypeface) {
     const int icon = MakeIcon({200, 0, 100});
     for (const char* face : {"IPAGothic", "DejaVu Sans", "Noto Sans CJK JP"}) {
         SCOPED_TRACE(face);
-        const int font = MakeFont({.face = face, .size = 40, .smoothing = Smooth}).Or(-1);
+        const int font = MakeFont({.face = face, .size = 40, .smoothing = Smooth}).ValueOr(-1);
         const int letter = GetTextWidth("A", font);
-        EXPECT_TRUE(AddFontPicture(font, "V", icon, {2, 5}, 8));
+        EXPECT_TRUE(AddFontImage(font, "V", icon, {2, 5}, 8));
         const auto ink = [&](const char* text, bool vertical) {
             const Image image = Picture([&] { DrawText(text, {100, 50}, {.font = font, .vertical = vertical}); });
             return InkBox(image, [](Color c) { return c == Color{200, 0, 100}; });
@@ -85,18 +85,21 @@ TEST_P(Text, IconPositionsAreTheSameInEveryTypeface) {
 
 TEST_P(Text, BitmapFontMatchesItsSourceFont) {
     for (const char* face : {"DejaVu Sans", "@Noto Sans CJK JP"})
-        for (const auto& [smoothing, edge] : Looks) {
-            SCOPED_TRACE(testing::Message() << face << " " << int(smoothing) << " " << edge);
-            const int font = MakeFont({.face = face, .size = 24, .smoothing = smoothing, .edge = edge}).Or(-1);
+        for (const auto& [smoothing, outline] : Looks) {
+            SCOPED_TRACE(testing::Message() << face << " " << int(smoothing) << " " << outline);
+            const int font =
+                MakeFont({.face = face, .size = 24, .smoothing = smoothing, .outline = outline}).ValueOr(-1);
             const auto file = MakeBitmapFont(font, Sentence);
             ASSERT_TRUE(file);
             support::KeepGoodFile(*file);
-            const int letters = LoadFont(*file, edge).Or(-1);
+            const int letters = LoadFont(*file, outline).ValueOr(-1);
             EXPECT_EQ(GetTextSize(Sentence, letters), GetTextSize(Sentence, font));
             EXPECT_EQ(GetFontState(letters)->lineHeight, GetFontState(font)->lineHeight);
             EXPECT_EQ(GetFontState(letters)->face, GetFontState(font)->face);
             const auto draw = [](int from) {
-                return Picture([from] { DrawText(Sentence, {10, 10}, {.font = from, .color = Red, .edge = Green}); });
+                return Picture([from] {
+                    DrawText(Sentence, {10, 10}, {.font = from, .color = Red, .outline = Green});
+                });
             };
             ExpectEqual(draw(letters), draw(font));
             EXPECT_FALSE(InkBox(draw(letters)).IsEmpty());
@@ -110,21 +113,20 @@ TEST_P(Text, BitmapFontMatchesItsSourceFont) {
 TEST_P(Text, BitmapFontWorksWithoutInstalledFonts) {
     const char* const given = std::getenv("LETTERS_WITHOUT_FONTS");
     const support::TemporaryFolder own;
-    const std::string folder = given ? given : own.path, letters = folder + "/letters",
-                      picture = folder + "/picture.png";
+    const std::string folder = given ? given : own.path, letters = folder + "/letters", image = folder + "/picture.png";
     const auto draw = [](int font) { return Picture([font] { DrawText(Sentence, {10, 10}, {.font = font}); }); };
     if (given) {
         EXPECT_TRUE(ListFonts().empty());
-        const int font = LoadFont(support::Bytes(support::ReadText(letters))).Or(-1);
+        const int font = LoadFont(support::Bytes(support::ReadText(letters))).ValueOr(-1);
         const Image now = draw(font);
-        DrawTexture(LoadTexture(picture).Or(-1), {0, 0});
+        DrawTexture(LoadTexture(image).ValueOr(-1), {0, 0});
         ExpectEqual(now, *ReadTexture(BackScreen));
         return;
     }
-    const int font = MakeFont({.face = "Noto Sans CJK JP", .size = 24, .smoothing = Smooth}).Or(-1);
+    const int font = MakeFont({.face = "Noto Sans CJK JP", .size = 24, .smoothing = Smooth}).ValueOr(-1);
     support::WriteText(letters, AsText(*MakeBitmapFont(font, Sentence)));
     EXPECT_FALSE(InkBox(draw(font)).IsEmpty());
-    EXPECT_TRUE(SaveTexture(BackScreen, picture));
+    EXPECT_TRUE(SaveTexture(BackScreen, image));
     support::WriteText(folder + "/fonts.conf", "<fontconfig/>");
     const auto* test = testing::UnitTest::GetInstance()->current_test_info();
     const std::string program = "FONTCONFIG_FILE='" + folder + "/fonts.conf' LETTERS_WITHOUT_FONTS='" + folder +
@@ -156,14 +158,14 @@ TEST(BitmapFonts, AreParsedAccordingToTheFormat) {
               (FontSettings{.face = "Fx", .size = 10, .thickness = 6, .smoothing = Smoothing::Fine}));
     EXPECT_EQ(letters->face.line.height, 12);
     EXPECT_EQ(letters->face.line.topOffset, 1);
-    platform::GlyphPicture picture;
-    ASSERT_TRUE(letters->face.face->Render('A', 0, {}, picture));
-    EXPECT_EQ(picture.left, 1);
-    EXPECT_EQ(picture.top, 2);
-    EXPECT_EQ(picture.advance, 5);
-    EXPECT_EQ(picture.coverage, (std::vector<uint8_t>{0, 255, 136, 255, 0, 17}));
-    EXPECT_FALSE(letters->face.face->Render('B', 0, {}, picture));
-    EXPECT_FALSE(letters->face.face->Render('A', 0xE0100, {}, picture));
+    platform::GlyphBitmap bitmap;
+    ASSERT_TRUE(letters->face.face->Render('A', 0, {}, bitmap));
+    EXPECT_EQ(bitmap.left, 1);
+    EXPECT_EQ(bitmap.top, 2);
+    EXPECT_EQ(bitmap.advance, 5);
+    EXPECT_EQ(bitmap.coverage, (std::vector<uint8_t>{0, 255, 136, 255, 0, 17}));
+    EXPECT_FALSE(letters->face.face->Render('B', 0, {}, bitmap));
+    EXPECT_FALSE(letters->face.face->Render('A', 0xE0100, {}, bitmap));
 
     for (size_t length = 0; length < file.size() - 4; ++length)
         EXPECT_FALSE(ReadBitmapFont(support::Bytes(file.substr(0, length)))) << length;

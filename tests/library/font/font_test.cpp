@@ -21,7 +21,7 @@ TEST_P(Text, MatchesTheRequestedSize) {
     for (const char* face : {"IPAGothic", "Noto Sans CJK JP"})
         for (int size : {12, 16, 24, 40}) {
             SCOPED_TRACE(face + std::to_string(size));
-            const int font = MakeFont({.face = face, .size = size, .smoothing = Smooth}).Or(-1);
+            const int font = MakeFont({.face = face, .size = size, .smoothing = Smooth}).ValueOr(-1);
             EXPECT_EQ(GetFontState(font)->settings.size, size);
             EXPECT_EQ(GetTextWidth("漢字", font), 2 * size);
             const Rect ink = InkBox(Picture([&] { DrawText("国", {50, 50}, {.font = font}); }));
@@ -35,20 +35,21 @@ TEST_P(Text, MatchesTheRequestedSize) {
 }
 
 TEST_P(Text, HasAnOutlineInItsOwnColor) {
-    for (const Smoothing smoothing : {Smooth, Smoothing::Hard})
-        for (int edge : {1, 2, 3, 4, 7}) {
-            SCOPED_TRACE(testing::Message() << "smoothing " << int(smoothing) << " edge " << edge);
-            const int plain = MakeFont({.face = "IPAGothic", .size = 32, .smoothing = smoothing}).Or(-1);
-            const int edged = MakeFont({.face = "IPAGothic", .size = 32, .smoothing = smoothing, .edge = edge}).Or(-1);
-            EXPECT_EQ(GetTextWidth("一", edged), GetTextWidth("一", plain) + 2 * edge);
+    for (const Smoothing smoothing : {Smooth, Smoothing::None})
+        for (int outline : {1, 2, 3, 4, 7}) {
+            SCOPED_TRACE(testing::Message() << "smoothing " << int(smoothing) << " edge " << outline);
+            const int plain = MakeFont({.face = "IPAGothic", .size = 32, .smoothing = smoothing}).ValueOr(-1);
+            const int edged =
+                MakeFont({.face = "IPAGothic", .size = 32, .smoothing = smoothing, .outline = outline}).ValueOr(-1);
+            EXPECT_EQ(GetTextWidth("一", edged), GetTextWidth("一", plain) + 2 * outline);
             const Rect bar = InkBox(Picture([&] { DrawText("一", {50, 50}, {.font = plain}); }));
             const Image image = Picture([&] {
-                DrawText("一", {50, 50}, {.font = edged, .color = Red, .edge = Green});
+                DrawText("一", {50, 50}, {.font = edged, .color = Red, .outline = Green});
             });
             const int blur = smoothing == Smooth ? 1 : 0;  // tolerance for half-covered pixels
-            ExpectNear(InkBox(image, [](Color c) { return c.red > 100; }), Grown(bar, 0, edge), blur);
-            ExpectNear(InkBox(image, [](Color c) { return c.green > 100; }), Grown(bar, edge, edge), blur);
-            EXPECT_EQ(At(image, (bar.left + bar.right) / 2 + edge, (bar.top + bar.bottom) / 2 + edge),
+            ExpectNear(InkBox(image, [](Color c) { return c.red > 100; }), Grown(bar, 0, outline), blur);
+            ExpectNear(InkBox(image, [](Color c) { return c.green > 100; }), Grown(bar, outline, outline), blur);
+            EXPECT_EQ(At(image, (bar.left + bar.right) / 2 + outline, (bar.top + bar.bottom) / 2 + outline),
                       (Color{255, 0, 0}));
             DeleteHandle(plain);
             DeleteHandle(edged);
@@ -56,18 +57,18 @@ TEST_P(Text, HasAnOutlineInItsOwnColor) {
 }
 
 TEST_P(Text, UsesItsInkAndTheDrawArea) {
-    const int font = MakeFont({.face = "IPAGothic", .size = 40, .thickness = 9, .smoothing = Smooth}).Or(-1);
+    const int font = MakeFont({.face = "IPAGothic", .size = 40, .thickness = 9, .smoothing = Smooth}).ValueOr(-1);
     Ink ink;
     const auto draw = [&] { DrawText("一", {20, 20}, {.font = font}, ink); };
     const Rect bar = InkBox(Picture(draw));
     const Point middle = {(bar.left + bar.right) / 2, (bar.top + bar.bottom) / 2};
     const auto color = [&] { return At(Picture(draw), middle.x, middle.y); };
     EXPECT_GE(color().red, 235);
-    ink = {.bright = {255, 128, 0}};
+    ink = {.tint = {255, 128, 0}};
     EXPECT_GE(color().red, 235);
     EXPECT_NEAR(color().green, 124, 8);
     EXPECT_EQ(color().blue, 0);
-    ink = {.strength = 128};
+    ink = {.opacity = 128};
     EXPECT_NEAR(color().red, 124, 8);
     ink = {};
     SetDrawArea({0, 0, middle.x, Height});
@@ -75,17 +76,17 @@ TEST_P(Text, UsesItsInkAndTheDrawArea) {
 }
 
 TEST_P(Text, IsScaledAndRotatedAboutItsCentre) {
-    const int font = MakeFont({.face = "IPAGothic", .size = 40, .thickness = 9, .smoothing = Smooth}).Or(-1);
+    const int font = MakeFont({.face = "IPAGothic", .size = 40, .thickness = 9, .smoothing = Smooth}).ValueOr(-1);
     const Rect bar = InkBox(Picture([&] { DrawText("一", {0, 0}, {.font = font}); }));
     const Rect scaled = InkBox(Picture([&] { DrawText("一", {100, 50}, {.font = font, .scale = {3, 2}}); }));
     ExpectNear(scaled, {100 + 3 * bar.left, 50 + 2 * bar.top, 100 + 3 * bar.right, 50 + 2 * bar.bottom}, 2);
-    const TextLook quarter = {.font = font, .scale = {2, 2}, .centre = {20, 20}, .angle = std::numbers::pi / 2};
+    const TextStyle quarter = {.font = font, .scale = {2, 2}, .centre = {20, 20}, .angle = std::numbers::pi / 2};
     const Rect rotated = InkBox(Picture([&] { DrawText("一", {160, 120}, quarter); }));
     ExpectNear(rotated, {200 - 2 * bar.bottom, 80 + 2 * bar.left, 200 - 2 * bar.top, 80 + 2 * bar.right}, 2);
 }
 
 TEST_P(Text, HandlesSpacingAndLineBreaks) {
-    const int font = MakeFont({.face = "IPAGothic", .size = 24, .smoothing = Smooth, .space = 3}).Or(-1);
+    const int font = MakeFont({.face = "IPAGothic", .size = 24, .smoothing = Smooth, .spacing = 3}).ValueOr(-1);
     EXPECT_EQ(GetTextWidth("", font), 0);
     EXPECT_EQ(GetTextWidth("あ", font), 27);
     EXPECT_EQ(GetTextWidth("ab", font), 30);
@@ -98,34 +99,37 @@ TEST_P(Text, HandlesSpacingAndLineBreaks) {
 }
 
 TEST_P(Text, ShowsTheEndOfALongLine) {
-    const int font = MakeFont({.face = "IPAGothic", .size = 20, .smoothing = Smooth}).Or(-1);
+    const int font = MakeFont({.face = "IPAGothic", .size = 20, .smoothing = Smooth}).ValueOr(-1);
     std::string line;
     for (int i = 0; i < 39; ++i) line += "　";  // full-width spaces
     line = "一" + line + "一";
     const Rect bar = InkBox(Picture([&] { DrawText("一", {0, 50}, {.font = font}); }));
     const Rect end = InkBox(Picture([&] { DrawText(line, {-700, 50}, {.font = font}); }));
     EXPECT_EQ(end, (Rect{bar.left + 100, bar.top, bar.right + 100, bar.bottom}));
-    const TextLook half = {.font = font, .angle = std::numbers::pi};
+    const TextStyle half = {.font = font, .angle = std::numbers::pi};
     const Rect rotated = InkBox(Picture([&] { DrawText(line, {1000, 150}, half); }));
     ExpectNear(rotated, {200 - bar.right, 200 - bar.bottom, 200 - bar.left, 200 - bar.top}, 2);
 }
 
 TEST_P(Text, HandlesHugeSizesAndOutlines) {
     const int large =
-        MakeFont({.face = "IPAGothic", .size = 700, .thickness = 9, .smoothing = Smooth, .edge = 1}).Or(-1);
-    const Image image = Picture([&] { DrawText("一一", {-190, -230}, {.font = large, .color = Red, .edge = Green}); });
+        MakeFont({.face = "IPAGothic", .size = 700, .thickness = 9, .smoothing = Smooth, .outline = 1}).ValueOr(-1);
+    const Image image = Picture([&] {
+        DrawText("一一", {-190, -230}, {.font = large, .color = Red, .outline = Green});
+    });
     const Rect bar = InkBox(image, [](Color c) { return c.red > 100; });
     EXPECT_GE(bar.Width(), 300);
     EXPECT_NEAR(bar.Height(), 50, 30);
     EXPECT_EQ(InkBox(image, [](Color c) { return c.green > 100; }).Height(), bar.Height() + 2);
 
-    const int wide = MakeFont({.size = 20, .edge = INT_MAX}).Or(-1);
+    const int wide = MakeFont({.size = 20, .outline = INT_MAX}).ValueOr(-1);
     EXPECT_EQ(GetTextWidth("一", wide), 20 + 2 * 256);
     EXPECT_EQ(InkBox(Picture([&] {
-                  DrawText("一", {-100, -100}, {.font = wide, .color = Red, .edge = Green});
+                  DrawText("一", {-100, -100}, {.font = wide, .color = Red, .outline = Green});
               })),
               (Rect{0, 0, Width, Height}));
-    const int absurd = MakeFont({.face = "IPAGothic", .size = INT_MAX, .thickness = INT_MAX, .space = INT_MIN}).Or(-1);
+    const int absurd =
+        MakeFont({.face = "IPAGothic", .size = INT_MAX, .thickness = INT_MAX, .spacing = INT_MIN}).ValueOr(-1);
     EXPECT_EQ(GetFontState(absurd)->settings.size, 4096);
     DrawText("一一", {INT_MIN, INT_MAX}, {.font = absurd, .color = Red});
 }
@@ -134,13 +138,13 @@ TEST_P(Text, OneWipeSpansTheWholeString) {
     Image image = MakeImage(200, 40, ARGB32);
     for (int y = 0; y < 40; ++y)
         for (int x = 0; x < 200; ++x) image.Row<uint32_t>(y)[x] = uint32_t(x) << 24;
-    const int wipe = MakeTexture(image).Or(-1);
-    const int font = MakeFont({.face = "IPAGothic", .size = 40, .thickness = 9, .smoothing = Smooth}).Or(-1);
+    const int wipe = MakeTexture(image).ValueOr(-1);
+    const int font = MakeFont({.face = "IPAGothic", .size = 40, .thickness = 9, .smoothing = Smooth}).ValueOr(-1);
     const auto draw = [&] { DrawText("一一一一一", {50, 20}, {.font = font}); };
     const Rect all = InkBox(Picture(draw));
-    SetSecondPicture({wipe, 100, 1});
+    SetSecondTexture({wipe, 100, 1});
     const Rect seen = InkBox(Picture(draw));
-    SetSecondPicture();
+    SetSecondTexture();
     // The edge of the wipe runs through the middle character.
     const bool left = seen.left == all.left;
     ExpectNear(seen, left ? Rect{all.left, all.top, 150, all.bottom} : Rect{150, all.top, all.right, all.bottom}, 2);
@@ -161,8 +165,8 @@ TEST(Lines, GlyphSizeIsLimitedForExtremeMetrics) {
 TEST(Glyphs, SpacesAdvanceButDrawNothing) {
     struct Marked : platform::FontFace {
         Marked() : FontFace("", false, {}) {}
-        bool Render(char32_t, char32_t, const platform::GlyphSize&, platform::GlyphPicture& picture) override {
-            picture = {.advance = 8, .width = 1, .height = 1, .coverage = {255}};
+        bool Render(char32_t, char32_t, const platform::GlyphSize&, platform::GlyphBitmap& bitmap) override {
+            bitmap = {.advance = 8, .width = 1, .height = 1, .coverage = {255}};
             return true;
         }
         int Kerning(char32_t, char32_t) override { return 0; }
@@ -177,16 +181,16 @@ TEST(Glyphs, SpacesAdvanceButDrawNothing) {
 TEST(Glyphs, KerningDoesNotOverflow) {
     struct Kerned : platform::FontFace {
         Kerned() : FontFace("", false, {.unitsPerEm = 2048, .ascent = 1}) {}
-        bool Render(char32_t, char32_t, const platform::GlyphSize&, platform::GlyphPicture&) override { return false; }
+        bool Render(char32_t, char32_t, const platform::GlyphSize&, platform::GlyphBitmap&) override { return false; }
         int Kerning(char32_t, char32_t) override { return 8 * 2048; }
     };
     const auto face = std::make_shared<Kerned>();
-    const LineMeasures line = MeasureLine(face->metrics, 4096, 16);
+    const LineMetrics line = MeasureLine(face->metrics, 4096, 16);
     EXPECT_EQ(GlyphSet({}, false, {face, line}).Kerning('A', 'V'), 8 * line.glyph.em / 16);
 }
 
 TEST_P(Text, GlyphsAreRetriedAfterTextureCreationFails) {
-    if (!DrawsOnDevice()) return;
+    if (!UsesGpu()) return;
     std::vector<OwnedHandle> all;
     while (const auto texture = MakeTexture(Size{1, 1})) all.emplace_back(*texture);
     DrawText("A", {});
@@ -197,11 +201,11 @@ TEST_P(Text, GlyphsAreRetriedAfterTextureCreationFails) {
 // Draws many large glyphs to cycle through the glyph cache's pages. Earlier text must still look the same afterwards.
 TEST_P(Text, GlyphsStayCorrectWhenTheCacheOverflows) {
     std::map<std::string, Image> pictures;
-    const int large = MakeFont({.size = 230, .smoothing = Smooth, .edge = 4}).Or(-1);
-    const int small = MakeFont({.size = 20, .smoothing = Smooth}).Or(-1);
+    const int large = MakeFont({.size = 230, .smoothing = Smooth, .outline = 4}).ValueOr(-1);
+    const int small = MakeFont({.size = 20, .smoothing = Smooth}).ValueOr(-1);
     const auto draw = [&](const std::string& text) {
         return Picture([&] {
-            DrawText(text, {0, 0}, {.font = large, .edge = Red});
+            DrawText(text, {0, 0}, {.font = large, .outline = Red});
             DrawText(text, {10, 10}, {.font = small, .color = Green});
         });
     };
@@ -227,15 +231,15 @@ TEST_P(Text, FallbackFontsSupplyMissingCharacters) {
     for (const char* face : {"Meiryo", "MS UI Gothic", "ＭＳ ゴシック", "Arial", "Segoe UI", "No Such Face"})
         for (int size : {20, 24}) {
             SCOPED_TRACE(face);
-            const int font = MakeFont({.face = face, .size = size, .smoothing = Smooth}).Or(-1);
-            const auto picture = [&](std::string_view text) {
+            const int font = MakeFont({.face = face, .size = size, .smoothing = Smooth}).ValueOr(-1);
+            const auto source = [&](std::string_view text) {
                 const Image image = Picture([&] { DrawText(text, {0, 0}, {.font = font}); });
                 return std::string(reinterpret_cast<char*>(image.pixels), size_t(image.pitch) * image.height);
             };
-            const std::string missing = picture("\U0010FFFD"), empty = picture("");
+            const std::string missing = source("\U0010FFFD"), empty = source("");
             for (const char* character : {"A", "я", "あ", "漢"}) {
-                EXPECT_NE(picture(character), missing) << character;
-                EXPECT_NE(picture(character), empty) << character;
+                EXPECT_NE(source(character), missing) << character;
+                EXPECT_NE(source(character), empty) << character;
             }
             DeleteHandle(font);
         }
@@ -247,7 +251,7 @@ TEST_P(Text, FallbackFontsSupplyMissingCharacters) {
 }
 
 TEST_P(Text, StaleFontHandlesAreHarmless) {
-    const int font = MakeFont({.size = 20}).Or(-1);
+    const int font = MakeFont({.size = 20}).ValueOr(-1);
     EXPECT_EQ(IsFontTextureCached(font), GetParam() != Renderer::Software);
     int count = 1;
     while (MakeFont({.size = 10 + count})) ++count;
@@ -258,9 +262,9 @@ TEST_P(Text, StaleFontHandlesAreHarmless) {
     EXPECT_FALSE(GetTextSize("A", font));
     EXPECT_FALSE(GetFontState(font));
     EXPECT_FALSE(IsFontTextureCached(font));
-    SetFontSpace(font, 5);
+    SetFontSpacing(font, 5);
     EXPECT_FALSE(MakeBitmapFont(font, "A"));
-    EXPECT_EQ(MakeFont({.size = 20}, font).Or(-1), font);
+    EXPECT_EQ(MakeFont({.size = 20}, font).ValueOr(-1), font);
 
     SetDefaultFontSize(30);
     SetDefaultFontSmoothing(Smooth);
@@ -272,12 +276,12 @@ TEST_P(Text, StaleFontHandlesAreHarmless) {
 }
 
 TEST_P(Text, DrawnTextCanBeRedrawnWhileItsGlyphsAreCached) {
-    const int font = MakeFont({.face = "IPAGothic", .size = 24, .smoothing = Smooth, .edge = 1}).Or(-1);
-    const TextLook look = {.font = font, .color = Red, .edge = Green};
+    const int font = MakeFont({.face = "IPAGothic", .size = 24, .smoothing = Smooth, .outline = 1}).ValueOr(-1);
+    const TextStyle style = {.font = font, .color = Red, .outline = Green};
     DrawnText drawn;
     EXPECT_FALSE(drawn.Draw());
     const auto draw = [&] {
-        DrawText("灯台 A", {10, 20}, look, {}, &drawn);
+        DrawText("灯台 A", {10, 20}, style, {}, &drawn);
         DrawText("B", {90, 60}, {.font = font, .scale = {2, 2}}, {}, &drawn);
     };
     const Image first = Picture(draw);
@@ -287,7 +291,7 @@ TEST_P(Text, DrawnTextCanBeRedrawnWhileItsGlyphsAreCached) {
         EXPECT_EQ(std::memcmp(first.pixels, again.pixels, size_t(first.pitch) * Height), 0);
     }
 
-    ForgetGlyphs();
+    ClearGlyphs();
     EXPECT_FALSE(drawn.Draw());
     drawn = {};
     DrawText("A", {160, 120}, {.font = font, .angle = 1}, {}, &drawn);
@@ -295,11 +299,11 @@ TEST_P(Text, DrawnTextCanBeRedrawnWhileItsGlyphsAreCached) {
 }
 
 TEST_P(Text, FontQueriesReportTheTypefacesAndSettingsInUse) {
-    const int font = MakeFont({.face = "ＭＳ ゴシック", .size = 20, .smoothing = Smooth, .space = 2}).Or(-1);
+    const int font = MakeFont({.face = "ＭＳ ゴシック", .size = 20, .smoothing = Smooth, .spacing = 2}).ValueOr(-1);
     EXPECT_EQ(GetFontState(font)->face, "IPAGothic");
     EXPECT_EQ(GetFontState(font)->settings.face, "ＭＳ ゴシック");
     EXPECT_EQ(GetTextSize("一\n一一", font), (Size{44, 2 * GetFontState(font)->lineHeight}));
-    SetFontSpace(font, 5);
+    SetFontSpacing(font, 5);
     EXPECT_EQ(GetTextWidth("一一", font), 50);
 
     const auto has = [](const std::vector<std::string>& names, std::string_view name) {
@@ -311,9 +315,9 @@ TEST_P(Text, FontQueriesReportTheTypefacesAndSettingsInUse) {
     EXPECT_TRUE(IsFontInstalled("DejaVu Sans", FontCharSet::Western));
     EXPECT_FALSE(IsFontInstalled("DejaVu Sans", FontCharSet::Hangul));
 
-    SetDefaultFont({.size = 20, .smoothing = Smooth, .edge = 3});
+    SetDefaultFont({.size = 20, .smoothing = Smooth, .outline = 3});
     EXPECT_EQ(GetTextWidth("一", DefaultFont), 26);
-    SetDefaultFontEdge(0);
+    SetDefaultFontOutline(0);
     EXPECT_EQ(GetTextWidth("一", DefaultFont), 20);
     SetDefaultFontSize(24);
     EXPECT_EQ(GetTextWidth("一", DefaultFont), 24);
@@ -321,12 +325,12 @@ TEST_P(Text, FontQueriesReportTheTypefacesAndSettingsInUse) {
 
 // These characters have different forms in Chinese and Japanese.
 TEST_P(Text, CharacterSetSelectsRegionalGlyphForms) {
-    const auto picture = [](const char* face, FontCharSet charSet) {
-        const int font = MakeFont({.face = face, .size = 60, .smoothing = Smooth, .charSet = charSet}).Or(-1);
+    const auto source = [](const char* face, FontCharSet charSet) {
+        const int font = MakeFont({.face = face, .size = 60, .smoothing = Smooth, .charSet = charSet}).ValueOr(-1);
         return Picture([font] { DrawText("骨直", {0, 0}, {.font = font}); });
     };
-    ExpectEqual(picture("No Such Face", FontCharSet::Gb2312), picture("Noto Sans CJK SC", {}));
-    ExpectEqual(picture("No Such Face", FontCharSet::Big5), picture("Noto Sans CJK TC", {}));
+    ExpectEqual(source("No Such Face", FontCharSet::Gb2312), source("Noto Sans CJK SC", {}));
+    ExpectEqual(source("No Such Face", FontCharSet::Big5), source("Noto Sans CJK TC", {}));
 }
 
 }  // namespace

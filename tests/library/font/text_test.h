@@ -19,9 +19,9 @@ namespace library {
 constexpr Smoothing Smooth = Smoothing::Finer;
 struct Look {
     Smoothing smoothing;
-    int edge;
+    int outline;
 };
-constexpr Look Looks[] = {{Smoothing::Hard, 0}, {Smoothing::Hard, 2}, {Smooth, 0}, {Smooth, 2}};
+constexpr Look Looks[] = {{Smoothing::None, 0}, {Smoothing::None, 2}, {Smooth, 0}, {Smooth, 2}};
 constexpr Color Red = {255, 0, 0}, Green = {0, 255, 0};
 
 class Text : public testing::TestWithParam<Renderer> {
@@ -36,8 +36,8 @@ protected:
         SetRunsInBackground(true);
         ASSERT_TRUE(StartGraphics());
         StartFonts();
-        ASSERT_EQ(DrawsOnDevice(), GetParam() != Renderer::Software);
-        SetDrawScreen(BackScreen);
+        ASSERT_EQ(UsesGpu(), GetParam() != Renderer::Software);
+        SetRenderTarget(BackScreen);
     }
     void TearDown() override {
         EndFonts();

@@ -2,7 +2,7 @@
 #include <numbers>
 
 #include "tests/library/font/text_test.h"
-#include "tests/support/kept_picture.h"
+#include "tests/support/reference_image.h"
 
 namespace library {
 namespace {
@@ -10,30 +10,30 @@ namespace {
 // Contains brackets, punctuation, a long vowel mark, a small kana and a Latin word.
 constexpr const char* Poem = "「ラッパー」\n窓、Go（二）\n…春。";
 
-int Make(const char* face, int size, Smoothing smoothing, int edge = 0) {
-    return MakeFont({.face = face, .size = size, .smoothing = smoothing, .edge = edge}).Or(-1);
+int Make(const char* face, int size, Smoothing smoothing, int outline = 0) {
+    return MakeFont({.face = face, .size = size, .smoothing = smoothing, .outline = outline}).ValueOr(-1);
 }
 
 }  // namespace
 
 TEST_P(Text, VerticalTextIsHorizontalTextRotatedByARightAngle) {
     const std::string text = std::string("AVA\n") + Poem;  // with kerning
-    for (const auto& [smoothing, edge] : Looks) {
-        SCOPED_TRACE(testing::Message() << int(smoothing) << " " << edge);
-        const int font = Make("DejaVu Sans", 20, smoothing, edge);
+    for (const auto& [smoothing, outline] : Looks) {
+        SCOPED_TRACE(testing::Message() << int(smoothing) << " " << outline);
+        const int font = Make("DejaVu Sans", 20, smoothing, outline);
         const Size size = *GetTextSize(text, font);
         EXPECT_EQ(*GetTextSize(text, font, true), (Size{size.height, size.width}));
-        const Image lying = Picture([&] { DrawText(text, {}, {.font = font, .edge = Red}); });
+        const Image lying = Picture([&] { DrawText(text, {}, {.font = font, .outline = Red}); });
         const int column = GetFontState(font)->lineHeight, left = 150;
-        const TextLook look = {.font = font, .edge = Red, .vertical = true};
-        const Image standing = Picture([&] { DrawText(text, {left, 0}, look); });
+        const TextStyle style = {.font = font, .outline = Red, .vertical = true};
+        const Image standing = Picture([&] { DrawText(text, {left, 0}, style); });
         int difference = 0;  // outlines accumulate neighbouring pixels in a different order, rounding each time
         for (int y = 0; y < size.height; ++y)
             for (int x = 0; x < size.width; ++x) {
                 const Color a = At(lying, x, y), b = At(standing, left + column - 1 - y, x);
                 difference = std::max({difference, std::abs(a.red - b.red), std::abs(a.green - b.green)});
             }
-        EXPECT_LE(difference, smoothing == Smooth && edge ? 8 : 0);
+        EXPECT_LE(difference, smoothing == Smooth && outline ? 8 : 0);
         EXPECT_FALSE(InkBox(standing).IsEmpty());
         DeleteHandle(font);
     }
@@ -49,11 +49,11 @@ TEST_P(Text, IconsAreRotatedLikeGlyphsInVerticalText) {
     Image image = MakeImage(Side, Side, ARGB32);
     for (int y = 0; y < Side; ++y)
         for (int x = 0; x < Side; ++x) image.Row<uint32_t>(y)[x] = x || y ? 0xFFFFFFFF : 0xFFFF0000;
-    const int icon = MakeTexture(image).Or(-1);
+    const int icon = MakeTexture(image).ValueOr(-1);
     for (const auto& c : cases) {
         SCOPED_TRACE(c.face);
         const int font = Make(c.face, 16, Smooth);
-        EXPECT_TRUE(AddFontPicture(font, "K", icon, {}, Side));
+        EXPECT_TRUE(AddFontImage(font, "K", icon, {}, Side));
         const Image down = Picture([&] { DrawText("K", {100, 50}, {.font = font, .vertical = true}); });
         const Rect all = InkBox(down), red = InkBox(down, [](Color color) { return color == Red; });
         EXPECT_EQ((Point{red.left - all.left, red.top - all.top}), c.corner);
@@ -63,7 +63,7 @@ TEST_P(Text, IconsAreRotatedLikeGlyphsInVerticalText) {
 TEST_P(Text, GlyphsAreUprightInVerticalTypefaces) {
     constexpr int Size = 40;
     const std::pair<std::string, Smoothing> looks[] = {{"@IPAGothic", Smooth},
-                                                       {"@IPAGothic", Smoothing::Hard},
+                                                       {"@IPAGothic", Smoothing::None},
                                                        {"@Noto Sans CJK JP", Smooth},
                                                        {"@ＭＳ ゴシック", Smooth}};
     for (const auto& [face, smoothing] : looks) {
@@ -98,10 +98,10 @@ TEST_P(Text, GlyphsAreUprightInVerticalTypefaces) {
 
 TEST_P(Text, VerticalTextIsScaledAndRotatedInScreenAxes) {
     const int font = Make("@IPAGothic", 40, Smooth);
-    const auto ink = [font](PointF at, TextLook look) {
-        look.font = font;
-        look.vertical = true;
-        return InkBox(Picture([&] { DrawText("一", at, look); }));
+    const auto ink = [font](PointF at, TextStyle style) {
+        style.font = font;
+        style.vertical = true;
+        return InkBox(Picture([&] { DrawText("一", at, style); }));
     };
     const Rect bar = ink({0, 0}, {});
     ExpectNear(ink({100, 50}, {.scale = {3, 2}}),
@@ -119,7 +119,7 @@ TEST_P(Text, VerticalTextMatchesTheReferenceImage) {
         for (const char* face : {"@Noto Sans CJK JP", "Noto Sans CJK JP"}) {
             const int plain = Make(face, 16, Smooth), edged = Make(face, 16, Smooth, 1);
             DrawText(Poem, {45, top}, {.font = plain, .vertical = true});
-            DrawText(Poem, {125, top}, {.font = edged, .edge = {190, 40, 30}, .vertical = true});
+            DrawText(Poem, {125, top}, {.font = edged, .outline = {190, 40, 30}, .vertical = true});
             DrawText(Poem, {205, top}, {.font = plain, .scale = {1.3, .9}, .vertical = true}, smooth);
             DrawText(Poem, {285, top + 50}, {.font = plain, .centre = {0, 50}, .angle = .2, .vertical = true}, smooth);
             top += 118;
@@ -127,7 +127,8 @@ TEST_P(Text, VerticalTextMatchesTheReferenceImage) {
             DeleteHandle(edged);
         }
     });
-    support::ExpectAsKept(GetParam() != Renderer::Software ? "vertical_text_device" : "vertical_text_software", image);
+    support::ExpectMatchesReference(
+        GetParam() != Renderer::Software ? "vertical_text_device" : "vertical_text_software", image);
 }
 
 }  // namespace library

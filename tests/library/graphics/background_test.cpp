@@ -103,7 +103,7 @@ TEST_P(Background, UploadsAtMostTwoLargeImagesPerFrame) {
     while (const int waiting = CountLoads()) {
         std::this_thread::sleep_for(std::chrono::milliseconds(20));  // long enough to read more than two
         FinishLoads();
-        EXPECT_LE(waiting - CountLoads(), DrawsOnDevice() ? 2 : 10);
+        EXPECT_LE(waiting - CountLoads(), UsesGpu() ? 2 : 10);
     }
     EXPECT_EQ(CountTextures(), 10);
 }

@@ -4,7 +4,7 @@
 
 #include "graphics_test.h"
 #include "library/graphics/hardware/blend_rows.h"
-#include "library/graphics/hardware/frame.h"
+#include "library/graphics/hardware/command_queue.h"
 
 using namespace library;
 using hardware::BlendRow;
@@ -41,8 +41,8 @@ double Weigh(Factor factor, double source, double target, double sourceAlpha, do
     }
 }
 
-Pixel Blended(const BlendRow& row, Pixel source, const Pixel& target, double strength) {
-    const double alpha = source[3] *= strength;
+Pixel Blended(const BlendRow& row, Pixel source, const Pixel& target, double opacity) {
+    const double alpha = source[3] *= opacity;
     if (row.discards && alpha == 0) return target;
     for (size_t i = 0; i < 3; ++i) {
         double& c = source[i];
@@ -51,9 +51,9 @@ Pixel Blended(const BlendRow& row, Pixel source, const Pixel& target, double str
             case BlendRow::Faded: c = 1 + (c - 1) * alpha; break;
             case BlendRow::Inverse: c = 1 - c; break;
             case BlendRow::Quadruple: c = 4 * c; break;
-            case BlendRow::Strong: c *= strength; break;
-            case BlendRow::StrongInverse: c = (1 - c) * strength; break;
-            case BlendRow::StrongQuadruple: c = std::min(4 * c, 1.) * strength; break;
+            case BlendRow::Strong: c *= opacity; break;
+            case BlendRow::StrongInverse: c = (1 - c) * opacity; break;
+            case BlendRow::StrongQuadruple: c = std::min(4 * c, 1.) * opacity; break;
         }
         c = std::min(c, 1.);
     }
@@ -75,19 +75,19 @@ INSTANTIATE_TEST_SUITE_P(, Blends, AllDevices, NameOfWay);
 }  // namespace
 
 TEST_P(Blends, MatchTheirFormulas) {
-    const int picture = MakeTexture(Side, Side, [](int x, int) { return ToARGB(AnyColor(x)); });
+    const int image = MakeTexture(Side, Side, [](int x, int) { return ToARGB(AnyColor(x)); });
     const Image under = MakePicture(Side, Side, [](int, int y) { return ToARGB(AnyColor(y)); });
     for (const auto format : {TextureFormat::XRGB8, TextureFormat::ARGB8}) {
         const bool hasAlpha = format == TextureFormat::ARGB8;
-        const int screen = MakeTexture(Size{Side, Side}, {.format = format, .target = true}).Or(-1);
+        const int screen = MakeTexture(Size{Side, Side}, {.format = format, .renderTarget = true}).ValueOr(-1);
         for (size_t number = 0; number < hardware::BlendRows.size(); ++number)
-            for (const int strength : {255, 100}) {
+            for (const int opacity : {255, 100}) {
                 const Blend blend = hardware::NamedBlend(Blend(number));
                 const BlendRow& row = hardware::RowOf(blend);
                 EXPECT_TRUE(WriteTexture(screen, {}, under));
                 {
                     const DrawOn canvas(screen);
-                    DrawTexture(picture, {}, {.blend = blend, .strength = strength});
+                    DrawTexture(image, {}, {.blend = blend, .opacity = opacity});
                 }
                 const Image drawn = *ReadTexture(screen);
                 // Modes that the software renderer also supports copy its rounding: they round down twice, and
@@ -97,23 +97,23 @@ TEST_P(Blends, MatchTheirFormulas) {
                 const bool isKnown = std::ranges::find(known, blend) != std::end(known);
                 const int allowed = blend == Blend::Subtract ? 3 : isKnown ? 2 : 1;
                 int farthest = 0;
-                Point place;
+                Point position;
                 for (int y = 0; y < Side; ++y)
                     for (int x = 0; x < Side; ++x) {
                         Pixel target = Split(AnyColor(y));
                         if (!hasAlpha) target[3] = 1;
                         const Pixel wanted =
-                            Blended(row, Split(AnyColor(x)), target, blend == Blend::Copy ? 1 : strength / 255.);
+                            Blended(row, Split(AnyColor(x)), target, blend == Blend::Copy ? 1 : opacity / 255.);
                         const Color got = FromARGB(drawn.Row<uint32_t>(y)[x]);
                         const int channels[] = {got.red, got.green, got.blue, got.alpha};
                         for (size_t i = 0; i < (hasAlpha ? 4 : 3); ++i)
                             if (const int off = std::abs(channels[i] - int(std::lround(wanted[i] * 255)));
                                 off > farthest)
-                                farthest = off, place = {x, y};
+                                farthest = off, position = {x, y};
                     }
                 EXPECT_LE(farthest, allowed)
-                    << "blend " << number << ", opacity " << strength << (hasAlpha ? ", with alpha" : "") << " at "
-                    << place.x << ", " << place.y;
+                    << "blend " << number << ", opacity " << opacity << (hasAlpha ? ", with alpha" : "") << " at "
+                    << position.x << ", " << position.y;
             }
         DeleteHandle(screen);
     }
@@ -121,15 +121,15 @@ TEST_P(Blends, MatchTheirFormulas) {
 
 // Batched draws must give the same result as separate ones.
 TEST_P(Blends, DoNotAffectTheNextDrawInABatch) {
-    const int picture = MakeTexture(2, 2, [](int x, int) { return x ? 0xFF4080C0 : 0x80C08040; });
+    const int image = MakeTexture(2, 2, [](int x, int) { return x ? 0xFF4080C0 : 0x80C08040; });
     constexpr int codes[] = {0, 1, 2, 3, 5, 6, 11}, count = int(std::size(codes));  // 5 adds, 6 copies, 11 fades
     const auto drawPairs = [&](const std::function<void()>& between) {
         ClearScreen();
         DrawBox({0, 0, Width, Height}, {90, 120, 150});
         for (int pair = 0; pair < count * count; ++pair)
             for (const int code : {codes[pair % count], codes[pair / count]}) {
-                DrawTexture(picture, {pair % count * 2, pair / count * 2},
-                            {.blend = Blend(code), .strength = 200, .bright = {100, 200, 250}});
+                DrawTexture(image, {pair % count * 2, pair / count * 2},
+                            {.blend = Blend(code), .opacity = 200, .tint = {100, 200, 250}});
                 between();
             }
         return *ReadTexture(BackScreen);

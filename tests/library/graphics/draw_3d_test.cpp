@@ -139,7 +139,7 @@ TEST_F(Draw3D, UsesAtMostSixLightsOrderedByKind) {
     DrawVertices3D({.vertices = triangle});
     DiscardAllLights();
     DrawVertices3D({.vertices = triangle});
-    DrawVertices3D({.vertices = triangle}, {.kind = Surface::Unlit});
+    DrawVertices3D({.vertices = triangle}, {.kind = Material::Unlit});
     ASSERT_EQ(draws.size(), 4);
     EXPECT_EQ(draws[0].view.counts, (std::array{2, 1, 3}));
     EXPECT_EQ(draws[0].lights[0].diffuse.red, .5f);
@@ -155,13 +155,14 @@ TEST_F(Draw3D, MoviesAreUpdatedInEveryTextureSlot) {
     int& number = LookupHandle<Texture>(movie)->image->movie;
     number = 0;
     const std::vector<Vertex3D> triangle(3);
-    const Surface surfaces[] = {{.texture = {movie}}, {.layer = {movie}},       {.normals = {movie}},
-                                {.shine = {movie}},   {.toon = {movie}},        {.toonShine = {movie}},
-                                {.sphere = {movie}},  {.ownTextures = {movie}}, {.ownTextures = {0, 0, 0, movie}}};
-    for (const Surface& surface : surfaces) {
+    const Material surfaces[] = {
+        {.texture = {movie}},     {.layer = {movie}},          {.normalMap = {movie}},
+        {.specularMap = {movie}}, {.toonRamp = {movie}},       {.toonSpecularRamp = {movie}},
+        {.sphereMap = {movie}},   {.customTextures = {movie}}, {.customTextures = {0, 0, 0, movie}}};
+    for (const Material& material : surfaces) {
         updates = 0;
-        DrawVertices3D({.vertices = triangle}, surface);
-        EXPECT_EQ(updates, 1) << &surface - surfaces;
+        DrawVertices3D({.vertices = triangle}, material);
+        EXPECT_EQ(updates, 1) << &material - surfaces;
     }
     number = -1;
     SetMovieHooks({});

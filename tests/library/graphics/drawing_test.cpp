@@ -3,7 +3,7 @@
 
 #include "graphics_test.h"
 #include "library/graphics/draw_3d.h"
-#include "library/graphics/hardware/frame.h"
+#include "library/graphics/hardware/command_queue.h"
 #include "library/graphics/masks.h"
 #include "platform/gpu/recording_device.h"
 #include "tests/support/screen.h"
@@ -44,22 +44,22 @@ static void DrawMany(int texture, int count) {
 TEST_F(DeviceCallsTest, ALayerOfTilesIsOneDraw) {
     // Small textures share an atlas, so these draws form one batch despite their different textures and inks.
     const int ground = MakeTexture(256, 1982, Orange), tree = MakeTexture(32, 48, Orange);
-    const int cell = MakePart(tree, {8, 8, 16, 16}).Or(-1);
+    const int cell = MakePart(tree, {8, 8, 16, 16}).ValueOr(-1);
     for (int i = 0; i < 300; ++i) DrawTexture(i % 3 ? ground : i % 2 ? tree : cell, {i % 20 * 8, i / 20 * 8});
-    const Ink faint = {.strength = 128, .bright = {200, 100, 255}};
+    const Ink faint = {.opacity = 128, .tint = {200, 100, 255}};
     DrawTexture(tree, {0, 0}, faint);
     DrawBox({10, 10, 20, 20}, {1, 2, 3}, faint);
-    DrawTexture(tree, {0, 0}, {.blend = Blend::Add, .strength = 50});
+    DrawTexture(tree, {0, 0}, {.blend = Blend::Add, .opacity = 50});
     DrawTexture(ground, {0, 0}, {.blend = Blend::Copy});
     EXPECT_EQ(ShowAndCount(), std::vector{304});
 }
 
 TEST_F(DeviceCallsTest, AnisotropicSampleCountIsAppliedAndClamped) {
-    const int picture = MakeTexture(8, 8, Orange);
+    const int image = MakeTexture(8, 8, Orange);
     const std::vector<Vertex3D> triangle(3);
     for (const auto& [asked, taken] : {std::pair{16, 16}, {4, 4}, {1, 1}, {0, 1}, {99, 16}}) {
         DrawVertices3D({.vertices = triangle},
-                       {.texture = {.handle = picture, .filter = SurfaceTexture::Anisotropic, .samples = asked}});
+                       {.texture = {.handle = image, .filter = MaterialTexture::Anisotropic, .samples = asked}});
         EXPECT_EQ(platform::gpu::GetRecordingDevice()->calls.back().sampler.samples, taken);
     }
 }
@@ -116,8 +116,8 @@ TEST_F(DeviceCallsTest, OnlyGpuStateChangesStartANewDrawCall) {
     } cases[] = {
         {"nothing", {}, 1, texture},
         {"copying", {.blend = Blend::Copy}, 1, texture},
-        {"opacity", {.strength = 100}, 1, texture},
-        {"tint", {.bright = {1, 2, 3}}, 1, texture},
+        {"opacity", {.opacity = 100}, 1, texture},
+        {"tint", {.tint = {1, 2, 3}}, 1, texture},
         {"adding", {.blend = Blend::Add}, 1, texture},
         {"another texture in the atlas", {}, 1, other},
         {"draw area",
@@ -162,7 +162,7 @@ TEST_F(DeviceCallsTest, AnUnchangedFrameIsNotPresentedAgain) {
     EXPECT_EQ(show(1), 0);
     // A frame that doesn't start with a clear draws over the previous one, so it is always presented.
     for (int i = 0; i < 3; ++i) {
-        DrawTexture(texture, {0, 0}, {.blend = Blend::Add, .strength = 10});
+        DrawTexture(texture, {0, 0}, {.blend = Blend::Add, .opacity = 10});
         ShowAndCount();
         EXPECT_EQ(CountPresents(), 1);
     }
@@ -173,15 +173,15 @@ TEST_F(DeviceCallsTest, DrawingOnATextureDoesNotPresentAHalfDrawnFrame) {
     for (const bool isDeleted : {false, true}) {
         DrawBox({0, 0, 9, 9}, {200, 0, 0});
         {
-            const int texture = *MakeTexture(Size{9, 9}, {.target = true});
+            const int texture = *MakeTexture(Size{9, 9}, {.renderTarget = true});
             const DrawOn canvas(texture);
             if (isDeleted) DeleteHandle(texture);
         }
         EXPECT_EQ(CountPresents(), 0);
         EXPECT_EQ(GetDrawSettings().screen, BackScreen);
     }
-    const int texture = *MakeTexture(Size{9, 9}, {.target = true});
-    SetDrawScreen(texture);
+    const int texture = *MakeTexture(Size{9, 9}, {.renderTarget = true});
+    SetRenderTarget(texture);
     DrawOn{FrontScreen}, DrawBox({0, 0, 9, 9}, {0, 200, 0});
     EXPECT_EQ(CountPresents(), 1) << "the front screen is presented automatically";
 }

@@ -72,30 +72,30 @@ std::vector<Outcome> FilterAll(Renderer renderer) {
     const int pictures[] = {MakeTexture(W, H, Noise), MakeTexture(W, H, Ball)};
     const int above = MakeTexture(W, H, [](int x, int y) { return Ball(y, x) ^ (x > 40 ? 0xFF00FF : 0); });
     const int larger = MakeTexture(90, 30, Ball),
-              opaque = MakeTexture(Size{W, H}, {.format = TextureFormat::XRGB8}).Or(-1);
+              opaque = MakeTexture(Size{W, H}, {.format = TextureFormat::XRGB8}).ValueOr(-1);
     EXPECT_TRUE(WriteTexture(opaque, {}, MakePicture(W, H, Noise)));
-    const int luma = MakeTexture(Size{W, H}, {.format = TextureFormat::R8}).Or(-1),
-              chroma = MakeTexture(Size{W / 2, H / 2}, {.format = TextureFormat::RG8}).Or(-1);
+    const int luma = MakeTexture(Size{W, H}, {.format = TextureFormat::R8}).ValueOr(-1),
+              chroma = MakeTexture(Size{W / 2, H / 2}, {.format = TextureFormat::RG8}).ValueOr(-1);
     const Image noise = MakePicture(W, H, Noise);
     Image plane = MakeImage(W, H, R8), planes = MakeImage(W / 2, H / 2, RG8);
     CopyImage(noise, plane), CopyImage(noise, planes);
     EXPECT_TRUE(WriteTexture(luma, {}, plane) && WriteTexture(chroma, {}, planes));
 
     for (const ImageFilter& filter : ListFilters())
-        for (int picture : {pictures[0], pictures[1], opaque}) {
+        for (int image : {pictures[0], pictures[1], opaque}) {
             const bool yuv = TraitsOf(filter).planes;
-            if (yuv) picture = luma;
+            if (yuv) image = luma;
             for (const bool premultiplied : {false, true})
-                for (const FilterPlace& place : std::initializer_list<FilterPlace>{
+                for (const FilterOptions& options : std::initializer_list<FilterOptions>{
                          {},
                          // This area extends beyond both the source and the target.
                          {.area = Rect{-5, 13, 50, 55}, .position = {20, -4}, .secondArea = Rect{3, 2, 58, 44}},
                          {.area = Rect{10, 10, 40, 30}, .position = {3, 3}, .second = larger}}) {
-                    FilterPlace own = place;
+                    FilterOptions own = options;
                     own.premultiplied = premultiplied;
                     own.second = yuv ? chroma : own.second ? own.second : above;
                     const int target = MakeTexture(70, 60, [](int x, int y) { return Noise(y, x); });
-                    const bool done = bool(FilterTexture(picture, target, filter, own));
+                    const bool done = bool(FilterTexture(image, target, filter, own));
                     Image pixels = MakeImage(70, 60, ARGB32);
                     CopyImage(*ReadTexture(target), pixels);
                     results.push_back({done, std::move(pixels)});
@@ -179,7 +179,7 @@ TEST_P(FilterPlaces, AreaIsClippedToSourceAndTarget) {
     EXPECT_FALSE(FilterTexture(source, BlendOver{}));
     EXPECT_FALSE(FilterTexture(12345, Invert{}));
     const auto onScreen = FilterTexture(source, BlendOver{}, {.second = BackScreen});
-    EXPECT_TRUE(!onScreen && onScreen.Why().text.find("copy") != std::string::npos);
+    EXPECT_TRUE(!onScreen && onScreen.GetError().text.find("copy") != std::string::npos);
 }
 
 TEST_P(FilterPlaces, DownScalingInPlaceClearsTheRest) {
@@ -211,16 +211,17 @@ TEST_P(FilterPlaces, FiltersStayInOrderWithDraws) {
     for (const int samples : {1, 4}) {
         SCOPED_TRACE(samples);
         const int screen =
-            MakeTexture(Size{20, 20}, {.format = TextureFormat::XRGB8, .target = true, .samples = samples}).Or(-1);
-        const int copy = MakeTexture(Size{20, 20}).Or(-1),
+            MakeTexture(Size{20, 20}, {.format = TextureFormat::XRGB8, .renderTarget = true, .samples = samples})
+                .ValueOr(-1);
+        const int copy = MakeTexture(Size{20, 20}).ValueOr(-1),
                   over = MakeTexture(20, 20, [](int, int) { return 0xFF000000; });
-        SetDrawScreen(screen);
+        SetRenderTarget(screen);
         DrawBox({0, 0, 20, 20}, {200, 100, 50});
         EXPECT_TRUE(FilterTexture(screen, copy, Invert{}));
         EXPECT_TRUE(FilterTexture(over, MixChannels{{4, 5, 6, 7}}, {.second = screen}));
         EXPECT_TRUE(FilterTexture(screen, Invert{}));
         DrawBox({0, 0, 10, 20}, {1, 2, 3});
-        SetDrawScreen(BackScreen);
+        SetRenderTarget(BackScreen);
         EXPECT_EQ(Read(copy).Row<uint32_t>(5)[5], 0xFF379BCD) << "as the source";
         EXPECT_EQ(Read(over).Row<uint32_t>(5)[5], 0xFFC86432) << "as the second texture";
         EXPECT_EQ(Read(screen).Row<uint32_t>(5)[15], 0xFF379BCD) << "as the target";
@@ -232,7 +233,7 @@ TEST_P(FilterPlaces, FiltersStayInOrderWithDraws) {
 TEST_P(FilterPlaces, FloatFormatsKeepValuesAboveOne) {
     for (const TextureFormat format : {TextureFormat::RGBA16F, TextureFormat::RGBA32F, TextureFormat::RGBA16}) {
         const int glow =
-            MakeTexture(Size{20, 20}, {.format = format, .target = GetParam() != Renderer::Software}).Or(-1);
+            MakeTexture(Size{20, 20}, {.format = format, .renderTarget = GetParam() != Renderer::Software}).ValueOr(-1);
         const int white = MakeTexture(20, 20, [](int, int) { return 0xFFFFFFFF; });
         ASSERT_TRUE(FilterTexture(white, glow, FloatColorScale{{3, 1, .5, 1}, {}}));
         ASSERT_TRUE(FilterTexture(glow, Gauss{8, 300}));
@@ -250,7 +251,7 @@ TEST_P(FilterPlaces, FloatFormatsKeepValuesAboveOne) {
 // A minified checkerboard shows its average grey, which must follow each change to the texture.
 TEST_P(FilterPlaces, MipmapsAreRegeneratedAfterChanges) {
     if (GetParam() == Renderer::Software) return;
-    const int board = MakeTexture(Size{64, 64}, {.levels = 0}).Or(-1);
+    const int board = MakeTexture(Size{64, 64}, {.levels = 0}).ValueOr(-1);
     const auto seen = [&] {
         ClearScreen();
         DrawStretched(board, {0, 0, 8, 8}, {.smooth = true});

@@ -24,7 +24,7 @@ inline bool OpenGraphics(Renderer renderer, bool hidden = true) {
     EXPECT_TRUE(ChangeScreenMode({Width, Height}));
     if (!StartWindow() || !StartGraphics()) return false;
     UseKeyColor(false);
-    SetDrawScreen(BackScreen);
+    SetRenderTarget(BackScreen);
     ClearScreen();
     return GetRenderer() == renderer;
 }
@@ -61,7 +61,7 @@ inline Image MakePicture(int width, int height, const std::function<uint32_t(int
     return image;
 }
 inline int MakeTexture(int width, int height, const std::function<uint32_t(int x, int y)>& pixel) {
-    return MakeTexture(MakePicture(width, height, pixel)).Or(-1);
+    return MakeTexture(MakePicture(width, height, pixel)).ValueOr(-1);
 }
 
 // Returns the pixels of the current draw screen, as 0xFFRRGGBB.

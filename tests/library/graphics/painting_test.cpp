@@ -17,8 +17,8 @@ public:
     ~Painting() {
         for (const Layer& layer : layers) DeleteHandle(layer.texture);
     }
-    int AddLayer(Byte strength = 255) {
-        layers.push_back({MakeTexture(size, {.target = true, .samples = 4}).Or(-1), strength});
+    int AddLayer(Byte opacity = 255) {
+        layers.push_back({MakeTexture(size, {.renderTarget = true, .samples = 4}).ValueOr(-1), opacity});
         return int(layers.size()) - 1;
     }
     void Paint(int layer, const std::function<void()>& strokes) {
@@ -27,13 +27,13 @@ public:
     }
     void Show(PointF at) {
         for (const Layer& layer : layers)
-            DrawTexture(layer.texture, at, {.blend = Blend::MixPremultiplied, .strength = layer.strength});
+            DrawTexture(layer.texture, at, {.blend = Blend::MixPremultiplied, .opacity = layer.opacity});
     }
 
 private:
     struct Layer {
         int texture;
-        Byte strength;
+        Byte opacity;
     };
     const Size size;
     std::vector<Layer> layers;
@@ -51,7 +51,7 @@ int MakeGlow() {
 
 void DrawLamp(int glow, Blend over, Blend adding) {
     DrawBox({37, 40, 43, 78}, {70, 50, 40}, {.blend = over});
-    DrawDisc({{40, 36}, {8, 8}, true, true}, {250, 230, 160}, {.blend = over, .strength = 200});
+    DrawDisc({{40, 36}, {8, 8}, true, true}, {250, 230, 160}, {.blend = over, .opacity = 200});
     DrawTexture(glow, {0, 0}, {.blend = adding});
 }
 
@@ -62,7 +62,7 @@ void DrawSheet(int day, int night, int leaf, int glow) {
     const ScreenVertex button[] = {
         {{10, 10}, {}, light}, {{110, 10}, {}, light}, {{10, 40}, {}, dark}, {{110, 40}, {}, dark}};
     DrawVertices(0, button, PrimitiveType::TriangleStrip);
-    DrawBoxOutline({10, 10, 110, 40}, {255, 255, 255}, {.strength = 120});
+    DrawBoxOutline({10, 10, 110, 40}, {255, 255, 255}, {.opacity = 120});
     for (int i = 1; i <= 6; ++i) DrawRing({{i * 36 - 10, 64}, {12, 12}}, {255, 220, 40}, {}, i);
     for (int i = 1; i <= 9; ++i) {
         const int left = 10 + i * (i - 1) + i * 4, side = i * 2;
@@ -70,19 +70,19 @@ void DrawSheet(int day, int night, int leaf, int glow) {
         DrawDisc({{left + i, 90 + i}, {i, i}, true, true}, {240, 90, 90});
     }
     // The three uses of a second texture: cross-fade, wipe and stencil.
-    SetSecondPicture({.texture = night, .kind = SecondPicture::CrossFade, .ratio = 100});
+    SetSecondTexture({.texture = night, .kind = SecondTexture::CrossFade, .ratio = 100});
     DrawTexture(day, {10, 120});
-    SetSecondPicture({.texture = glow, .border = 90, .range = 64, .at = {-10, -10}});
+    SetSecondTexture({.texture = glow, .threshold = 90, .softness = 64, .at = {-10, -10}});
     DrawTexture(day, {80, 120});
-    SetSecondPicture({.texture = glow, .kind = SecondPicture::Stencil, .at = {145, 105}, .onScreen = true});
+    SetSecondTexture({.texture = glow, .kind = SecondTexture::Stencil, .at = {145, 105}, .onScreen = true});
     DrawTexture(day, {150, 120});
-    SetSecondPicture();
+    SetSecondTexture();
 
     // A lamp on its own layer, and next to it the same lamp drawn directly on the background.
     Painting painting({80, 80});
     painting.Paint(painting.AddLayer(), [&] { DrawLamp(glow, Blend::Over, Blend::AddColor); });
     painting.Show({20, 200});
-    const int map = MakeTexture(Size{80, 80}, {.format = TextureFormat::XRGB8, .target = true}).Or(-1);
+    const int map = MakeTexture(Size{80, 80}, {.format = TextureFormat::XRGB8, .renderTarget = true}).ValueOr(-1);
     EXPECT_TRUE(CopyTexture(GetDrawSettings().screen, {120, 200, 200, 280}, map));
     {
         const DrawOn canvas(map);
@@ -112,7 +112,7 @@ TEST_P(PaintingTest, MatchesTheReferenceImage) {
     const int day =
         MakeTexture(60, 60, [](int x, int y) { return 0xFF000000 | uint32_t(200 + y / 2) << 8 | uint32_t(255 - x); });
     const int night = MakeTexture(60, 60, [](int x, int y) { return (x * 7 + y * 11) % 29 ? 0xFF101030 : 0xFFFFFFE0; });
-    SetDrawScreen(MakeTexture(Sheet, {.format = TextureFormat::XRGB8, .target = true}).Or(-1));
+    SetRenderTarget(MakeTexture(Sheet, {.format = TextureFormat::XRGB8, .renderTarget = true}).ValueOr(-1));
     DrawSheet(day, night, leaf, MakeGlow());
     const Image seen = ReadScreen(Sheet);
     EXPECT_LE(FarthestStep(seen.Part({20, 200, 100, 280}), seen.Part({120, 200, 200, 280})), 3)

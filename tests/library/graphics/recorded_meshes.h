@@ -12,10 +12,10 @@ namespace library {
 struct RecordedMesh {
     std::vector<Vertex3D> vertices;
     std::vector<uint32_t> indices;  // only the range that is drawn
-    int count = 0, copies = 0, weights = 0;
+    int count = 0, instances = 0, weights = 0;
     std::vector<Matrix4D> matrices;
     float outline = 0, opacity = 0;
-    Surface surface;
+    Material material;
     SceneView view;
     std::vector<Light> lights;
 };
@@ -33,14 +33,14 @@ public:
     inline static std::vector<RecordedMesh> draws;
 
 private:
-    static void Record(const MeshDraw& mesh, const Surface& surface, const SceneView& view) {
+    static void Record(const MeshDraw& mesh, const Material& material, const SceneView& view) {
         RecordedMesh draw = {.count = mesh.count,
-                             .copies = mesh.copies,
+                             .instances = mesh.instances,
                              .weights = mesh.weights,
                              .matrices = {mesh.matrices.begin(), mesh.matrices.end()},
                              .outline = mesh.outline,
                              .opacity = mesh.opacity,
-                             .surface = surface,
+                             .material = material,
                              .view = view,
                              .lights = {view.lights.begin(), view.lights.end()}};
         const size_t size = sizeof(Vertex3D) + size_t(mesh.weights) * 5;

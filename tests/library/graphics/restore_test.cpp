@@ -38,15 +38,17 @@ TEST_P(LostDevice, TexturesOfEveryOriginAreRestored) {
     EXPECT_TRUE(WriteBMP(folder / "wipe.bmp",
                          MakePicture(60, 40, [](int x, int) { return 0xFF000000 | uint32_t(x * 4) * 0x010101; })));
     const std::string bytes = support::ReadText(folder / "picture.bmp");
-    const int file = LoadTexture(folder / "picture.bmp").Or(-1), memory = LoadTexture(support::Bytes(bytes)).Or(-1),
-              made = MakeTexture(600, 20, Noise), wipe = LoadWipe(folder / "wipe.bmp").Or(-1);
+    const int file = LoadTexture(folder / "picture.bmp").ValueOr(-1),
+              memory = LoadTexture(support::Bytes(bytes)).ValueOr(-1), made = MakeTexture(600, 20, Noise),
+              wipe = LoadWipe(folder / "wipe.bmp").ValueOr(-1);
     const auto cells = LoadSheet(folder / "picture.bmp", {.columns = 3, .rows = 2});
     ASSERT_TRUE(cells);
-    const int part = MakePart(made, {500, 5, 560, 15}).Or(-1), again = LoadTexture(folder / "picture.bmp").Or(-1);
+    const int part = MakePart(made, {500, 5, 560, 15}).ValueOr(-1),
+              again = LoadTexture(folder / "picture.bmp").ValueOr(-1);
     EXPECT_TRUE(ReloadTexture(again, folder / "other.bmp"));
-    const int written = MakeTexture(Size{60, 40}).Or(-1);
+    const int written = MakeTexture(Size{60, 40}).ValueOr(-1);
     EXPECT_TRUE(WriteTexture(written, {}, MakePicture(99, 50, Noise), Rect{20, 3, 80, 43}));
-    const int canvas = MakeTexture(Size{30, 30}, {.format = TextureFormat::XRGB8, .target = true}).Or(-1);
+    const int canvas = MakeTexture(Size{30, 30}, {.format = TextureFormat::XRGB8, .renderTarget = true}).ValueOr(-1);
     int canvasLost = 0, fileLost = 0;
     SetLostFlag(canvas, &canvasLost);
     SetLostFlag(file, &fileLost);
@@ -61,9 +63,9 @@ TEST_P(LostDevice, TexturesOfEveryOriginAreRestored) {
         DrawTexture(part, {0, 45});
         DrawTexture(again, {60, 45});
         DrawTexture(written, {100, 50});
-        SetSecondPicture({wipe, 100, 64});
+        SetSecondTexture({wipe, 100, 64});
         DrawTexture(file, {0, 80});
-        SetSecondPicture();
+        SetSecondTexture();
         DrawBox({100, 90, 120, 110}, {200, 10, 50});
         return ReadScreen();
     };
@@ -95,11 +97,11 @@ TEST_P(LostDevice, TexturesOfEveryOriginAreRestored) {
 // Switching away from the front screen presents it, which detects the loss.
 TEST_P(LostDevice, RestoreCallbackCanDeleteTheNextDrawScreen) {
     static int canvas;
-    canvas = *MakeTexture(Size{30, 30}, {.target = true});
+    canvas = *MakeTexture(Size{30, 30}, {.renderTarget = true});
     SetGraphicsRestoreCallback([] { DeleteHandle(canvas); });
-    SetDrawScreen(FrontScreen);
+    SetRenderTarget(FrontScreen);
     platform::gpu::LoseDevice();
-    SetDrawScreen(canvas);
+    SetRenderTarget(canvas);
     SetGraphicsRestoreCallback(nullptr);
     EXPECT_TRUE(GetDrawSettings().area.IsEmpty());
 }
@@ -120,7 +122,7 @@ TEST_P(LostDevice, SetsTheLostFlagOfModifiedTextures) {
         [](int t) { EXPECT_TRUE(FilterTexture(t, Invert{})); },
         [](int t) { DrawOn{t}, ClearScreen(); },
         [](int t) {
-            const DrawOn first(*MakeTexture(Size{4, 4}, {.target = true}));
+            const DrawOn first(*MakeTexture(Size{4, 4}, {.renderTarget = true}));
             EXPECT_TRUE(BindRenderTarget(1, t));
             const int shader = *MakeShader(ShaderKind::Pixel, "void main() { result = result1 = vec4(1.0); }");
             DrawVertices3D({.vertices = std::array<Vertex3D, 3>{}}, {.pixelShader = shader});
@@ -128,14 +130,14 @@ TEST_P(LostDevice, SetsTheLostFlagOfModifiedTextures) {
     };
     static std::array<int, std::size(changes)> lost;
     for (size_t i = 0; i < lost.size(); ++i) {
-        const int texture = *MakeTexture(MakePicture(4, 4, Noise), {.target = true}, nullptr);
+        const int texture = *MakeTexture(MakePicture(4, 4, Noise), {.renderTarget = true}, nullptr);
         SetLostFlag(texture, &lost[i]);
         changes[i](texture);
     }
-    for (const int told : {1, 0}) {  // the second loss has no changes left to discard
+    for (const int reported : {1, 0}) {  // the second loss has no changes left to discard
         platform::gpu::LoseDevice();
         PresentFrame();
-        for (size_t i = 0; i < lost.size(); ++i) EXPECT_EQ(std::exchange(lost[i], 0), told) << i;
+        for (size_t i = 0; i < lost.size(); ++i) EXPECT_EQ(std::exchange(lost[i], 0), reported) << i;
     }
 }
 
@@ -156,7 +158,7 @@ TEST_P(LostDevice, FloatsMipmapsAndCubeMapFacesAreRestored) {
     platform::gpu::LoseDevice();
     PresentFrame();
     for (const auto& [texture, name] : {std::pair(flat, "flat.dds"), {cube, "cube.dds"}}) {
-        ASSERT_TRUE(SaveTexture(texture, folder / "again.dds", {.kind = PictureFile::Dds}));
+        ASSERT_TRUE(SaveTexture(texture, folder / "again.dds", {.kind = ImageEncoding::Dds}));
         EXPECT_EQ(support::ReadText(folder / "again.dds"), support::ReadText(folder / name)) << name;
     }
     EXPECT_EQ(GetPixel(other, {2, 3}), FromARGB(Noise(2, 3)));
@@ -167,18 +169,19 @@ TEST_P(LostDevice, BuffersAndShadersAreRestored) {
     for (size_t i = 0; i < 4; ++i)
         corners[i] = {.position = {i % 2 ? 120.f : 40, i < 2 ? 90.f : 30, 0}, .normal = {0, 0, -1}};
     const std::vector<uint32_t> order = {0, 1, 2, 2, 1, 3};
-    const int vertices = MakeVertexBuffer(4).Or(-1), indices = MakeIndexBuffer(6).Or(-1);
+    const int vertices = MakeVertexBuffer(4).ValueOr(-1), indices = MakeIndexBuffer(6).ValueOr(-1);
     EXPECT_TRUE(WriteVertices(vertices, 0, corners));
     EXPECT_TRUE(WriteIndices(indices, 0, order));
-    const int shader = MakeShader(ShaderKind::Pixel, "CONSTANTS3(1); void main() { result = constants3[0]; }").Or(-1);
-    const int constants = MakeShaderConstants(16).Or(-1);
+    const int shader =
+        MakeShader(ShaderKind::Pixel, "CONSTANTS3(1); void main() { result = constants3[0]; }").ValueOr(-1);
+    const int constants = MakeShaderConstants(16).ValueOr(-1);
     const std::array<float, 4> color = {.2f, .4f, .6f, 1};
     EXPECT_TRUE(WriteShaderConstants(constants, 0, std::as_bytes(std::span(color))));
     const auto draw = [&] {
         ClearScreen();
         DrawVertices3D({.vertexBuffer = vertices, .indexBuffer = indices, .count = 3});
         DrawVertices3D({.vertexBuffer = vertices, .indexBuffer = indices, .first = 3},
-                       {.pixelShader = shader, .ownConstants = {constants}});
+                       {.pixelShader = shader, .customConstants = {constants}});
         return std::pair(PixelAt(50, 40), PixelAt(110, 80));
     };
     const auto before = draw();

@@ -21,17 +21,17 @@ void ExpectNear(uint32_t is, uint32_t wanted, int steps, const char* what) {
 }  // namespace
 
 TEST_P(DrawnByDevice, AddedColorAppliesToEveryDraw) {
-    const int picture = MakeTexture(8, 8, [](int, int) { return 0xFFC86432; });
+    const int image = MakeTexture(8, 8, [](int, int) { return 0xFFC86432; });
     SetAddedColor({100, -60, 20});
-    DrawTexture(picture, {0, 0}, {.bright = {255, 255, 128}});
-    DrawBox({10, 0, 20, 10}, {200, 100, 50}, {.strength = 128});
+    DrawTexture(image, {0, 0}, {.tint = {255, 255, 128}});
+    DrawBox({10, 0, 20, 10}, {200, 100, 50}, {.opacity = 128});
     {
         const DrawOn plain(BackScreen);
-        DrawTexture(picture, {20, 0});
+        DrawTexture(image, {20, 0});
     }
-    DrawTexture(picture, {30, 0});
+    DrawTexture(image, {30, 0});
     SetAddedColor();
-    DrawTexture(picture, {40, 0});
+    DrawTexture(image, {40, 0});
     ExpectNear(PixelAt(4, 4), 0xFF282D, 1, "added after the tint, and clamped at both ends");
     ExpectNear(PixelAt(14, 4), 0x801423, 1, "added before blending");
     ExpectNear(PixelAt(24, 4), 0xC86432, 0, "not added during a DrawOn");
@@ -40,17 +40,17 @@ TEST_P(DrawnByDevice, AddedColorAppliesToEveryDraw) {
 }
 
 TEST_P(DrawnByDevice, ShaderWarmUpIsInvisible) {
-    const int picture = MakeTexture(40, 40, [](int x, int y) { return 0xFF000000 | uint32_t(x * 5 << 8 | y * 6); });
+    const int image = MakeTexture(40, 40, [](int x, int y) { return 0xFF000000 | uint32_t(x * 5 << 8 | y * 6); });
     EXPECT_TRUE(MakeScreenMask());
     SetAddedColor({0, 0, 50});
-    SetSecondPicture({.texture = picture, .kind = SecondPicture::CrossFade, .ratio = 100});
+    SetSecondTexture({.texture = image, .kind = SecondTexture::CrossFade, .ratio = 100});
     SetDrawArea({10, 10, 30, 30});
     const DrawSettings before = GetDrawSettings();
     const int textures = CountTextures();
     const auto draw = [&](bool covered) {
         ClearScreen();
         FillScreenMask(covered);
-        DrawTexture(picture, {0, 0}, {.strength = 100});
+        DrawTexture(image, {0, 0}, {.opacity = 100});
         const Image seen = ReadScreen();
         return std::vector(seen.Row(0), seen.Row(Height));
     };
@@ -66,7 +66,7 @@ TEST_P(DrawnByDevice, ShaderWarmUpIsInvisible) {
 
 // The tested alpha is the texture's alpha times the opacity.
 TEST_P(DrawnByDevice, AlphaTestDiscardsPixelsThatFail) {
-    const int picture = MakeTexture(3, 1, [](int x, int) { return uint32_t(99 + x) << 24 | 0xFFFFFF; });
+    const int image = MakeTexture(3, 1, [](int x, int) { return uint32_t(99 + x) << 24 | 0xFFFFFF; });
     const int strong = MakeTexture(3, 1, [](int x, int) { return uint32_t(198 + x * 2) << 24 | 0xFFFFFF; });
     using enum Comparison;
     const struct {
@@ -84,8 +84,8 @@ TEST_P(DrawnByDevice, AlphaTestDiscardsPixelsThatFail) {
         SCOPED_TRACE(int(test));
         ClearScreen();
         SetAlphaTest(test, 100);
-        DrawTexture(picture, {0, 0});
-        DrawTexture(strong, {0, 1}, {.strength = 128});
+        DrawTexture(image, {0, 0});
+        DrawTexture(strong, {0, 1}, {.opacity = 128});
         SetAlphaTest();
         const Image seen = ReadScreen();
         for (int y = 0; y < 2; ++y)
@@ -95,16 +95,16 @@ TEST_P(DrawnByDevice, AlphaTestDiscardsPixelsThatFail) {
 }
 
 TEST_P(DrawnByDevice, PointsSampleOneTexel) {
-    const int picture = MakeTexture(4, 1, [](int x, int) { return ToARGB({0, 0, uint8_t(10 + x)}); });
+    const int image = MakeTexture(4, 1, [](int x, int) { return ToARGB({0, 0, uint8_t(10 + x)}); });
     const ScreenVertex points[] = {{{1, 1}, {1.9, 0}}, {{2.9, 1}, {5e9, 0}}, {{3, 1}, {-5e9, 0}}};
-    DrawVertices(picture, points, PrimitiveType::Points);
+    DrawVertices(image, points, PrimitiveType::Points);
     EXPECT_EQ(PixelAt(1, 1), 11u);
     EXPECT_EQ(PixelAt(2, 1), 13u) << "clamped to the right edge";
     EXPECT_EQ(PixelAt(3, 1), 10u) << "clamped to the left edge";
 }
 
 TEST_P(DrawnByDevice, VerticallySqueezedTexturesStaySharpHorizontally) {
-    const int stripes = MakeTexture(Size{64, 64}, {.levels = 0}).Or(-1);
+    const int stripes = MakeTexture(Size{64, 64}, {.levels = 0}).ValueOr(-1);
     EXPECT_TRUE(
         WriteTexture(stripes, {}, MakePicture(64, 64, [](int x, int) { return x / 4 % 2 ? 0xFFFFFFFF : 0xFF000000; })));
     const std::function<void()> draws[] = {
@@ -124,10 +124,11 @@ TEST_P(DrawnByDevice, VerticallySqueezedTexturesStaySharpHorizontally) {
 }
 
 TEST_P(DrawnByDevice, MultisampledTargetsHaveAntiAliasedEdges) {
-    const int screen = MakeTexture(Size{40, 40}, {.format = TextureFormat::XRGB8, .target = true, .samples = 4}).Or(-1);
-    SetDrawScreen(screen);
+    const int screen =
+        MakeTexture(Size{40, 40}, {.format = TextureFormat::XRGB8, .renderTarget = true, .samples = 4}).ValueOr(-1);
+    SetRenderTarget(screen);
     DrawTriangle({{{0, 0}, {40, 10}, {0, 40}}}, {255, 255, 255});
-    SetDrawScreen(BackScreen);
+    SetRenderTarget(BackScreen);
     DrawTexture(screen, {});
     const Image seen = ReadScreen();
     int between = 0;
@@ -139,7 +140,7 @@ TEST_P(DrawnByDevice, MultisampledTargetsHaveAntiAliasedEdges) {
 TEST_P(DrawnByDevice, AntiAliasedEdgesShowNoOtherImage) {
     std::array<int, 3> images;
     for (size_t i = 0; i < 3; ++i) images[i] = MakeTexture(64, 64, [i](int, int) { return i == 1 ? ~0xFFFF00u : ~0u; });
-    SetDrawScreen(*MakeTexture(Size{40, 40}, {.format = TextureFormat::XRGB8, .target = true, .samples = 4}));
+    SetRenderTarget(*MakeTexture(Size{40, 40}, {.format = TextureFormat::XRGB8, .renderTarget = true, .samples = 4}));
     DrawBox({0, 0, 40, 40}, {});
     DrawRotated(images[1], {.at = {20, 20}, .angle = .3, .scale = {.25, .25}});
     const Image seen = ReadScreen({40, 40});
@@ -150,7 +151,7 @@ TEST_P(DrawnByDevice, AntiAliasedEdgesShowNoOtherImage) {
 TEST_P(DrawnByDevice, TheSecondTextureAlsoAppliesAfterAShape) {
     const int red = MakeTexture(8, 8, [](int, int) { return 0xFFFF0000; });
     const int blue = MakeTexture(8, 8, [](int, int) { return 0xFF0000FF; });
-    SetSecondPicture({.texture = blue, .kind = SecondPicture::CrossFade, .ratio = 255});
+    SetSecondTexture({.texture = blue, .kind = SecondTexture::CrossFade, .ratio = 255});
     DrawBox({10, 0, 20, 10}, {0, 255, 0});
     DrawTexture(red, {0, 0});
     EXPECT_EQ(PixelAt(4, 4), 0x0000FFu);
@@ -158,16 +159,16 @@ TEST_P(DrawnByDevice, TheSecondTextureAlsoAppliesAfterAShape) {
 
 TEST_P(DrawnByDevice, TransparentPixelsLeaveAFloatTargetUnchanged) {
     const int nothing = MakeTexture(8, 8, [](int, int) { return 0u; });
-    const int screen = *MakeTexture(Size{16, 16}, {.format = TextureFormat::RGBA16F, .target = true});
+    const int screen = *MakeTexture(Size{16, 16}, {.format = TextureFormat::RGBA16F, .renderTarget = true});
     FillTexture(screen, {128, 128, 128});
-    SetDrawScreen(screen);
+    SetRenderTarget(screen);
     for (int i = 0; i < 20; ++i) DrawTexture(nothing, {});
     EXPECT_EQ(GetPixel(screen, {4, 4}), GetPixel(screen, {12, 12}));
 }
 
 TEST_P(DrawnByDevice, TheDrawAreaFollowsAScreenThatIsResizedDuringDrawOn) {
     {
-        const DrawOn texture(*MakeTexture(Size{8, 8}, {.target = true}));
+        const DrawOn texture(*MakeTexture(Size{8, 8}, {.renderTarget = true}));
         EXPECT_TRUE(ChangeScreenMode({2 * Width, Height}));
         EXPECT_EQ(GetDrawSettings().area, (Rect{0, 0, 8, 8}));
     }
@@ -175,7 +176,7 @@ TEST_P(DrawnByDevice, TheDrawAreaFollowsAScreenThatIsResizedDuringDrawOn) {
 }
 
 TEST_P(DrawnByDevice, MipmapLevelsCanBeRenderedToWithDepth) {
-    const int screen = *MakeTexture(Size{32, 32}, {.target = true, .levels = 2});
+    const int screen = *MakeTexture(Size{32, 32}, {.renderTarget = true, .levels = 2});
     SetDepth(.5f);
     for (const int level : {0, 1}) {
         EXPECT_TRUE(BindRenderTarget(0, screen, 0, level));
@@ -185,7 +186,7 @@ TEST_P(DrawnByDevice, MipmapLevelsCanBeRenderedToWithDepth) {
 }
 
 TEST_P(DrawnByDevice, VertexColorsAreInterpolated) {
-    const int picture = MakeTexture(100, 100, [](int x, int) { return x < 50 ? 0xFFFFFFFF : 0xFF0000FF; });
+    const int image = MakeTexture(100, 100, [](int x, int) { return x < 50 ? 0xFFFFFFFF : 0xFF0000FF; });
     const auto corners = [](float left) {
         return std::array<ScreenVertex, 4>{{{{left, 0}, {0, 0}, {255, 0, 0}},
                                             {{left + 50, 0}, {100, 0}, {0, 255, 0}},
@@ -194,8 +195,8 @@ TEST_P(DrawnByDevice, VertexColorsAreInterpolated) {
     };
     DrawBox({0, 0, Width, Height}, {0, 0, 200});
     DrawVertices(0, corners(0), PrimitiveType::TriangleStrip);
-    DrawVertices(picture, corners(50), PrimitiveType::TriangleStrip);
-    DrawVertices(0, corners(100), PrimitiveType::TriangleStrip, {.blend = Blend::Inverted, .bright = {128, 255, 255}});
+    DrawVertices(image, corners(50), PrimitiveType::TriangleStrip);
+    DrawVertices(0, corners(100), PrimitiveType::TriangleStrip, {.blend = Blend::Inverted, .tint = {128, 255, 255}});
     // Expected colours are interpolated at each pixel's centre, then blended over the blue background.
     const auto mixed = [](std::array<double, 3> color, double alpha) {
         const std::array below = {0., 0., 200.};

@@ -12,25 +12,25 @@ namespace library {
 namespace {
 
 // Draws a quad that covers the whole screen.
-void DrawWall(const Surface& surface) {
+void DrawWall(const Material& material) {
     std::vector<Vertex3D> corners(4);
     for (size_t i = 0; i < 4; ++i)
         corners[i] = {.position = {i % 2 ? float(Width) : 0, i < 2 ? float(Height) : 0, 0},
                       .normal = {0, 0, -1},
-                      .place = {i % 2, i / 2},
-                      .own = {0, 0, .2f, 0}};
-    DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip}, surface);
+                      .uv = {i % 2, i / 2},
+                      .custom = {0, 0, .2f, 0}};
+    DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip}, material);
 }
 
 class Shaders : public DeviceTest {};
 INSTANTIATE_TEST_SUITE_P(, Shaders, AllDevices, NameOfWay);
 
 TEST_P(Shaders, WriteToMultipleRenderTargets) {
-    const int normals = *MakeTexture({Width, Height}, {.format = TextureFormat::XRGB8, .target = true});
-    const int small = *MakeTexture({Width / 2, Height}, {.target = true});
+    const int normals = *MakeTexture({Width, Height}, {.format = TextureFormat::XRGB8, .renderTarget = true});
+    const int small = *MakeTexture({Width / 2, Height}, {.renderTarget = true});
     EXPECT_FALSE(BindRenderTarget(1, small));
     EXPECT_FALSE(BindRenderTarget(8, normals));
-    const int wide = *MakeTexture({2 * Width, 2 * Height}, {.target = true, .levels = 2});
+    const int wide = *MakeTexture({2 * Width, 2 * Height}, {.renderTarget = true, .levels = 2});
     const int right = *MakePart(wide, Rect{Width, 0, 2 * Width, Height});
     EXPECT_FALSE(BindRenderTarget(1, right));
     EXPECT_TRUE(BindRenderTarget(1, right, 0, 1)) << "a mipmap level is always drawn on as a whole";
@@ -40,30 +40,31 @@ TEST_P(Shaders, WriteToMultipleRenderTargets) {
         uniform sampler2D texture12;
         CONSTANTS3(2);
         void main() {
-            result = finish(picture() * constants3[1] + vec4(0.0, own.g, ownColor.b, 0.0) + texture2D(texture12, place));
+            result = finish(baseColor() * constants3[1] + vec4(0.0, custom.g, customColor.b, 0.0) + texture2D(texture12, uv));
             result1 = vec4(normalize(normal) * 0.5 + 0.5, 1.0);
         })");
-    const int vertex = *MakeShader(ShaderKind::Vertex, "void main() { put(vertexPosition + vec3(80.0, 0.0, 0.0)); }");
+    const int vertex =
+        *MakeShader(ShaderKind::Vertex, "void main() { writeVertex(vertexPosition + vec3(80.0, 0.0, 0.0)); }");
     const int constants = *MakeShaderConstants(32);
     const std::array<float, 4> half = {.5f, .5f, .5f, 1};
     EXPECT_TRUE(WriteShaderConstants(constants, 16, std::as_bytes(std::span(half))));
     EXPECT_FALSE(WriteShaderConstants(constants, 20, std::as_bytes(std::span(half))));
-    const int picture = MakeTexture(2, 2, [](int, int) { return 0xFFFF0000; });
+    const int image = MakeTexture(2, 2, [](int, int) { return 0xFFFF0000; });
     const int red = MakeTexture(2, 2, [](int, int) { return 0xFF330000; });
-    DrawWall({.texture = {picture},
+    DrawWall({.texture = {image},
               .vertexShader = vertex,
               .pixelShader = pixel,
-              .ownTextures = {0, red},
-              .ownConstants = {constants},
-              .own = {0, .4f, 0, 0}});
+              .customTextures = {0, red},
+              .customConstants = {constants},
+              .custom = {0, .4f, 0, 0}});
     EXPECT_EQ(PixelAt(100, 60), 0xB36633);
     EXPECT_EQ(PixelAt(70, 60), 0);  // the vertex shader has moved the wall
-    SetDrawScreen(normals);
+    SetRenderTarget(normals);
     EXPECT_EQ(PixelAt(100, 60), 0x808000);
     // A draw without a custom shader leaves the additional render target unchanged.
-    SetDrawScreen(BackScreen);
-    DrawWall({.kind = Surface::Unlit, .diffuse = {1, 1, 1, 1}});
-    SetDrawScreen(normals);
+    SetRenderTarget(BackScreen);
+    DrawWall({.kind = Material::Unlit, .diffuse = {1, 1, 1, 1}});
+    SetRenderTarget(normals);
     EXPECT_EQ(PixelAt(100, 60), 0x808000);
 }
 
@@ -86,14 +87,14 @@ TEST_P(Shaders, SampleCubeMapFaces) {
     ASSERT_TRUE(BindRenderTarget(0, corner, 3));
     DrawBox({0, 0, 4, 4}, colors[3]);
     EXPECT_EQ(GetPixel(corner, {1, 1}), colors[3]);
-    SetDrawScreen(BackScreen);
+    SetRenderTarget(BackScreen);
     const int shader = *MakeShader(ShaderKind::Pixel, R"(
         uniform samplerCube texture11;
-        void main() { result = textureCube(texture11, own.rgb); })");
+        void main() { result = textureCube(texture11, custom.rgb); })");
     // Also load the cube map from files, uncompressed and block-compressed. The colour key must not apply to it.
     UseKeyColor(true);
     const support::TemporaryFolder folder;
-    ASSERT_TRUE(SaveTexture(cube, folder / "cube.dds", {.kind = PictureFile::Dds}));
+    ASSERT_TRUE(SaveTexture(cube, folder / "cube.dds", {.kind = ImageEncoding::Dds}));
     std::vector<uint32_t> blocks = {0x20534444, 124, 0x1007, 4, 4};
     blocks.resize(32);
     blocks[19] = 32, blocks[20] = 4, blocks[21] = 0x31545844, blocks[27] = 0x1000, blocks[28] = 0xFE00;
@@ -102,18 +103,18 @@ TEST_P(Shaders, SampleCubeMapFaces) {
     const ColorF ways[] = {{1}, {-1}, {0, 1}, {0, -1}, {0, 0, 1}, {0, 0, -1}};
     for (const int each : {cube, *LoadTexture(folder / "cube.dds"), *LoadTexture(std::as_bytes(std::span(blocks)))})
         for (size_t face = 0; face < 6; ++face) {
-            DrawWall({.pixelShader = shader, .ownTextures = {each}, .own = ways[face]});
+            DrawWall({.pixelShader = shader, .customTextures = {each}, .custom = ways[face]});
             EXPECT_EQ(PixelAt(80, 60), ToARGB(colors[face]) & 0xFFFFFF) << face << " of " << each;
         }
     DrawTexture(cube, {0, 0});  // draws nothing
-    SetSecondPicture({.texture = cube, .kind = SecondPicture::CrossFade, .ratio = 128});
+    SetSecondTexture({.texture = cube, .kind = SecondTexture::CrossFade, .ratio = 128});
     DrawTexture(MakeTexture(8, 8, [](int, int) { return 0xFFFFFFFF; }), {0, 0});  // also draws nothing
     EXPECT_EQ(PixelAt(4, 4), PixelAt(80, 60));
 }
 
 // A mipmap level that you render to keeps its contents until the full-size image changes.
 TEST_P(Shaders, MipmapLevelsCanBeRenderedTo) {
-    const int texture = *MakeTexture({64, 64}, {.format = TextureFormat::XRGB8, .target = true, .levels = 3});
+    const int texture = *MakeTexture({64, 64}, {.format = TextureFormat::XRGB8, .renderTarget = true, .levels = 3});
     EXPECT_FALSE(BindRenderTarget(0, texture, 0, 3));
     const auto seenHalved = [texture] {
         const DrawOn screen(BackScreen);
@@ -128,13 +129,13 @@ TEST_P(Shaders, MipmapLevelsCanBeRenderedTo) {
     const int copy = *MakeTexture({8, 8});
     EXPECT_TRUE(CopyTexture(texture, {24, 24, 32, 32}, copy));
     EXPECT_EQ(GetPixel(copy, {7, 7}), (Color{0, 255, 0}));
-    SetDrawScreen(texture);
-    DrawWall({.kind = Surface::Unlit, .diffuse = {1, 0, 0, 1}});
+    SetRenderTarget(texture);
+    DrawWall({.kind = Material::Unlit, .diffuse = {1, 0, 0, 1}});
     EXPECT_EQ(seenHalved(), 0xFF0000);
     DrawBox({0, 0, 64, 64}, {0, 0, 255});
-    SetDrawScreen(BackScreen);
-    const char* far = "uniform sampler2D texture11; void main() { result = texture2D(texture11, place, 9.0); }";
-    DrawWall({.pixelShader = *MakeShader(ShaderKind::Pixel, far), .ownTextures = {texture}});
+    SetRenderTarget(BackScreen);
+    const char* far = "uniform sampler2D texture11; void main() { result = texture2D(texture11, uv, 9.0); }";
+    DrawWall({.pixelShader = *MakeShader(ShaderKind::Pixel, far), .customTextures = {texture}});
     EXPECT_EQ(PixelAt(80, 60), 0x0000FF);
 }
 
@@ -143,7 +144,7 @@ TEST_P(Shaders, ReadZerosFromUnsetInputs) {
     const int shader = *MakeShader(ShaderKind::Pixel, R"(
         uniform sampler2D texture11;
         CONSTANTS3(2);
-        void main() { result = vec4(constants3[0].r, constants3[1].g, texture2D(texture11, place).b, 1.0); })");
+        void main() { result = vec4(constants3[0].r, constants3[1].g, texture2D(texture11, uv).b, 1.0); })");
     const int blue = MakeTexture(2, 2, [](int, int) { return 0xFF0000FF; });
     const int whole = *MakeShaderConstants(32), half = *MakeShaderConstants(16);
     const std::array<float, 8> ones = {1, 1, 1, 1, 1, 1, 1, 1};
@@ -154,7 +155,7 @@ TEST_P(Shaders, ReadZerosFromUnsetInputs) {
         uint32_t seen;
     } cases[] = {{blue, whole, 0xFFFFFF}, {0, half, 0xFF0000}, {blue, whole, 0xFFFFFF}, {}};
     for (const auto& c : cases) {
-        DrawWall({.pixelShader = shader, .ownTextures = {c.texture}, .ownConstants = {c.constants}});
+        DrawWall({.pixelShader = shader, .customTextures = {c.texture}, .customConstants = {c.constants}});
         EXPECT_EQ(PixelAt(80, 60), c.seen) << &c - cases;
     }
 }
@@ -162,29 +163,30 @@ TEST_P(Shaders, ReadZerosFromUnsetInputs) {
 TEST_P(Shaders, DoNotSampleTheCurrentRenderTargets) {
     const int reading = *MakeShader(ShaderKind::Pixel, R"(
         uniform sampler2D texture11;
-        void main() { result = result1 = vec4(1.0, 0.0, texture2D(texture11, place).b, 1.0); })");
-    const auto seen = [](const Surface& surface, int shown) {
+        void main() { result = result1 = vec4(1.0, 0.0, texture2D(texture11, uv).b, 1.0); })");
+    const auto seen = [](const Material& material, int shown) {
         const int screen = GetDrawSettings().screen;
-        SetDrawScreen(shown), DrawBox({0, 0, Width, Height}, {0, 0, 255});
-        SetDrawScreen(screen), DrawWall(surface);
+        SetRenderTarget(shown), DrawBox({0, 0, Width, Height}, {0, 0, 255});
+        SetRenderTarget(screen), DrawWall(material);
         return PixelAt(80, 60);
     };
-    TextureOptions options = {.format = TextureFormat::XRGB8, .target = true};
+    TextureOptions options = {.format = TextureFormat::XRGB8, .renderTarget = true};
     const int further = *MakeTexture({Width, Height}, options);
     EXPECT_TRUE(BindRenderTarget(1, further));
-    EXPECT_EQ(seen({.pixelShader = reading, .ownTextures = {further}}, further), 0xFF0000);
+    EXPECT_EQ(seen({.pixelShader = reading, .customTextures = {further}}, further), 0xFF0000);
     for (const int samples : {1, 4}) {
         options.samples = samples;
         const int screen = *MakeTexture({Width, Height}, options);
-        SetDrawScreen(screen);
-        EXPECT_EQ(seen({.pixelShader = reading, .ownTextures = {screen}}, screen), 0xFF0000) << samples;
-        EXPECT_EQ(seen({.kind = Surface::Unlit, .diffuse = {1, 0, 0, 1}, .texture = {screen}}, screen), 0xFF0000);
+        SetRenderTarget(screen);
+        EXPECT_EQ(seen({.pixelShader = reading, .customTextures = {screen}}, screen), 0xFF0000) << samples;
+        EXPECT_EQ(seen({.kind = Material::Unlit, .diffuse = {1, 0, 0, 1}, .texture = {screen}}, screen), 0xFF0000);
         EXPECT_EQ(bool(BindRenderTarget(1, further)), samples == 1);
     }
 }
 
 TEST_P(Shaders, BindingAnInvalidTargetKeepsTheCurrentOne) {
-    const int screen = *MakeTexture({Width, Height}, {.target = true}), gone = *MakeTexture({8, 8}, {.target = true});
+    const int screen = *MakeTexture({Width, Height}, {.renderTarget = true}),
+              gone = *MakeTexture({8, 8}, {.renderTarget = true});
     DeleteHandle(gone);
     ASSERT_TRUE(BindRenderTarget(0, screen));
     for (const int none : {MakeTexture(8, 8, [](int, int) { return 0u; }), GetDefaultLight(), gone, 0, -1}) {
@@ -216,7 +218,7 @@ TEST(ShaderPrograms, AreDestroyedWithTheirShaders) {
     const auto count = [] { return platform::gpu::GetRecordingDevice()->CountPrograms(); };
     const int before = count();
     for (int i = 0; i < 300; ++i) {
-        const int vertex = *MakeShader(ShaderKind::Vertex, "void main() { put(vertexPosition); }");
+        const int vertex = *MakeShader(ShaderKind::Vertex, "void main() { writeVertex(vertexPosition); }");
         const int pixel = *MakeShader(ShaderKind::Pixel, "void main() { result = vec4(1.0); }");
         DrawWall({.vertexShader = vertex});
         DrawWall({.pixelShader = pixel});
@@ -234,7 +236,7 @@ TEST(ShaderPrograms, AreDestroyedWithTheirShaders) {
 TEST_P(Shaders, CompileErrorsIncludeTheLineNumber) {
     const auto made = MakeShader(ShaderKind::Pixel, "void main() {\n    result = vec4(1.0);\n    result = wrong;\n}");
     ASSERT_FALSE(made);
-    EXPECT_NE(made.Why().text.find("0:3("), std::string::npos) << made.Why().text;
+    EXPECT_NE(made.GetError().text.find("0:3("), std::string::npos) << made.GetError().text;
     EXPECT_FALSE(MakeShader(ShaderKind(2), "void main() {}"));
     EXPECT_FALSE(MakeShaderConstants(20));
 }

@@ -8,7 +8,7 @@
 #include "library/graphics/draw_3d.h"
 #include "library/graphics/filters.h"
 #include "library/graphics/shaders.h"
-#include "tests/support/kept_picture.h"
+#include "tests/support/reference_image.h"
 
 namespace library {
 namespace {
@@ -32,7 +32,7 @@ Solid MakeBox(const VectorD& low, const VectorD& high) {
                 out[size_t(axis)] = far ? 1.f : -1.f;
                 const VectorD p = {up[0] ? high.x : low.x, up[1] ? high.y : low.y, up[2] ? high.z : low.z};
                 box.vertices.push_back(
-                    {.position = Vector(p), .normal = {out[0], out[1], out[2]}, .place = {i & 1, i >> 1}});
+                    {.position = Vector(p), .normal = {out[0], out[1], out[2]}, .uv = {i & 1, i >> 1}});
             }
             const std::array<uint32_t, 6> corners =
                 far ? std::array<uint32_t, 6>{0, 1, 2, 2, 1, 3} : std::array<uint32_t, 6>{0, 2, 1, 1, 2, 3};
@@ -51,7 +51,7 @@ Solid MakeBall(const VectorD& middle, double radius) {
                                  std::sin(height) * std::sin(turn)};
             ball.vertices.push_back({.position = Vector(middle + out * radius),
                                      .normal = Vector(out),
-                                     .place = {double(i) / Around, double(ring) / Rings}});
+                                     .uv = {double(i) / Around, double(ring) / Rings}});
             const uint32_t a = ring * (Around + 1) + i, b = a + Around + 1;
             if (ring < Rings && i < Around) ball.indices.insert(ball.indices.end(), {a, a + 1, b, b, a + 1, b + 1});
         }
@@ -65,12 +65,12 @@ TEST_P(Rendered3D, FrontFacesAreClockwise) {
     const std::vector<Vertex3D> corners = {
         {.position = {60, 40, 0}}, {.position = {60, 100, 0}}, {.position = {120, 40, 0}}};
     const std::vector<uint32_t> front = {0, 1, 2}, back = {0, 2, 1};
-    for (const Surface::Cull cull : {Surface::None, Surface::Back, Surface::Front})
+    for (const Material::Cull cull : {Material::None, Material::Back, Material::Front})
         for (const bool isFront : {true, false}) {
             ClearScreen();
             DrawVertices3D({.vertices = corners, .indices = isFront ? front : back},
-                           {.kind = Surface::Unlit, .cull = cull});
-            EXPECT_EQ(PixelAt(70, 60) != 0, cull != (isFront ? Surface::Front : Surface::Back));
+                           {.kind = Material::Unlit, .cull = cull});
+            EXPECT_EQ(PixelAt(70, 60) != 0, cull != (isFront ? Material::Front : Material::Back));
         }
 }
 
@@ -84,7 +84,7 @@ TEST_P(Rendered3D, TheFirstTriangleIsLit) {
 TEST_P(Rendered3D, DepthDeterminesVisibility) {
     // Draw order doesn't matter. Clearing an area also clears its depth, and 2D draws cover everything.
     const auto draw = [](const Solid& solid, const ColorF& color) {
-        DrawVertices3D(solid.List(), {.kind = Surface::Unlit, .diffuse = color});
+        DrawVertices3D(solid.List(), {.kind = Material::Unlit, .diffuse = color});
     };
     ClearScreen();
     draw(MakeBox({60, 40, 0}, {100, 80, 80}), {1, 0, 0, 1});
@@ -102,13 +102,13 @@ TEST_P(Rendered3D, DepthDeterminesVisibility) {
 
 // The render state of a mesh must not leak into the textures and boxes drawn after it.
 TEST_P(Rendered3D, MeshStateDoesNotAffectLater2DDraws) {
-    const int picture = MakeTexture(20, 20, [](int x, int) { return x < 10 ? 0xFFFF0000 : 0xFF00FF00; });
+    const int image = MakeTexture(20, 20, [](int x, int) { return x < 10 ? 0xFFFF0000 : 0xFF00FF00; });
     SetDrawArea({0, 0, 40, 40});
-    DrawVertices3D(MakeBox({-40, -40, -90}, {200, 160, -80}).List(), {.kind = Surface::Unlit, .wireframe = true});
+    DrawVertices3D(MakeBox({-40, -40, -90}, {200, 160, -80}).List(), {.kind = Material::Unlit, .wireframe = true});
     DrawVertices3D(MakeBox({-40, -40, -90}, {200, 160, -80}).List(), {.ink = {.blend = Blend::Add}});
     SetDrawArea({0, 0, Width, Height});
-    DrawTexture(picture, {10, 10});
-    DrawTexture(picture, {60, 10}, {}, {.x = true});  // flipping reverses the winding order
+    DrawTexture(image, {10, 10});
+    DrawTexture(image, {60, 10}, {}, {.x = true});  // flipping reverses the winding order
     DrawBox({100, 10, 120, 30}, {1, 2, 3});
     EXPECT_EQ(PixelAt(12, 20), 0xFF0000);
     EXPECT_EQ(PixelAt(62, 20), 0x00FF00);
@@ -121,11 +121,11 @@ TEST_P(Rendered3D, SetDepthTests2DDrawsAgainstTheScene) {
     for (int i = 0; i < 4; ++i)
         corners[size_t(i)].position = {i > 1 ? 160.f : 0, i % 2 ? 120.f : 0, i > 1 ? 50.f : -50};
     DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip},
-                   {.kind = Surface::Unlit, .diffuse = {1, 0, 0, 1}, .cull = Surface::None});
+                   {.kind = Material::Unlit, .diffuse = {1, 0, 0, 1}, .cull = Material::None});
     const auto depthAt = [](double z) { return float(ProjectWorldToScreenD({80, 60, z}).z); };
-    const int picture = MakeTexture(Width, 20, [](int x, int) { return x > 100 && x < 120 ? 0x00FFFFFF : 0xFF0000FF; });
+    const int image = MakeTexture(Width, 20, [](int x, int) { return x > 100 && x < 120 ? 0x00FFFFFF : 0xFF0000FF; });
     SetDepth(depthAt(0));
-    DrawTexture(picture, {0, 30});
+    DrawTexture(image, {0, 30});
     DrawBox({0, 50, 160, 70}, {0, 255, 0}, {.blend = Blend::Add});
     SetDepth(depthAt(12));  // visible through the texture's transparent pixels
     DrawBox({0, 30, 160, 50}, {255, 255, 255});
@@ -198,11 +198,11 @@ TEST_P(Rendered3D, BlurSoftensShadowEdges) {
     record.lowest = {-20, -20, -30}, record.highest = {180, 140, 10};
     BindShadowMap(0, map);
     for (const bool shadowed : {true, false}) {
-        SetDrawScreen(map);  // clears the map, as DrawOn does
+        SetRenderTarget(map);  // clears the map, as DrawOn does
         if (shadowed) DrawVertices3D(board.List());
         // Resizing the screen must not erase the map.
         EXPECT_TRUE(ChangeScreenMode({Width + 1, Height}) && ChangeScreenMode({Width, Height}));
-        SetDrawScreen(BackScreen);
+        SetRenderTarget(BackScreen);
         DrawVertices3D(wall.List());
         EXPECT_EQ((PixelAt(40, 60) & 0xFF) < 40, shadowed);
     }
@@ -261,7 +261,7 @@ TEST_P(Rendered3D, CurvedSurfacesHaveNoShadowAcne) {
 TEST_P(Rendered3D, AmbientOcclusionDarkensCreases) {
     if (GetParam() == Renderer::OpenGL2) return;
     SetCameraPosTargetUp({80, 90, -80}, {80, 10, 60});
-    const Surface white = {.kind = Surface::Unlit};
+    const Material white = {.kind = Material::Unlit};
     const Solid floor = MakeBox({-400, -1, -100}, {600, 0, 700}), box = MakeBox({50, 0, 60}, {110, 60, 100});
     const SSAO filter = {.radius = 15, .bias = .4f, .strength = 2, .farthest = 5000};
     const auto at = [](const VectorD& p) {
@@ -277,7 +277,7 @@ TEST_P(Rendered3D, AmbientOcclusionDarkensCreases) {
     EXPECT_LT(crease, 200);
     EXPECT_GT(floorMiddle, 250);
     EXPECT_GT(boxMiddle, 250);
-    SetDrawScreen(*MakeTexture({8, 8}, {.target = true}));
+    SetRenderTarget(*MakeTexture({8, 8}, {.renderTarget = true}));
     EXPECT_FALSE(FilterTexture(GetDrawSettings().screen, filter));  // this target has had no 3D draws
 }
 
@@ -292,10 +292,10 @@ TEST_P(Rendered3D, DrawOnInheritsAndRestoresTheScene) {
         const DrawOn shadow(map);
         DrawVertices3D(solids[1].List());
     }
-    const int normals = *MakeTexture({Width, Height}, {.format = TextureFormat::XRGB8, .target = true});
+    const int normals = *MakeTexture({Width, Height}, {.format = TextureFormat::XRGB8, .renderTarget = true});
     const int shader = *MakeShader(ShaderKind::Pixel, R"(
         void main() {
-            result = finish(shade(picture()));
+            result = finish(shade(baseColor()));
             result1 = vec4(normalize(normal) * 0.5 + 0.5, 1.0);
         })");
     const auto look = [&] {
@@ -348,12 +348,12 @@ TEST_P(Rendered3D, MatchesTheReferenceImage) {
     const auto ball = [](double x, double z) { return MakeBall({x, 30, z}, 30); };
     const std::array balls = {ball(-75, 0), ball(0, 0), ball(75, 0), ball(-40, 120), ball(60, 160)};
     const ColorF shine = {.6f, .6f, .6f, 1}, dim = {.3f, .3f, .3f, 1};
-    const Surface surfaces[] = {
+    const Material surfaces[] = {
         {.diffuse = {1, .3f, .2f, 1}, .specular = shine, .ambient = dim},
-        {.kind = Surface::Toon, .diffuse = {.3f, .6f, 1, 1}, .specular = shine, .ambient = dim, .power = 8},
+        {.kind = Material::Toon, .diffuse = {.3f, .6f, 1, 1}, .specular = shine, .ambient = dim, .power = 8},
         {.diffuse = {.8f, 1, .9f, .35f}, .specular = {1, 1, 1, 1}, .ambient = dim, .power = 60},
         {.diffuse = {.9f, .8f, .2f, 1}, .ambient = dim, .texture = {.handle = tiles, .scale = {8, 4}}},
-        {.kind = Surface::ToonSphere, .ambient = dim, .sphere = {.handle = sky}},
+        {.kind = Material::ToonSphere, .ambient = dim, .sphereMap = {.handle = sky}},
     };
     const Solid floor = MakeBox({-400, -10, -200}, {400, 0, 1500});
 
@@ -370,9 +370,9 @@ TEST_P(Rendered3D, MatchesTheReferenceImage) {
     SetFog({.enabled = true, .color = {170, 190, 230}, .start = 250, .end = 1200});
     DrawVertices3D(floor.List(), {.ambient = dim, .texture = {.handle = tiles, .scale = {24, 12}}});
     for (const size_t i : {4, 3, 1, 0, 2}) DrawVertices3D(balls[i].List(), surfaces[i]);
-    DrawBox({10, 200, 310, 230}, {0, 0, 0}, {.strength = 140});
+    DrawBox({10, 200, 310, 230}, {0, 0, 0}, {.opacity = 140});
     DrawBoxOutline({10, 200, 310, 230}, {255, 255, 255});
-    support::ExpectAsKept("scene_3d", ReadScreen({320, 240}));
+    support::ExpectMatchesReference("scene_3d", ReadScreen({320, 240}));
 }
 
 }  // namespace

@@ -26,11 +26,11 @@ Three Steps(double value) {
     const double step = std::min(std::floor(value * 4), 3.) / 3;
     return {step, step, step};
 }
-Three JoinColors(Join how, const Three& below, const Three& above, double alpha) {
+Three JoinColors(TextureBlend how, const Three& below, const Three& above, double alpha) {
     switch (how) {
-        case Join::Add: return below + above;
-        case Join::Multiply: return Times(below, above);
-        case Join::MultiplyTwice: return Times(below, above) * 2;
+        case TextureBlend::Add: return below + above;
+        case TextureBlend::Multiply: return Times(below, above);
+        case TextureBlend::Multiply2x: return Times(below, above) * 2;
         default: return below * (1 - alpha) + above * alpha;
     }
 }
@@ -38,46 +38,47 @@ Three JoinColors(Join how, const Three& below, const Three& above, double alpha)
 struct Wall {
     std::vector<Light> lights;
     Fog fog;
-    Surface surface;
+    Material material;
     // Solid-colour textures.
     struct Picture {
-        SurfaceTexture Surface::*texture;
+        MaterialTexture Material::*texture;
         Color color;
-        Join join = Join::Over;
+        TextureBlend join = TextureBlend::Over;
     };
     std::vector<Picture> pictures;
     Color below = {40, 80, 120};  // background colour
 };
 
-// Returns the expected colour at `place`, blended with the background, or nothing if the pixel is discarded.
-std::optional<Three> Paint(const Wall& wall, const Three& place) {
-    const auto picture = [&](SurfaceTexture Surface::*texture) -> const Wall::Picture* {
+// Returns the expected colour at `position`, blended with the background, or nothing if the pixel is discarded.
+std::optional<Three> Paint(const Wall& wall, const Three& position) {
+    const auto image = [&](MaterialTexture Material::*texture) -> const Wall::Picture* {
         const auto found = std::ranges::find(wall.pictures, texture, &Wall::Picture::texture);
         return found == wall.pictures.end() ? nullptr : &*found;
     };
     const auto colorOf = [](const Wall::Picture& p) {
         return Three{double(p.color.red), double(p.color.green), double(p.color.blue)} * (1 / 255.);
     };
-    const auto join = [&](Three& color, SurfaceTexture Surface::*texture) {
-        if (const auto* p = picture(texture)) color = JoinColors(p->join, color, colorOf(*p), p->color.alpha / 255.);
+    const auto join = [&](Three& color, MaterialTexture Material::*texture) {
+        if (const auto* p = image(texture)) color = JoinColors(p->join, color, colorOf(*p), p->color.alpha / 255.);
     };
-    const Surface& s = wall.surface;
+    const Material& s = wall.material;
     Three t = {1, 1, 1}, n = {0, 0, -1};
-    double alpha = s.diffuse.alpha * s.ink.strength / 255;
-    if (const auto* p = picture(&Surface::texture)) t = colorOf(*p), alpha *= s.ink.opaque ? 1 : p->color.alpha / 255.;
-    join(t, &Surface::layer);
-    if (const auto* p = picture(&Surface::normals)) {  // tangent: x, binormal: y
+    double alpha = s.diffuse.alpha * s.ink.opacity / 255;
+    if (const auto* p = image(&Material::texture)) t = colorOf(*p), alpha *= s.ink.opaque ? 1 : p->color.alpha / 255.;
+    join(t, &Material::layer);
+    if (const auto* p = image(&Material::normalMap)) {  // tangent: x, binormal: y
         const Three bump = colorOf(*p) * 2 - Three{1, 1, 1};
         n = Normalize(Three{bump.x, bump.y, -bump.z});
     }
-    const Three D = ColorOf(s.diffuse), S = ColorOf(s.specular), v = Normalize(place * -1);
+    const Three D = ColorOf(s.diffuse), S = ColorOf(s.specular), v = Normalize(position * -1);
     Three around = ColorOf(s.emissive), light, high, all, c;
     double amount = 0;
     for (const Light& l : wall.lights) {
         Three w = Normalize(l.direction);
         double k = 1;
         if (l.kind != Light::Directional) {
-            const Three eye = {Width / 2., Height / 2., -(Height / 2 / 0.57735026)}, way = place - (l.position - eye);
+            const Three eye = {Width / 2., Height / 2., -(Height / 2 / 0.57735026)},
+                        way = position - (l.position - eye);
             const double d = std::sqrt(Dot(way, way));
             if (l.kind == Light::Spot) {
                 const double outer = std::cos(l.outerCone / 2), inner = std::cos(l.innerCone / 2);
@@ -94,18 +95,19 @@ std::optional<Three> Paint(const Wall& wall, const Three& place) {
     }
     const auto upToOne = [](double value) { return std::min(value, 1.); };
     switch (s.kind) {
-        case Surface::Plain: c = Times(t, Map(Times(D, light) + around, upToOne)) + Times(high, S); break;
-        case Surface::Toon:
+        case Material::Plain: c = Times(t, Map(Times(D, light) + around, upToOne)) + Times(high, S); break;
+        case Material::Toon:
             c = Times(Times(t, D), Full(light));
-            picture(&Surface::toon) ? join(c, &Surface::toon) : void(c = Times(c, Steps(Strongest(light + around))));
+            image(&Material::toonRamp) ? join(c, &Material::toonRamp)
+                                       : void(c = Times(c, Steps(Strongest(light + around))));
             c = c + Times(Times(Steps(Strongest(high)), S), Full(high));
             break;
-        case Surface::ToonSphere:
+        case Material::ToonSphere:
             c = Times(t, Map(Times(D, all) + around, upToOne));
-            join(c, &Surface::sphere), join(c, &Surface::toon);
+            join(c, &Material::sphereMap), join(c, &Material::toonRamp);
             c = c + Times(high, S);
             break;
-        case Surface::Unlit: c = Times(t, D);
+        case Material::Unlit: c = Times(t, D);
     }
 
     const double beyond = std::floor(alpha * 255 + .5) - s.alphaReference;
@@ -114,12 +116,12 @@ std::optional<Three> Paint(const Wall& wall, const Three& place) {
     const Three below = Three{double(wall.below.red), double(wall.below.green), double(wall.below.blue)} * (1 / 255.);
     const Blend blend = s.ink.blend;
     if (blend == Blend::Inverted) c = Three{1, 1, 1} - c;
-    c = {Cut(c.x * s.ink.bright[0] / 255 + s.added[0] / 255.), Cut(c.y * s.ink.bright[1] / 255 + s.added[1] / 255.),
-         Cut(c.z * s.ink.bright[2] / 255 + s.added[2] / 255.)};
-    if (wall.fog.enabled && s.kind != Surface::Unlit) {
+    c = {Cut(c.x * s.ink.tint[0] / 255 + s.added[0] / 255.), Cut(c.y * s.ink.tint[1] / 255 + s.added[1] / 255.),
+         Cut(c.z * s.ink.tint[2] / 255 + s.added[2] / 255.)};
+    if (wall.fog.enabled && s.kind != Material::Unlit) {
         const Fog& fog = wall.fog;
-        const double thick = fog.density * place.z;
-        const double f = fog.kind == Fog::Linear        ? Cut((fog.end - place.z) / (fog.end - fog.start))
+        const double thick = fog.density * position.z;
+        const double f = fog.kind == Fog::Linear        ? Cut((fog.end - position.z) / (fog.end - fog.start))
                          : fog.kind == Fog::Exponential ? std::exp(-thick)
                                                         : std::exp(-thick * thick);
         Three far = Three{double(fog.color.red), double(fog.color.green), double(fog.color.blue)} * (1 / 255.);
@@ -149,7 +151,7 @@ protected:
         std::vector<int> textures;
         for (const Wall::Picture& p : wall.pictures) {
             textures.push_back(MakeTexture(2, 2, [&](int, int) { return ToARGB(p.color); }));
-            wall.surface.*p.texture = {.handle = textures.back(), .join = p.join};
+            wall.material.*p.texture = {.handle = textures.back(), .blend = p.join};
         }
         ClearScreen();
         DrawBox({0, 0, Width, Height}, wall.below);
@@ -159,16 +161,16 @@ protected:
                           .normal = {0, 0, -1},
                           .tangent = {1, 0, 0},
                           .binormal = {0, 1, 0},
-                          .place = {i % 2, i / 2}};
-        DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip}, wall.surface);
+                          .uv = {i % 2, i / 2}};
+        DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip}, wall.material);
 
         const Image screen = ReadScreen();
         int worst = 0;
         for (int y = 0; y < Height; y += 3)
             for (int x = y % 2; x < Width; x += 3) {
                 // Position in camera space, where x = y = 0 is the centre of the screen.
-                const Three place = {x + .5 - Width / 2., Height / 2. - y - .5, Height / 2 / 0.57735026};
-                const auto wanted = Paint(wall, place);
+                const Three position = {x + .5 - Width / 2., Height / 2. - y - .5, Height / 2 / 0.57735026};
+                const auto wanted = Paint(wall, position);
                 const Color is = FromARGB(screen.Row<uint32_t>(y)[x]);
                 const std::array<double, 3> color =
                     wanted ? std::array{wanted->x * 255, wanted->y * 255, wanted->z * 255}
@@ -192,13 +194,13 @@ const Light Beam = {.kind = Light::Spot,
                     .innerCone = .5f,
                     .outerCone = 1.2f,
                     .falloff = 1.5f};
-const Surface Glossy = {.diffuse = {.8f, .7f, .9f, 1},
-                        .specular = {.6f, .5f, .4f, 1},
-                        .ambient = {.5f, .5f, .5f, 1},
-                        .emissive = {.05f, .1f, 0, 1}};
-Surface With(Surface surface, auto change) {
-    change(surface);
-    return surface;
+const Material Glossy = {.diffuse = {.8f, .7f, .9f, 1},
+                         .specular = {.6f, .5f, .4f, 1},
+                         .ambient = {.5f, .5f, .5f, 1},
+                         .emissive = {.05f, .1f, 0, 1}};
+Material With(Material material, auto change) {
+    change(material);
+    return material;
 }
 INSTANTIATE_TEST_SUITE_P(, Walls, AllDevices, NameOfWay);
 
@@ -213,29 +215,29 @@ TEST_P(Walls, LightingMatchesTheFormulas) {
     } cases[] = {{"none", {}},     {"sun", {Sun}},   {"lamp", {Lamp}},
                  {"near", {near}}, {"beam", {Beam}}, {"all", {Sun, Beam, Lamp, Sun, Lamp, Beam}}};
     for (const auto& c : cases)
-        for (const Surface::Kind kind : {Surface::Plain, Surface::Toon, Surface::ToonSphere, Surface::Unlit}) {
-            if (kind == Surface::Toon) continue;  // its steps are discontinuous; tested below
+        for (const Material::Kind kind : {Material::Plain, Material::Toon, Material::ToonSphere, Material::Unlit}) {
+            if (kind == Material::Toon) continue;  // its steps are discontinuous; tested below
             SCOPED_TRACE(testing::Message() << c.name << " " << int(kind));
-            Check({.lights = c.lights, .surface = With(Glossy, [&](Surface& s) { s.kind = kind; })});
+            Check({.lights = c.lights, .material = With(Glossy, [&](Material& s) { s.kind = kind; })});
         }
 }
 
 // If the lighting shaders exceed the GPU's limits, vertices are lit on the CPU.
 TEST_P(Walls, CanBeLitOnTheCpu) {
     hardware::LimitPrograms(true);
-    const auto flat = [](Surface::Kind kind) {
-        return With(Glossy, [kind](Surface& s) { s.kind = kind, s.specular = {}; });
+    const auto flat = [](Material::Kind kind) {
+        return With(Glossy, [kind](Material& s) { s.kind = kind, s.specular = {}; });
     };
-    for (const Surface::Kind kind : {Surface::Plain, Surface::Toon, Surface::ToonSphere}) {
+    for (const Material::Kind kind : {Material::Plain, Material::Toon, Material::ToonSphere}) {
         SCOPED_TRACE(int(kind));
-        Check({.lights = {Sun}, .surface = flat(kind), .pictures = {{&Surface::texture, {100, 200, 150}}}});
+        Check({.lights = {Sun}, .material = flat(kind), .pictures = {{&Material::texture, {100, 200, 150}}}});
         Check({.lights = {Sun},
                .fog = {.enabled = true, .color = {200, 100, 50}, .start = 50, .end = 200},
-               .surface = flat(kind)});
+               .material = flat(kind)});
     }
     Check({.lights = {Sun, Sun},
-           .surface = flat(Surface::Toon),
-           .pictures = {{&Surface::toon, {200, 100, 50}, Join::Multiply}}});
+           .material = flat(Material::Toon),
+           .pictures = {{&Material::toonRamp, {200, 100, 50}, TextureBlend::Multiply}}});
     hardware::LimitPrograms(false);
 }
 
@@ -244,24 +246,25 @@ TEST_P(Walls, FadeIntoFog) {
                            Fog{.enabled = true, .kind = Fog::Exponential, .density = .01f},
                            Fog{.enabled = true, .kind = Fog::SquaredExponential, .density = .006f}})
         for (const Blend blend : {Blend::Mix, Blend::Add, Blend::Multiply})
-            Check({.lights = {Sun}, .fog = fog, .surface = With(Glossy, [&](Surface& s) { s.ink.blend = blend; })});
+            Check({.lights = {Sun}, .fog = fog, .material = With(Glossy, [&](Material& s) { s.ink.blend = blend; })});
 }
 
 TEST_P(Walls, TextureLayersCombineInEveryJoinMode) {
     const Color red = {200, 100, 50, 180}, grey = {140, 120, 100, 128};
-    for (const Join join : {Join::Over, Join::Add, Join::Multiply, Join::MultiplyTwice}) {
+    for (const TextureBlend join :
+         {TextureBlend::Over, TextureBlend::Add, TextureBlend::Multiply, TextureBlend::Multiply2x}) {
         SCOPED_TRACE(int(join));
         Check({.lights = {Sun},
-               .surface = Glossy,
-               .pictures = {{&Surface::texture, {100, 200, 150}}, {&Surface::layer, red, join}}});
+               .material = Glossy,
+               .pictures = {{&Material::texture, {100, 200, 150}}, {&Material::layer, red, join}}});
         Check({.lights = {Sun},
-               .surface = With(Glossy, [](Surface& s) { s.kind = Surface::ToonSphere; }),
-               .pictures = {{&Surface::toon, red, join}, {&Surface::sphere, grey, join}}});
+               .material = With(Glossy, [](Material& s) { s.kind = Material::ToonSphere; }),
+               .pictures = {{&Material::toonRamp, red, join}, {&Material::sphereMap, grey, join}}});
         Check({.lights = {Sun},
-               .surface = With(Glossy, [](Surface& s) { s.kind = Surface::Toon, s.specular = {}; }),
-               .pictures = {{&Surface::toon, red, join}}});
+               .material = With(Glossy, [](Material& s) { s.kind = Material::Toon, s.specular = {}; }),
+               .pictures = {{&Material::toonRamp, red, join}}});
     }
-    Check({.lights = {Sun, Lamp}, .surface = Glossy, .pictures = {{&Surface::normals, {160, 90, 230}}}});
+    Check({.lights = {Sun, Lamp}, .material = Glossy, .pictures = {{&Material::normalMap, {160, 90, 230}}}});
 }
 
 TEST_P(Walls, BlendAccordingToTheirInk) {
@@ -270,36 +273,36 @@ TEST_P(Walls, BlendAccordingToTheirInk) {
         for (const int strength : {255, 100}) {
             SCOPED_TRACE(testing::Message() << int(blend) << " " << strength);
             Check({.lights = {Sun},
-                   .surface = With(Glossy,
-                                   [&](Surface& s) {
-                                       s.ink = {.blend = blend, .strength = strength, .bright = {255, 200, 100}};
-                                       s.added = {20, -30, 0};
-                                   }),
-                   .pictures = {{&Surface::texture, {250, 200, 150, 200}}}});
+                   .material = With(Glossy,
+                                    [&](Material& s) {
+                                        s.ink = {.blend = blend, .opacity = strength, .tint = {255, 200, 100}};
+                                        s.added = {20, -30, 0};
+                                    }),
+                   .pictures = {{&Material::texture, {250, 200, 150, 200}}}});
         }
     for (const int strength : {255, 100})
-        Check({.surface = {.ink = {.strength = strength, .opaque = true}, .kind = Surface::Unlit},
-               .pictures = {{&Surface::texture, {250, 200, 150, 0}}}});
+        Check({.material = {.ink = {.opacity = strength, .opaque = true}, .kind = Material::Unlit},
+               .pictures = {{&Material::texture, {250, 200, 150, 0}}}});
     for (int test = 1; test <= 8; ++test)
         for (const int alpha : {99, 100, 101})
-            Check({.surface = With(Glossy,
-                                   [&](Surface& s) {
-                                       s.kind = Surface::Unlit;
-                                       s.alphaTest = Comparison(test), s.alphaReference = 100;
-                                   }),
-                   .pictures = {{&Surface::texture, {250, 200, 150, uint8_t(alpha)}}}});
+            Check({.material = With(Glossy,
+                                    [&](Material& s) {
+                                        s.kind = Material::Unlit;
+                                        s.alphaTest = Comparison(test), s.alphaReference = 100;
+                                    }),
+                   .pictures = {{&Material::texture, {250, 200, 150, uint8_t(alpha)}}}});
 }
 
 // Includes light beyond the end of a ramp texture's range, and the edge of a sphere map.
 TEST_P(Walls, AreBrightestWhereTheLightIsStrongest) {
     const struct {
-        SurfaceTexture Surface::*ramp;
-        Surface::Kind kind;
+        MaterialTexture Material::*ramp;
+        Material::Kind kind;
         Vector normal = {0, 0, -1};
-    } cases[] = {{&Surface::toon, Surface::Toon},
-                 {&Surface::toon, Surface::ToonSphere},
-                 {&Surface::sphere, Surface::ToonSphere, {1, 0, 0}},
-                 {&Surface::toonShine, Surface::Toon}};
+    } cases[] = {{&Material::toonRamp, Material::Toon},
+                 {&Material::toonRamp, Material::ToonSphere},
+                 {&Material::sphereMap, Material::ToonSphere, {1, 0, 0}},
+                 {&Material::toonSpecularRamp, Material::Toon}};
     for (const bool byProcessor : {false, true}) {
         TearDown();
         hardware::LimitPrograms(byProcessor);
@@ -315,11 +318,11 @@ TEST_P(Walls, AreBrightestWhereTheLightIsStrongest) {
                 for (size_t i = 0; i < 4; ++i)
                     corners[i] = {.position = {i % 2 ? float(Width) : 0, i < 2 ? float(Height) : 0, 0},
                                   .normal = c.normal};
-                Surface surface = {.kind = c.kind};
-                if (c.ramp == &Surface::toonShine) surface.specular = {1, 1, 1, 1};
-                surface.*c.ramp = {.handle = ramp, .join = Join::Multiply};
+                Material material = {.kind = c.kind};
+                if (c.ramp == &Material::toonSpecularRamp) material.specular = {1, 1, 1, 1};
+                material.*c.ramp = {.handle = ramp, .blend = TextureBlend::Multiply};
                 ClearScreen();
-                DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip}, surface);
+                DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip}, material);
                 EXPECT_GE(PixelAt(80, 60) & 0xFF, 250);
             }
     }
@@ -328,22 +331,21 @@ TEST_P(Walls, AreBrightestWhereTheLightIsStrongest) {
 
 // With more anisotropic samples, stripes that run to the horizon stay distinct at a greater distance.
 TEST_P(Walls, AnisotropicFilteringKeepsGrazingAnglesSharp) {
-    const int stripes = *MakeTexture({64, 64}, {.format = TextureFormat::XRGB8, .target = true, .levels = 0});
+    const int stripes = *MakeTexture({64, 64}, {.format = TextureFormat::XRGB8, .renderTarget = true, .levels = 0});
     {
-        const DrawOn picture(stripes);
+        const DrawOn image(stripes);
         for (int x = 0; x < 64; x += 8) DrawBox({x, 0, x + 4, 64}, {255, 255, 255});
     }
     std::vector<Vertex3D> corners(4);
     for (size_t i = 0; i < 4; ++i)
-        corners[i] = {.position = {i % 2 ? 2000.f : -2000, 0, i < 2 ? 2000.f : -50},
-                      .place = {i % 2 * 40, i / 2 * 200}};
+        corners[i] = {.position = {i % 2 ? 2000.f : -2000, 0, i < 2 ? 2000.f : -50}, .uv = {i % 2 * 40, i / 2 * 200}};
     SetCameraPosTargetUp({80, 10, -100}, {80, 10, 0});
     const auto contrast = [&](int samples) {  // summed over all rows
         ClearScreen();
         DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip},
-                       {.kind = Surface::Unlit,
-                        .texture = {.handle = stripes, .filter = SurfaceTexture::Anisotropic, .samples = samples},
-                        .cull = Surface::None});
+                       {.kind = Material::Unlit,
+                        .texture = {.handle = stripes, .filter = MaterialTexture::Anisotropic, .samples = samples},
+                        .cull = Material::None});
         const Image screen = ReadScreen();
         int sum = 0;
         for (int y = Height / 2 + 1; y < Height; ++y) {
@@ -360,9 +362,9 @@ TEST_P(Walls, CanShowACellOfASpriteSheet) {
     const int cell = *MakePart(sheet, {20, 20, 40, 40});
     std::vector<Vertex3D> corners(4);
     for (size_t i = 0; i < 4; ++i)
-        corners[i] = {.position = {i % 2 ? 20.f : 0, i < 2 ? 20.f : 0, 0}, .place = {i % 2, i / 2}};
+        corners[i] = {.position = {i % 2 ? 20.f : 0, i < 2 ? 20.f : 0, 0}, .uv = {i % 2, i / 2}};
     DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip, .pixels = true},
-                   {.ink = {.smooth = false}, .kind = Surface::Unlit, .texture = {cell}, .cull = Surface::None});
+                   {.ink = {.smooth = false}, .kind = Material::Unlit, .texture = {cell}, .cull = Material::None});
     const Image screen = ReadScreen();
     for (int x = 0; x < 20; ++x) EXPECT_EQ(screen.Row<uint32_t>(10)[x] & 0xFFFFFF, uint32_t(0xFF0000 + 20 + x));
 }

@@ -33,7 +33,7 @@ TEST_P(Textures, CorruptImagesAreNotOpenedAsMovies) {
     static int asked;
     SetMovieHooks({.open = [](const MovieHooks::OpenFile&) -> platform::Result<MovieHooks::Show> {
         ++asked;
-        return platform::Fault{"no movie"};
+        return platform::Error{"no movie"};
     }});
     support::TemporaryFolder folder;
     const struct {
@@ -46,8 +46,8 @@ TEST_P(Textures, CorruptImagesAreNotOpenedAsMovies) {
         SCOPED_TRACE(c.bytes);
         support::WriteText(folder / "picture", c.bytes);
         asked = 0;
-        EXPECT_EQ(LoadTexture(folder / "picture").Or(-1), -1);
-        EXPECT_EQ(LoadTexture(support::Bytes(c.bytes)).Or(-1), -1);
+        EXPECT_EQ(LoadTexture(folder / "picture").ValueOr(-1), -1);
+        EXPECT_EQ(LoadTexture(support::Bytes(c.bytes)).ValueOr(-1), -1);
         EXPECT_EQ(asked, c.mayBeMovie ? 2 : 0);
     }
     // Movie files are streamed, so the size limit for images doesn't apply to them.
@@ -56,7 +56,7 @@ TEST_P(Textures, CorruptImagesAreNotOpenedAsMovies) {
         support::WriteText(folder / "film", start);
         std::filesystem::resize_file(folder / "film", uintmax_t{1100} << 20);
         asked = 0;
-        EXPECT_EQ(LoadTexture(folder / "film").Or(-1), -1);
+        EXPECT_EQ(LoadTexture(folder / "film").ValueOr(-1), -1);
         EXPECT_EQ(asked, 1);
     }
     SetMovieHooks({});
@@ -75,7 +75,7 @@ static Image Draw(int texture) {
 
 TEST_P(Textures, PartsHaveTheRequestedSize) {
     constexpr float nan = std::numeric_limits<float>::quiet_NaN(), infinity = std::numeric_limits<float>::infinity();
-    const int whole = MakeTexture(40, 30, Noise), part = MakePart(whole, {10, 10, 30, 25}).Or(-1);
+    const int whole = MakeTexture(40, 30, Noise), part = MakePart(whole, {10, 10, 30, 25}).ValueOr(-1);
     const struct {
         RectF area;  // left, top, width, height
         int source;
@@ -97,21 +97,21 @@ TEST_P(Textures, PartsHaveTheRequestedSize) {
 }
 
 TEST_P(Textures, RenderingToAPartStaysInsideIt) {
-    const int whole = MakeTexture(Size{60, 50}, {.format = TextureFormat::XRGB8, .target = true}).Or(-1),
-              part = MakePart(whole, {20, 10, 50, 35}).Or(-1);
-    SetDrawScreen(whole);
+    const int whole = MakeTexture(Size{60, 50}, {.format = TextureFormat::XRGB8, .renderTarget = true}).ValueOr(-1),
+              part = MakePart(whole, {20, 10, 50, 35}).ValueOr(-1);
+    SetRenderTarget(whole);
     DrawBox({0, 0, 60, 50}, {0, 0, 200});
     EXPECT_TRUE(MakeScreenMask());
     SetMasked(false);
-    SetDrawScreen(part);
+    SetRenderTarget(part);
     ClearScreen();
     DrawBox({-5, -5, 8, 8}, {200, 0, 0});
     DrawBox({25, 20, 99, 99}, {0, 200, 0});
     ClearArea({0, 0, 2, 2});
-    const int capture = MakeTexture(Size{5, 5}).Or(-1);
+    const int capture = MakeTexture(Size{5, 5}).ValueOr(-1);
     EXPECT_TRUE(CopyTexture(GetDrawSettings().screen, {5, 5, 10, 10}, capture));
     const Image read = ReadScreen({30, 25});
-    SetDrawScreen(BackScreen);
+    SetRenderTarget(BackScreen);
     const Image image = Draw(whole);
     const auto colorAt = [](const Image& i, int x, int y) { return i.Row<uint32_t>(y)[x] & 0xFFFFFF; };
     for (int y = 0; y < 50; ++y)
@@ -136,7 +136,7 @@ TEST_P(Textures, MasksCombineEveryGreyAsCovered) {
     support::TemporaryFolder folder;
     const auto load = [&folder](uint32_t left) {  // the right half is black
         EXPECT_TRUE(WriteBMP(folder / "mask.bmp", MakePicture(4, 4, [left](int x, int) { return x < 2 ? left : 0; })));
-        return LoadMask(folder / "mask.bmp").Or(-1);
+        return LoadMask(folder / "mask.bmp").ValueOr(-1);
     };
     EXPECT_TRUE(MakeScreenMask());
     FillScreenMask(true);
@@ -151,14 +151,14 @@ TEST_P(Textures, MasksCombineEveryGreyAsCovered) {
 TEST_P(Textures, MaskOriginIsTheCornerOfTheTargetPart) {
     support::TemporaryFolder folder;
     EXPECT_TRUE(WriteBMP(folder / "mask.bmp", MakePicture(4, 4, [](int, int) { return 0xFFFFFFFF; })));
-    const int whole = MakeTexture(Size{60, 50}, {.format = TextureFormat::XRGB8, .target = true}).Or(-1),
-              mask = LoadMask(folder / "mask.bmp").Or(-1);
-    SetDrawScreen(MakePart(whole, {20, 10, 50, 35}).Or(-1));
+    const int whole = MakeTexture(Size{60, 50}, {.format = TextureFormat::XRGB8, .renderTarget = true}).ValueOr(-1),
+              mask = LoadMask(folder / "mask.bmp").ValueOr(-1);
+    SetRenderTarget(MakePart(whole, {20, 10, 50, 35}).ValueOr(-1));
     EXPECT_TRUE(MakeScreenMask());
     DrawMask(mask, {0, 0}, MaskMode::Replace);
     DrawBox({0, 0, 30, 25}, {200, 0, 0});
     DeleteScreenMask();
-    SetDrawScreen(BackScreen);
+    SetRenderTarget(BackScreen);
     const Image image = Draw(whole);
     for (int y = 0; y < 50; ++y)
         for (int x = 0; x < 60; ++x) {
@@ -168,12 +168,12 @@ TEST_P(Textures, MaskOriginIsTheCornerOfTheTargetPart) {
 }
 
 TEST_P(Textures, ClearedTargetsAreTransparent) {
-    const int screen = MakeTexture(Size{20, 20}, {.target = true}).Or(-1);
+    const int screen = MakeTexture(Size{20, 20}, {.renderTarget = true}).ValueOr(-1);
     EXPECT_EQ(screen >= 0, GetParam() != Renderer::Software) << "only the software renderer lacks targets with alpha";
     if (screen < 0) return;
-    SetDrawScreen(screen);
+    SetRenderTarget(screen);
     ClearScreen();
-    SetDrawScreen(BackScreen);
+    SetRenderTarget(BackScreen);
     DrawBox({0, 0, 20, 20}, {10, 20, 30});
     DrawTexture(screen, {0, 0});
     EXPECT_EQ(PixelAt(5, 5), 0x0A141Eu);
@@ -186,8 +186,8 @@ TEST_P(Textures, LoadOptionsAreApplied) {
     };
     write("Ship.bmp", [](int x, int) { return x < 10 ? 0xFFFF0000 : x < 20 ? 0xFF00FF00 : 0xFF0000FF; });
     write("Ship_a.bmp", [](int x, int) { return x < 10 ? 0xFF000000 : 0xFFFFFFFF; });
-    const PictureLoad load = {.alphaFile = true, .mirrored = true, .levels = 0};
-    const Image ship = Draw(LoadTexture(folder / "Ship.bmp", load).Or(-1));
+    const ImageOptions options = {.alphaFile = true, .mirrored = true, .levels = 0};
+    const Image ship = Draw(LoadTexture(folder / "Ship.bmp", options).ValueOr(-1));
     EXPECT_EQ(ship.Row<uint32_t>(5)[5] & 0xFFFFFF, 0x0000FFu);
     EXPECT_EQ(ship.Row<uint32_t>(5)[25] & 0xFFFFFF, 0u) << "transparent";
     const auto cells = LoadSheet(folder / "Ship.bmp", {.columns = 3}, {.mirrored = true});
@@ -201,7 +201,7 @@ TEST_P(Textures, CanBeBlockCompressed) {
     file.resize(32);
     file[19] = 32, file[20] = 4, file[21] = 0x31545844, file[27] = 0x1000;
     for (int block = 0; block < 16; ++block) file.insert(file.end(), {0x001FF800, 0});  // all red
-    const int texture = LoadTexture(std::as_bytes(std::span(file))).Or(-1);
+    const int texture = LoadTexture(std::as_bytes(std::span(file))).ValueOr(-1);
     EXPECT_EQ(Draw(texture).Row<uint32_t>(9)[9] & 0xFFFFFF, 0xFF0000u);
     const auto pixels = ReadTexture(texture);
     ASSERT_TRUE(pixels);
@@ -251,7 +251,7 @@ TEST_P(Textures, KeepThePrecisionOfTheirImage) {
         Image image = MakeImage(8, 8, SetupChannelFormat(c.channels, c.bits, c.floats));
         for (int i = 0; i < 64; ++i) SetPixel(image, {i % 8, i / 8}, {3, .25, .002f, 1});
         ASSERT_TRUE(WriteDDS(folder / "sky.dds", image));
-        for (const int texture : {LoadTexture(folder / "sky.dds").Or(-1), MakeTexture(image).Or(-1)}) {
+        for (const int texture : {LoadTexture(folder / "sky.dds").ValueOr(-1), MakeTexture(image).ValueOr(-1)}) {
             const auto pixels = ReadTexture(texture);
             ASSERT_TRUE(pixels);
             const ColorF color = *GetPixelF(*pixels, {5, 5});
@@ -266,7 +266,7 @@ TEST_P(Textures, KeepThePrecisionOfTheirImage) {
 TEST_P(Textures, YuvPlanesAreConvertedToRgb) {
     // Luma alternates between 180 and 200. The half-size chroma plane has U = 128 and V = 148.
     const auto plane = [](int width, int height, TextureFormat format, int value) {
-        const int texture = MakeTexture(Size{width, height}, {.format = format}).Or(-1);
+        const int texture = MakeTexture(Size{width, height}, {.format = format}).ValueOr(-1);
         Image image = MakeImage(width, height, format == TextureFormat::R8 ? R8 : RG8);
         for (int y = 0; y < height; ++y)
             for (int i = 0; i < width * image.format.bytesPerPixel; ++i)
@@ -309,7 +309,7 @@ TEST_P(Textures, ColorFormatsCanBeUsedAsYuvPlanes) {
 
 TEST_P(Textures, FiltersWorkBetweenOverlappingParts) {
     const int whole = MakeTexture(60, 20, Noise);
-    const int from = MakePart(whole, {0, 0, 40, 20}).Or(-1), to = MakePart(whole, {5, 1, 45, 20}).Or(-1);
+    const int from = MakePart(whole, {0, 0, 40, 20}).ValueOr(-1), to = MakePart(whole, {5, 1, 45, 20}).ValueOr(-1);
     ASSERT_TRUE(FilterTexture(from, to, Invert{}));
     const Image image = Draw(to);
     for (int y = 0; y < 19; ++y)
@@ -321,7 +321,7 @@ TEST_P(Textures, SixteenBitWhiteIsTheSameAtEverySize) {
     for (const Size size : {Size{8, 8}, {100, 90}, {600, 600}}) {
         Image image = MakeImage(size.width, size.height, R5G6B5);
         for (int y = 0; y < size.height; ++y) std::fill_n(image.Row<uint16_t>(y), size.width, uint16_t(0xFFFF));
-        const uint32_t pixel = Draw(MakeTexture(image).Or(-1)).Row<uint32_t>(4)[4];
+        const uint32_t pixel = Draw(MakeTexture(image).ValueOr(-1)).Row<uint32_t>(4)[4];
         if (!white) white = pixel;
         EXPECT_EQ(pixel, white) << size.width;
     }
@@ -334,14 +334,14 @@ TEST_P(Textures, OpaqueTexturesHaveTheColorDepthOfTheScreen) {
     Image white = MakeImage(9, 7, XRGB32);
     FillImage(white, {255, 255, 255});
     EXPECT_TRUE(WriteBMP(folder / "white.bmp", white));
-    const auto load = [&] { return LoadTexture(folder / "white.bmp").Or(-1); };
+    const auto load = [&] { return LoadTexture(folder / "white.bmp").ValueOr(-1); };
     const auto countBits = [](int texture) { return ViewPixels(texture)->format.bitsPerPixel; };
     const int before = load();
     EXPECT_FALSE(ChangeScreenMode(size, 24));
     EXPECT_EQ(GetScreenColorDepth(), 32);
     ASSERT_TRUE(ChangeScreenMode(size, 16));
     const int opaque = load(), alpha = MakeTexture(9, 7, [](int, int) { return 0xFFFFFFFF; }),
-              explicitly = MakeTexture(Size{9, 7}, {.format = TextureFormat::XRGB8}).Or(-1);
+              explicitly = MakeTexture(Size{9, 7}, {.format = TextureFormat::XRGB8}).ValueOr(-1);
     for (const int texture : {BackScreen, opaque}) EXPECT_EQ(countBits(texture), 16);
     for (const int texture : {before, alpha, explicitly}) EXPECT_EQ(countBits(texture), 32);
     for (const int depth : {16, 32}) {
@@ -405,8 +405,8 @@ TEST_P(Textures, AreFilledAndReadPixelByPixel) {
     const Color faint = {10, 200, 30, 100}, clear = {0, 0, 0, 0};
     const int small = MakeTexture(20, 10, Noise), large = MakeTexture(600, 530, Noise),
               wide = MakeTexture(20000, 3, Noise);
-    const int screen = MakeTexture(Size{20, 10}, {.format = TextureFormat::XRGB8, .target = true}).Or(-1);
-    const int fresh = MakeTexture(Size{20, 10}).Or(-1), part = MakePart(small, {5, 5, 15, 10}).Or(-1);
+    const int screen = MakeTexture(Size{20, 10}, {.format = TextureFormat::XRGB8, .renderTarget = true}).ValueOr(-1);
+    const int fresh = MakeTexture(Size{20, 10}).ValueOr(-1), part = MakePart(small, {5, 5, 15, 10}).ValueOr(-1);
     SetDrawArea({0, 0, 1, 1});
     const DrawSettings before = GetDrawSettings();
     for (const int texture : {small, large, wide, fresh}) {
@@ -442,7 +442,7 @@ TEST_P(Textures, AreFilledAndReadPixelByPixel) {
 TEST_P(Textures, TakeTheirAlphaFromASecondImage) {
     const Image colors = MakePicture(10, 10, Noise),
                 alpha = MakePicture(10, 10, [](int x, int) { return 0xFF000000 | uint32_t(x * 20) << 16 | 99; });
-    const int texture = MakeTexture(colors, {}, &alpha).Or(-1);
+    const int texture = MakeTexture(colors, {}, &alpha).ValueOr(-1);
     EXPECT_EQ(GetPixel(texture, {7, 3}), FromARGB((Noise(7, 3) & 0xFFFFFF) | 140u << 24));
     const Image other = MakePicture(10, 9, Noise);
     EXPECT_FALSE(MakeTexture(colors, {}, &other));
@@ -452,7 +452,7 @@ TEST_P(Textures, ColorKeyAppliesExceptToRenderTargets) {
     UseKeyColor(true);
     const Image image = ConvertedCopy(MakePicture(2, 2, [](int, int) { return ToARGB(GetKeyColor()); }), XRGB32);
     for (const bool target : {false, true}) {
-        const auto texture = MakeTexture(image, {.target = target}, nullptr);
+        const auto texture = MakeTexture(image, {.renderTarget = target}, nullptr);
         ASSERT_TRUE(texture);
         EXPECT_EQ(GetPixel(*texture, {})->alpha, target ? 255 : 0);
     }
@@ -468,8 +468,8 @@ TEST_P(Textures, ColorKeyAppliesExceptToRenderTargets) {
 TEST_P(Textures, AreSavedWithTheirMipmaps) {
     support::TemporaryFolder folder;
     const std::string path = folder / "picture.dds";
-    const int texture = MakeTexture(MakePicture(20, 12, Noise), {.levels = 3}, nullptr).Or(-1);
-    ASSERT_TRUE(SaveTexture(texture, path, {.kind = PictureFile::Dds}));
+    const int texture = MakeTexture(MakePicture(20, 12, Noise), {.levels = 3}, nullptr).ValueOr(-1);
+    ASSERT_TRUE(SaveTexture(texture, path, {.kind = ImageEncoding::Dds}));
     const auto read = LoadImage(path);
     ASSERT_TRUE(read);
     EXPECT_EQ(read->Row<uint32_t>(7)[13], Noise(13, 7));
@@ -498,7 +498,7 @@ TEST_P(Textures, CubeMapsAreSavedWithAllFaces) {
     if (GetParam() == Renderer::Software) return;  // it has no cube maps
     support::TemporaryFolder folder;
     const std::string path = folder / "cube.dds", png = folder / "side.png";
-    const int cube = MakeTexture(Size{8, 8}, {.cube = true, .levels = 2}).Or(-1);
+    const int cube = MakeTexture(Size{8, 8}, {.cube = true, .levels = 2}).ValueOr(-1);
     const auto colorOf = [](int side) { return Color{uint8_t(side * 40), 100, uint8_t(255 - side * 40)}; };
     {
         const DrawOn before(BackScreen);
@@ -507,7 +507,7 @@ TEST_P(Textures, CubeMapsAreSavedWithAllFaces) {
             DrawBox({0, 0, 8, 8}, colorOf(side));
         }
     }
-    ASSERT_TRUE(SaveTexture(cube, path, {.kind = PictureFile::Dds}));
+    ASSERT_TRUE(SaveTexture(cube, path, {.kind = ImageEncoding::Dds}));
     const auto sides = LoadImage(path);
     ASSERT_TRUE(sides);
     EXPECT_TRUE(sides->cubeMap);
@@ -538,9 +538,9 @@ TEST_P(Textures, AreReloadedWithAllFacesAndMipmaps) {
         ASSERT_TRUE(WriteDDS(folder / "day.dds", file));
         for (size_t i = 0; i < count; ++i) pixels[i] = 0xFF000000 + uint32_t(i);
         ASSERT_TRUE(WriteDDS(folder / "night.dds", file));
-        const int sky = LoadTexture(folder / "day.dds").Or(-1);
+        const int sky = LoadTexture(folder / "day.dds").ValueOr(-1);
         ASSERT_TRUE(ReloadTexture(sky, folder / "night.dds"));
-        ASSERT_TRUE(SaveTexture(sky, folder / "seen.dds", {.kind = PictureFile::Dds}));
+        ASSERT_TRUE(SaveTexture(sky, folder / "seen.dds", {.kind = ImageEncoding::Dds}));
         const auto seen = LoadImage(folder / "seen.dds");
         ASSERT_TRUE(seen);
         EXPECT_TRUE(std::ranges::equal(std::span(seen->Row<uint32_t>(0), count), pixels)) << sides << ", " << levels;
@@ -554,24 +554,24 @@ TEST_P(Textures, MissingChannelsOfHighPrecisionFormatsAreDrawnAsOne) {
         SetPixel(image, {}, {0, 1, 0, 1});
         ASSERT_TRUE(WriteDDS(folder / "few.dds", image));
         ClearScreen();
-        DrawTexture(LoadTexture(folder / "few.dds").Or(-1), {0, 0});
+        DrawTexture(LoadTexture(folder / "few.dds").ValueOr(-1), {0, 0});
         EXPECT_EQ(PixelAt(0, 0), 0x00FFFFu);
     }
 }
 
 TEST_P(Textures, CaptureFailsUnlessTheAreaIsValidAndFits) {
     DrawBox({0, 0, 40, 40}, {200, 0, 0});
-    const int image = MakeImageHandle({20, 10}).Or(-1);
+    const int image = MakeImageHandle({20, 10}).ValueOr(-1);
     EXPECT_TRUE(CaptureToImage(image, {5, 5, 25, 15}));
     DrawBox({0, 0, 40, 40}, {0, 0, 200});
     for (const Rect& area : {Rect{0, 0, 21, 10}, {0, 0, 20, 11}, {-1, 0, 5, 5}, {5, 5, 5, 9}})
         EXPECT_FALSE(CaptureToImage(image, area));
-    EXPECT_EQ(GetPixel(MakeTextureOfImage(image).Or(-1), {0, 0}), (Color{200, 0, 0}));
+    EXPECT_EQ(GetPixel(MakeTextureOfImage(image).ValueOr(-1), {0, 0}), (Color{200, 0, 0}));
 }
 
 TEST_P(Textures, SavingReportsWriteErrors) {
-    const int texture = MakeTexture(100, 100, Noise), levels = MakeTexture(Size{100, 100}, {.levels = 0}).Or(-1);
-    for (const auto kind : {PictureFile::Bmp, PictureFile::Jpeg, PictureFile::Png, PictureFile::Dds})
+    const int texture = MakeTexture(100, 100, Noise), levels = MakeTexture(Size{100, 100}, {.levels = 0}).ValueOr(-1);
+    for (const auto kind : {ImageEncoding::Bmp, ImageEncoding::Jpeg, ImageEncoding::Png, ImageEncoding::Dds})
         for (const int each : {texture, levels})
             EXPECT_FALSE(SaveTexture(each, "/dev/full", {.kind = kind}))
                 << int(kind) << (each == levels ? ", levels" : "");
@@ -612,10 +612,10 @@ static int MakeWipe(int width, int height, bool ordinary) {
         const uint32_t value = uint32_t(x * 255 / (width - 1));
         return ordinary ? value << 24 | 0x102030 : 0xFF000000 | value * 0x010101;
     });
-    if (ordinary) return MakeTexture(image).Or(-1);
+    if (ordinary) return MakeTexture(image).ValueOr(-1);
     support::TemporaryFolder folder;
     EXPECT_TRUE(WriteBMP(folder / "wipe.bmp", image));
-    return LoadWipe(folder / "wipe.bmp").Or(-1);
+    return LoadWipe(folder / "wipe.bmp").ValueOr(-1);
 }
 
 static void ExpectEqual(const Image& a, const Image& b, int steps = 0) {
@@ -630,9 +630,9 @@ TEST_P(Textures, WipeIsTheSameWhenATextureIsDrawnInParts) {
     const int texture = MakeTexture(40, 24, Noise);
     const auto draw = [&](int wipe, const std::function<void()>& draws) {
         ClearScreen();
-        SetSecondPicture({wipe, 128, 64});
+        SetSecondTexture({wipe, 128, 64});
         draws();
-        SetSecondPicture();
+        SetSecondTexture();
         return ReadScreen();
     };
     const int wipe = MakeWipe(40, 24, false);
@@ -678,7 +678,7 @@ TEST_P(Textures, AtlasNeighborsAreNotSampled) {
     const TextureQuad quad = {{{{0, 0}, {24, 0}, {24, 8}, {0, 8}}}, {{{-8, 0}, {16, 0}, {16, 8}, {-8, 8}}}};
     DrawQuads(textures[1], {&quad, 1});
     EXPECT_EQ((std::array{PixelAt(4, 4), PixelAt(12, 4), PixelAt(20, 4)}), (std::array{0u, 0x24u, 0u}));
-    if (!DrawsOnDevice()) return;
+    if (!UsesGpu()) return;
     std::array<ScreenVertex, 4> corners;
     for (size_t i = 0; i < 4; ++i) corners[i] = {quad.places[i], quad.parts[i]};
     DrawVertices(textures[1], corners, PrimitiveType::TriangleFan);
@@ -689,7 +689,7 @@ TEST_P(Textures, AtlasNeighborsAreNotSampled) {
         const float left = -float(i) / 7;
         const TextureQuad cut = {quad.places, {{{left, 0}, {7.3f, 0}, {7.3f, 8}, {left, 8}}}};
         DrawBox({0, 0, 24, 8}, {100, 0, 0});
-        DrawQuads(textures[1], {&cut, 1}, {.bright = {255, 0, 255}});
+        DrawQuads(textures[1], {&cut, 1}, {.tint = {255, 0, 255}});
         EXPECT_LT(PixelAt(16, 4), 0x100u) << left;
     }
 }
@@ -725,9 +725,9 @@ TEST_P(Textures, MaskCoversDrawsWithHugeCoordinates) {
 TEST_P(Textures, MaskCoversTargetsLargerThanTheWindow) {
     constexpr Size large = {Width + 40, Height + 30};
     for (const TextureFormat format : {TextureFormat::XRGB8, TextureFormat::R8}) {
-        const auto screen = MakeTexture(large, {.format = format, .target = true});
+        const auto screen = MakeTexture(large, {.format = format, .renderTarget = true});
         ASSERT_TRUE(screen);
-        SetDrawScreen(*screen);
+        SetRenderTarget(*screen);
         EXPECT_TRUE(MakeScreenMask());
         FillScreenMask(true);
         DrawBox({0, 0, large.width, large.height}, {255, 0, 0});
@@ -794,9 +794,9 @@ TEST_P(Textures, AreInvisibleBeforeTheirWipeBegins) {
     for (int blend = 0; blend < 32; ++blend)
         for (const bool onScreen : {false, true}) {
             DrawBox({0, 0, 20, 20}, {1, 2, 3});
-            SetSecondPicture({.texture = wipe, .border = 255, .range = 64, .onScreen = onScreen});
+            SetSecondTexture({.texture = wipe, .threshold = 255, .softness = 64, .onScreen = onScreen});
             DrawTexture(texture, {}, {.blend = Blend(blend)});
-            SetSecondPicture();
+            SetSecondTexture();
             EXPECT_EQ(PixelAt(10, 10), 0x010203u) << "blend " << blend << (onScreen ? ", on the screen" : "");
         }
 }
@@ -815,8 +815,8 @@ TEST_P(Textures, CanExceedTheGpusMaximumTextureSize) {
         expect(ReadScreen(), left);
         DrawPart(texture, {left, 0, left + Width, 5}, {0, 0});
         expect(ReadScreen(), left);
-        const int part = MakePart(texture, {left, 0, left + Width, 5}).Or(-1),
-                  copy = MakeTexture(Size{Width, 5}).Or(-1);
+        const int part = MakePart(texture, {left, 0, left + Width, 5}).ValueOr(-1),
+                  copy = MakeTexture(Size{Width, 5}).ValueOr(-1);
         expect(Draw(part), left);
         EXPECT_TRUE(CopyTexture(texture, {left, 0, left + Width, 5}, copy));
         expect(Draw(copy), left);
@@ -830,6 +830,6 @@ TEST_P(Textures, CanExceedTheGpusMaximumTextureSize) {
     const Image seen = ReadScreen();
     for (int x = 0; x < 40; ++x)
         EXPECT_EQ(seen.Row<uint32_t>(2)[x + 10], x < 10 || x >= 30 ? Noise(1900 + x, 2) : Noise(x - 10, 52)) << x;
-    EXPECT_EQ(MakeTexture(Size{20000, 5}, {.format = TextureFormat::XRGB8, .target = true}).Or(-1) >= 0,
+    EXPECT_EQ(MakeTexture(Size{20000, 5}, {.format = TextureFormat::XRGB8, .renderTarget = true}).ValueOr(-1) >= 0,
               GetParam() == Renderer::Software);
 }

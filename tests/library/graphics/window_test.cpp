@@ -21,8 +21,8 @@ protected:
         desktop->Do("mousemove 0 0");  // move the pointer off the window
         SetRunsInBackground(true);
         ASSERT_TRUE(OpenGraphics(GetParam(), false));
-        picture = MakeTexture(Width, Height, Noise);
-        DrawTexture(picture, {0, 0});
+        image = MakeTexture(Width, Height, Noise);
+        DrawTexture(image, {0, 0});
     }
     void TearDown() override {
         CloseGraphics();
@@ -32,7 +32,7 @@ protected:
 
     // Returns true if each sampled pixel fills a square of `scale` x `scale` window pixels.
     bool ShowsSquares(int scale) {
-        const Rect& inside = GetMainWindow()->State().inside;
+        const Rect& inside = GetMainWindow()->State().clientArea;
         if (inside.Width() != Width * scale || inside.Height() != Height * scale) return false;
         for (int y = 0; y < Height; y += 7)
             for (int x = 0; x < Width; x += 9)
@@ -44,7 +44,7 @@ protected:
     }
 
     std::optional<support::VirtualScreen> desktop;
-    int picture = -1;
+    int image = -1;
 };
 
 INSTANTIATE_TEST_SUITE_P(, ShownPicture, testing::ValuesIn(AllWays), NameOfWay);
@@ -66,7 +66,7 @@ TEST_P(ShownPicture, IsShownInSixteenBits) {
     PresentFrame();
     EXPECT_TRUE(support::Eventually([&] {
         PumpMessages();
-        const Rect& inside = GetMainWindow()->State().inside;
+        const Rect& inside = GetMainWindow()->State().clientArea;
         return desktop->PixelAt(inside.right - 1, inside.bottom - 1) == 0xFF00FF;
     }));
 }
@@ -78,7 +78,7 @@ TEST_P(ShownPicture, IsSmoothedWhenScaledDown) {
     SetWindowScaleRate(0.75, 0.75);
     EXPECT_TRUE(support::Eventually([&] {
         PumpMessages();
-        const Rect& inside = GetMainWindow()->State().inside;
+        const Rect& inside = GetMainWindow()->State().clientArea;
         int greys = 0;
         for (int x = 8; x < 40; ++x) {
             const uint32_t shown = desktop->PixelAt(inside.left + x, inside.top + 8) & 0xFF;
@@ -118,7 +118,7 @@ TEST_P(ShownPicture, ChangingTheScreenSizeKeepsTextures) {
     SetGraphicsRestoreCallback(nullptr);
     EXPECT_EQ(restored, 1);
     RefreshWindowScreen();
-    DrawTexture(picture, {Width, 10});
+    DrawTexture(image, {Width, 10});
     const Image screen = ReadScreen({Width * 2, Height + 10});
     EXPECT_EQ(screen.Row<uint32_t>(Height + 9)[Width * 2 - 1] & 0xFFFFFF, Noise(Width - 1, Height - 1) & 0xFFFFFF);
 }
@@ -126,8 +126,8 @@ TEST_P(ShownPicture, ChangingTheScreenSizeKeepsTextures) {
 TEST(Renderers, NewestWorkingRendererIsSelected) {
     support::VirtualScreen desktop;
     ASSERT_TRUE(desktop.Works());
-    const auto open = [](Renderer wanted, bool cardOnly) {
-        SelectRenderer(wanted, cardOnly);
+    const auto open = [](Renderer wanted, bool gpuOnly) {
+        SelectRenderer(wanted, gpuOnly);
         EXPECT_TRUE(StartWindow());
         EXPECT_TRUE(StartGraphics());
         const Renderer renderer = GetRenderer();
@@ -140,8 +140,8 @@ TEST(Renderers, NewestWorkingRendererIsSelected) {
     EXPECT_EQ(open(Renderer::Software, false), Renderer::Software);
     // A virtual screen has no GPU, only a software OpenGL driver.
     EXPECT_EQ(open(Renderer::OpenGL3, true), Renderer::Software);
-    platform::AssumeGraphicsCard();
+    platform::AssumeGpu();
     EXPECT_NE(open(Renderer::OpenGL3, true), Renderer::Software);
-    platform::AssumeGraphicsCard(false);
+    platform::AssumeGpu(false);
     SelectRenderer(Renderer::OpenGL3);
 }

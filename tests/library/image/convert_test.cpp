@@ -126,7 +126,7 @@ TEST(Convert, PixelsCanBeSkippedOrMirrored) {
 // Averaged over a large area, dithered pixels are as bright as the originals.
 TEST(Convert, DitherKeepsTheBrightness) {
     const Image source = MakePicture(64, XRGB32, Pixels(64 * 64, 0x0D0204));
-    for (const Dither dither : {Dither::Ordered, Dither::Carried}) {
+    for (const Dither dither : {Dither::Ordered, Dither::ErrorDiffusion}) {
         Image target = MakeImage(64, 64, R5G6B5);
         EXPECT_TRUE(ConvertPixels({.source = source, .target = target, .area = source.Bounds(), .dither = dither}));
         double red = 0, green = 0, blue = 0;

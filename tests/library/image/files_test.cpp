@@ -526,7 +526,7 @@ TEST(ImageFiles, LoadOptionsAreApplied) {
     const support::TemporaryFolder folder;
     const std::string path = folder / "Ship.bmp";
     ASSERT_TRUE(WriteBMP(path, MakePicture(2, XRGB32, {0xFF0000, 0x0000FF})));
-    const auto load = [&](const PictureLoad& how) { return ReadPixels(ConvertedTo(*LoadImage(path, how), ARGB32)); };
+    const auto load = [&](const ImageOptions& how) { return ReadPixels(ConvertedTo(*LoadImage(path, how), ARGB32)); };
     EXPECT_EQ(load({.alphaFile = true}), (Pixels{0xFFFF0000, 0xFF0000FF})) << "no alpha file";
 
     ASSERT_TRUE(WriteBMP(folder / "Ship_a.bmp", MakePicture(2, XRGB32, {0x800000, 0x00FFFF})));

@@ -183,9 +183,9 @@ TEST(Filters, WorkWhenSourceAndTargetOverlap) {
     constexpr Rect area = {0, 0, 10, 5};
     for (const ImageFilter& filter :
          {ImageFilter(Invert{}), ImageFilter(Gauss{8, 300}), ImageFilter(DownScale{2}), ImageFilter(Bicubic{{9, 5}})})
-        for (const Rect place : {Rect{0, 0, 12, 6}, {1, 1, 12, 6}}) {
+        for (const Rect destination : {Rect{0, 0, 12, 6}, {1, 1, 12, 6}}) {
             Image image = CloneImage(noise), apart = CloneImage(noise);
-            ImageView target = image.Part(place), expected = apart.Part(place);
+            ImageView target = image.Part(destination), expected = apart.Part(destination);
             EXPECT_TRUE(FilterImage(image.Part(area), target, filter));
             EXPECT_TRUE(FilterImage(noise.Part(area), expected, filter));
             EXPECT_EQ(ReadPixels(image), ReadPixels(apart)) << filter.index();

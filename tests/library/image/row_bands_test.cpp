@@ -13,7 +13,7 @@ TEST(RowBands, CoverEachRowOnceWithConcurrentCallers) {
     const auto call = [] {
         for (const int rows : {1, 2, 99, 1000}) {
             std::vector<std::atomic<int>> seen(static_cast<size_t>(rows));
-            ForRowBands(rows, 1'000'000 / rows, PixelCost::Dear, [&](int top, int bottom) {
+            ForRowBands(rows, 1'000'000 / rows, PixelCost::Expensive, [&](int top, int bottom) {
                 for (int y = top; y < bottom; ++y) ++seen[size_t(y)];
             });
             EXPECT_EQ(std::ranges::count_if(seen, [](const auto& times) { return times == 1; }), rows);

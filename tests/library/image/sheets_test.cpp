@@ -2,7 +2,7 @@
 #include "library/image/filter.h"
 #include "library/image/image_file.h"
 #include "pictures.h"
-#include "tests/support/kept_picture.h"
+#include "tests/support/reference_image.h"
 
 namespace library {
 namespace {
@@ -21,13 +21,13 @@ public:
             for (int x = 0; x < image.width; ++x)
                 image.Row<uint32_t>(y)[x] = (x / 8 + y / 8) % 2 ? 0xFF708090 : 0xFF8090A0;
     }
-    void Add(const ImageView& picture) {
+    void Add(const ImageView& source) {
         const int left = next % columns * cell.width, top = next / columns * cell.height;
         ImageView place = image.Part({left, top, left + cell.width, top + cell.height});
-        EXPECT_TRUE(FilterImage(place, place, BlendOver{}, &picture));
+        EXPECT_TRUE(FilterImage(place, place, BlendOver{}, &source));
         ++next;
     }
-    void ExpectAsKept(const std::string& name) const { support::ExpectAsKept(name, image); }
+    void ExpectMatchesReference(const std::string& name) const { support::ExpectMatchesReference(name, image); }
 
 private:
     Size cell;
@@ -54,11 +54,11 @@ TEST(Sheets, FiltersMatchTheReferenceImage) {
     Sheet sheet({village.width, village.height}, 5, int(std::size(filters)) + 1);
     sheet.Add(village);
     for (const ImageFilter& filter : filters) {
-        Image picture = CloneImage(village);
-        EXPECT_TRUE(FilterImage(village, picture, filter, &dusk));
-        sheet.Add(picture);
+        Image source = CloneImage(village);
+        EXPECT_TRUE(FilterImage(village, source, filter, &dusk));
+        sheet.Add(source);
     }
-    sheet.ExpectAsKept("filters");
+    sheet.ExpectMatchesReference("filters");
 }
 
 TEST(Sheets, BlendsMatchTheReferenceImage) {
@@ -68,11 +68,11 @@ TEST(Sheets, BlendsMatchTheReferenceImage) {
     sheet.Add(face);
     for (int type = 0; type <= int(BlendType::MultipleAlphaOnly); ++type) {
         if (type == 1) continue;
-        Image picture = CloneImage(village);
-        EXPECT_TRUE(FilterImage(village, picture, BlendOver{BlendType(type)}, &face));
-        sheet.Add(picture);
+        Image source = CloneImage(village);
+        EXPECT_TRUE(FilterImage(village, source, BlendOver{BlendType(type)}, &face));
+        sheet.Add(source);
     }
-    sheet.ExpectAsKept("blends");
+    sheet.ExpectMatchesReference("blends");
 }
 
 TEST(Sheets, ScalingMatchesTheReferenceImage) {
@@ -82,12 +82,12 @@ TEST(Sheets, ScalingMatchesTheReferenceImage) {
     for (const Size size : {Size{part.width * 3, part.height * 3}, {face.width / 5, face.height / 5}})
         for (const ImageFilter& filter : {ImageFilter(Bicubic{size}), ImageFilter(Lanczos3{size})}) {
             const ImageView& source = size.width > face.width ? part : face;
-            Image picture = MakeImage(part.width * 3, part.height * 3, ARGB32);
-            ClearArea(picture, picture.Bounds());
-            EXPECT_TRUE(FilterImage(source, picture, filter));
-            sheet.Add(picture);
+            Image original = MakeImage(part.width * 3, part.height * 3, ARGB32);
+            ClearArea(original, original.Bounds());
+            EXPECT_TRUE(FilterImage(source, original, filter));
+            sheet.Add(original);
         }
-    sheet.ExpectAsKept("scales");
+    sheet.ExpectMatchesReference("scales");
 }
 
 }  // namespace

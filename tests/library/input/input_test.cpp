@@ -25,8 +25,8 @@ protected:
         platform::UseHiddenDisplay();
         SetMainWindowTitle("pads");
         ASSERT_TRUE(StartWindow());
-        told.clear();
-        platform::SetReportHook([](std::string_view line) { told += line; });
+        reported.clear();
+        platform::SetReportHook([](std::string_view line) { reported += line; });
         StartInput();
     }
     void TearDown() override {
@@ -38,7 +38,7 @@ protected:
         PumpMessages();
         return GetPad(pad).value_or(Pad());
     }
-    static inline std::string told;  // the diagnostic messages reported so far
+    static inline std::string reported;  // the diagnostic messages reported so far
 };
 
 }  // namespace
@@ -46,7 +46,7 @@ protected:
 TEST_F(ConnectedPads, GamepadsUseAStandardLayout) {
     VirtualPad pad(VirtualPad::Gamepad);
     ASSERT_TRUE(Until([] { return Read(1).hats[0] == -1 && GetPadButtons(1) == 0; }));
-    EXPECT_TRUE(told.starts_with("Pad 1: ") && told.ends_with(" (known layout)")) << told;
+    EXPECT_TRUE(reported.starts_with("Pad 1: ") && reported.ends_with(" (known layout)")) << reported;
 
     enum Axis { X, Y, RightX, RightY, LeftTrigger, RightTrigger };
     const struct {
@@ -97,7 +97,7 @@ TEST_F(ConnectedPads, GamepadsUseAStandardLayout) {
 TEST_F(ConnectedPads, OtherPadsReportRawButtonsAndHats) {
     VirtualPad pad(VirtualPad::Joystick, 2, 12, 1);
     ASSERT_TRUE(Until([] { return GetPadButtons(1) == 0 && Read(1).hats[0] == -1; }));
-    EXPECT_TRUE(told.starts_with("Pad 1: ") && told.ends_with(" (unknown layout)")) << told;
+    EXPECT_TRUE(reported.starts_with("Pad 1: ") && reported.ends_with(" (unknown layout)")) << reported;
     const struct { int hat, angle, bits; } hats[] = {{1, 0, 8}, {3, 4500, 0xC}, {6, 13500, 5}, {8, 27000, 2}};
     for (const auto& c : hats) {
         pad.SetHat(0, c.hat);
@@ -159,7 +159,7 @@ TEST(Input, MousePositionIsInScreenPixelsInAScaledWindow) {
     SetWindowScreenSize({320, 240});
     SetWindowScaleRate(2, -1);
     ASSERT_TRUE(StartWindow());
-    const auto inside = [] { return GetMainWindow()->State().inside; };
+    const auto inside = [] { return GetMainWindow()->State().clientArea; };
     // The window's position is not final until it has a frame.
     ASSERT_TRUE(Until([&] { return GetMainWindow()->FrameWidths().top > 0 && IsMainWindowActive(); }));
     ASSERT_TRUE(Until([&] { return inside().Width() == 640; }));

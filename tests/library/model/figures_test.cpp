@@ -5,7 +5,7 @@
 #include "library/graphics/hardware/device_state.h"
 #include "library/model/models.h"
 #include "tests/library/graphics/graphics_test.h"
-#include "tests/support/kept_picture.h"
+#include "tests/support/reference_image.h"
 
 namespace library {
 namespace {
@@ -32,10 +32,10 @@ Matrix4D TurnedAboutZ(double angle) {
 
 // Returns the transforms of the model's frames relative to the model, assuming that they form a single chain.
 std::vector<Matrix4D> PlacesOf(const Model& model) {
-    std::vector<Matrix4D> places;
+    std::vector<Matrix4D> transforms;
     for (const ModelFrame& frame : model.frames)
-        places.push_back(places.empty() ? frame.place : MultiplyMatrix(frame.place, places.back()));
-    return places;
+        transforms.push_back(transforms.empty() ? frame.transform : MultiplyMatrix(frame.transform, transforms.back()));
+    return transforms;
 }
 
 // Creates a surface of revolution from y = 0 to `height`. `radius` takes the fraction of the height, 0 to 1.
@@ -58,7 +58,8 @@ ModelMeshBase Turn(double height, auto radius) {
 
 // Creates a body that bends in the middle, with a head attached to its upper half.
 ModelBase MakeFigure(int weightsEach) {
-    ModelBase base = {.frames = {{}, {.parent = 0, .place = Moved(0, 40, 0)}, {.parent = 1, .place = Moved(0, 42, 0)}}};
+    ModelBase base = {
+        .frames = {{}, {.parent = 0, .transform = Moved(0, 40, 0)}, {.parent = 1, .transform = Moved(0, 42, 0)}}};
     const auto round = [](double part) { return std::sqrt(std::max(part * (1 - part), 0.)) * 2; };
     base.meshes = {Turn(80, [&](double part) { return 16 * std::pow(round(part), .5) * (1.2 - part * .5); }),
                    Turn(30, [&](double part) { return 15 * round(part); })};
@@ -71,11 +72,11 @@ ModelBase MakeFigure(int weightsEach) {
         body.weights.resize(first + size_t(weightsEach));
         body.weights[first] = {0, 1 - upper}, body.weights[first + size_t(weightsEach) - 1] = {1, upper};
     }
-    const Surface coat = {.kind = Surface::Toon,
-                          .diffuse = {.9f, .4f, .3f, 1},
-                          .ambient = {1, 1, 1, 1},
-                          .outline = .4f,
-                          .outlineDots = 1.5f};
+    const Material coat = {.kind = Material::Toon,
+                           .diffuse = {.9f, .4f, .3f, 1},
+                           .ambient = {1, 1, 1, 1},
+                           .outline = .4f,
+                           .minOutlinePixels = 1.5f};
     base.materials = {coat, coat};
     base.materials[1].diffuse = {1, .85f, .7f, 1};
     ModelShapeBase belly;
@@ -94,16 +95,16 @@ TEST_P(Figures, MatchTheReferenceImage) {
     std::array<int, 3> figures;
     for (size_t i = 0; i < 3; ++i) {
         figures[i] = *MakeModel(base);
-        LookupHandle<Model>(figures[i])->place = Moved(70 + double(i) * 90, 70, 0);
+        LookupHandle<Model>(figures[i])->transform = Moved(70 + double(i) * 90, 70, 0);
     }
     Model &bent = *LookupHandle<Model>(figures[0]), &round = *LookupHandle<Model>(figures[1]);
-    bent.frames[1].place = MultiplyMatrix(TurnedAboutZ(.7), bent.frames[1].place);
-    round.shapeRates = {1}, round.look.diffuse = {.5f, 1, .6f, 1};
-    LookupHandle<Model>(figures[2])->look.opacity = .5f;
+    bent.frames[1].transform = MultiplyMatrix(TurnedAboutZ(.7), bent.frames[1].transform);
+    round.shapeRates = {1}, round.appearance.diffuse = {.5f, 1, .6f, 1};
+    LookupHandle<Model>(figures[2])->appearance.opacity = .5f;
     for (int i = 0; i < 8; ++i)
         DrawBox({0, i * 30, 320, i * 30 + 30}, i % 2 ? Color{90, 140, 180} : Color{200, 210, 190});
     for (const int figure : figures) DrawModel(figure);
-    support::ExpectAsKept("figures", ReadScreen({320, 240}));
+    support::ExpectMatchesReference("figures", ReadScreen({320, 240}));
 }
 
 // Covers both GPU and CPU skinning.
@@ -112,8 +113,8 @@ TEST_P(Figures, SkinningIsTheSameForAnyNumberOfWeights) {
     for (const size_t i : {0, 1, 2}) {
         const int figure = *MakeModel(*MakeModelBase(MakeFigure(std::array{3, 7, 11}[i])));
         Model& model = *LookupHandle<Model>(figure);
-        model.place = Moved(160, 60, 0), model.shapeRates = {.7f};
-        model.frames[1].place = MultiplyMatrix(TurnedAboutZ(-.8), model.frames[1].place);
+        model.transform = Moved(160, 60, 0), model.shapeRates = {.7f};
+        model.frames[1].transform = MultiplyMatrix(TurnedAboutZ(-.8), model.frames[1].transform);
         ClearScreen();
         DrawModel(figure);
         seen[i] = ReadScreen({320, 240});
@@ -135,13 +136,14 @@ TEST_P(Figures, CanBeLitAndSkinnedOnTheCpu) {
         hardware::LimitPrograms(limited);
         SetUp();
         ModelBase base = MakeFigure(3);
-        for (Surface& surface : base.materials) surface.kind = Surface::Plain;
+        for (Material& material : base.materials) material.kind = Material::Plain;
         const int figure = *MakeModel(*MakeModelBase(std::move(base)));
         Model& model = *LookupHandle<Model>(figure);
-        model.frames[1].place = MultiplyMatrix(TurnedAboutZ(-.8), model.frames[1].place);
-        const std::vector<Matrix4D> places = PlacesOf(model);
+        model.frames[1].transform = MultiplyMatrix(TurnedAboutZ(-.8), model.frames[1].transform);
+        const std::vector<Matrix4D> transforms = PlacesOf(model);
         for (const double x : {90, 200})
-            for (const Matrix4D& place : places) model.copies.push_back(MultiplyMatrix(place, Moved(x, 60, 0)));
+            for (const Matrix4D& position : transforms)
+                model.instances.push_back(MultiplyMatrix(position, Moved(x, 60, 0)));
         ClearScreen();
         DrawModel(figure);
         seen[limited] = ReadScreen({320, 240});
@@ -167,17 +169,17 @@ TEST_P(Figures, OutlineWidthDoesNotDependOnScale) {
     for (const auto& c : cases)
         for (const double size : {.1, 1., 10.}) {
             SCOPED_TRACE(testing::Message() << c.outline << " " << size);
-            const Surface coat = {.kind = Surface::Toon,
-                                  .diffuse = {1, 0, 0, 1},
-                                  .ambient = {1, 1, 1, 1},
-                                  .outline = c.outline,
-                                  .outlineDots = c.dots,
-                                  .outlineColor = {0, 0, 1, 1}};
+            const Material coat = {.kind = Material::Toon,
+                                   .diffuse = {1, 0, 0, 1},
+                                   .ambient = {1, 1, 1, 1},
+                                   .outline = c.outline,
+                                   .minOutlinePixels = c.dots,
+                                   .outlineColor = {0, 0, 1, 1}};
             const int figure =
                 *MakeModel(*MakeModelBase({.frames = {{}},
                                            .materials = {coat},
                                            .meshes = {Turn(200 / size, [=](double) { return 60 / size; })}}));
-            LookupHandle<Model>(figure)->place = {
+            LookupHandle<Model>(figure)->transform = {
                 {{{size, 0, 0, 0}, {0, size, 0, 0}, {0, 0, size, 0}, {160, 20, 0, 1}}}};
             ClearScreen();
             DrawModel(figure);
@@ -197,11 +199,11 @@ TEST_P(Figures, CopiesLookLikeSingleDraws) {
     for (const bool copied : {false, true}) {
         ClearScreen();
         for (int i = 0; i < 3000; ++i) {
-            const Matrix4D place = Moved(i % 60 * 5 + 10, i / 60 * 4 + 20, i % 7);
+            const Matrix4D position = Moved(i % 60 * 5 + 10, i / 60 * 4 + 20, i % 7);
             if (copied) {
-                model.copies.push_back(place);
+                model.instances.push_back(position);
             } else {
-                model.place = place;
+                model.transform = position;
                 DrawModel(figure);
             }
         }

@@ -59,7 +59,7 @@ TEST_F(Models, AreRejectedIfAnIndexIsOutOfRange) {
         c.change(base);
         const auto handle = MakeModelBase(std::move(base));
         EXPECT_EQ(bool(handle), c.made);
-        if (handle) DrawModel(MakeModel(*handle).Or(-1));
+        if (handle) DrawModel(MakeModel(*handle).ValueOr(-1));
     }
 }
 
@@ -67,7 +67,7 @@ TEST_F(Models, DrawOpaqueMeshesFirst) {
     ModelBase base = {.frames = {{}},
                       .materials = {{.depthBias = 0}, {.depthBias = 1}, {.depthBias = 2}, {.depthBias = 3}}};
     for (const int material : {3, 2, 1, 0}) base.meshes.push_back(MakeMesh(0, material));
-    base.materials[3].ink.strength = 128;
+    base.materials[3].ink.opacity = 128;
     base.meshes[0].drawnLast = true;
     base.materials[1].texture.translucent = true;
     const struct {
@@ -85,7 +85,7 @@ TEST_F(Models, DrawOpaqueMeshesFirst) {
         draws.clear();
         DrawModel(model, c.part);
         std::vector<int> order;
-        for (const RecordedMesh& draw : draws) order.push_back(draw.surface.depthBias);
+        for (const RecordedMesh& draw : draws) order.push_back(draw.material.depthBias);
         EXPECT_EQ(order, c.order);
         EXPECT_EQ(IsMeshTranslucent(model, 0), true);
         EXPECT_EQ(IsMeshTranslucent(model, 1), false);
@@ -94,19 +94,19 @@ TEST_F(Models, DrawOpaqueMeshesFirst) {
 }
 
 TEST_F(Models, LooksAreMultipliedDownTheHierarchy) {
-    ModelBase base = {.frames = {{.place = Moved(1, 0, 0)}, {.parent = 0, .place = Moved(0, 2, 0)}},
+    ModelBase base = {.frames = {{.transform = Moved(1, 0, 0)}, {.parent = 0, .transform = Moved(0, 2, 0)}},
                       .materials = {{.diffuse = {1, .5f, 1, 1}}},
                       .meshes = {MakeMesh(1)}};
     const int handle = *MakeModel(*MakeModelBase(base));
     Model& model = *LookupHandle<Model>(handle);
-    model.place = Moved(0, 0, 3);
-    model.look.diffuse = {.5f, 1, 1, 1}, model.look.opacity = .5f;
-    model.frames[0].look.diffuse = {1, .5f, 1, 1}, model.frames[1].look.opacity = .5f;
-    model.meshes[0].look.diffuse = {1, 1, .25f, 1}, model.meshes[0].ink = Ink{.blend = Blend::Add};
+    model.transform = Moved(0, 0, 3);
+    model.appearance.diffuse = {.5f, 1, 1, 1}, model.appearance.opacity = .5f;
+    model.frames[0].appearance.diffuse = {1, .5f, 1, 1}, model.frames[1].appearance.opacity = .5f;
+    model.meshes[0].appearance.diffuse = {1, 1, .25f, 1}, model.meshes[0].ink = Ink{.blend = Blend::Add};
     DrawModel(handle);
     ASSERT_EQ(draws.size(), 1);
-    EXPECT_EQ(draws[0].surface.diffuse, (ColorF{.5f, .25f, .25f, 1}));
-    EXPECT_EQ(draws[0].surface.ink.blend, Blend::Add);
+    EXPECT_EQ(draws[0].material.diffuse, (ColorF{.5f, .25f, .25f, 1}));
+    EXPECT_EQ(draws[0].material.ink.blend, Blend::Add);
     EXPECT_EQ(draws[0].opacity, .25f);
     EXPECT_EQ(draws[0].matrices[0], MultiplyMatrix(Moved(1, 2, 3), GetCamera().view));
 
@@ -115,21 +115,21 @@ TEST_F(Models, LooksAreMultipliedDownTheHierarchy) {
         DrawModel(handle);
         return !draws.empty();
     };
-    model.frames[0].look.visible = false;
+    model.frames[0].appearance.visible = false;
     EXPECT_FALSE(isDrawn());
-    model.frames[0].look.visible = true, model.look.diffuse.alpha = 0;
+    model.frames[0].appearance.visible = true, model.appearance.diffuse.alpha = 0;
     EXPECT_FALSE(isDrawn());
-    model.look.diffuse.alpha = 1, model.place = Moved(5000, 0, 0);  // far off screen
+    model.appearance.diffuse.alpha = 1, model.transform = Moved(5000, 0, 0);  // far off screen
     EXPECT_FALSE(isDrawn());
     model.materials[0].vertexShader = 1;  // may move the mesh into view
     EXPECT_TRUE(isDrawn());
-    model.place = {}, model.meshes.clear();
+    model.transform = {}, model.meshes.clear();
     EXPECT_FALSE(isDrawn());
 }
 
 TEST_F(Models, ShapesAndBonesMoveTheirVertices) {
     ModelBase base = MakeBase();
-    base.frames.push_back({.place = Moved(0, 7, 0)});
+    base.frames.push_back({.transform = Moved(0, 7, 0)});
     base.shapes = {{{{.vertex = 1, .offset = {4, 0, 0}}}}, {{{.vertex = 1, .offset = {0, 8, 0}}}}};
     base.meshes[0].bones = {{}, {.frame = 1}};
     for (const float second : {0.f, .5f, 1.f}) {
@@ -170,23 +170,23 @@ TEST_F(Models, ShapesAndBonesMoveTheirVertices) {
 TEST_F(Models, CopiesAreDrawnInBatches) {
     ModelBase base = MakeBase();
     const int handle = *MakeModel(*MakeModelBase(base));
-    std::vector<Matrix4D>& copies = LookupHandle<Model>(handle)->copies;
+    std::vector<Matrix4D>& copies = LookupHandle<Model>(handle)->instances;
     for (int i = 0; i < 1000; ++i) copies.push_back(Moved(i, 0, 0));
     DrawModel(handle);
     ASSERT_EQ(draws.size(), 3);
-    EXPECT_EQ(draws[0].copies, 340);
-    EXPECT_EQ(draws[2].copies, 320);
+    EXPECT_EQ(draws[0].instances, 340);
+    EXPECT_EQ(draws[2].instances, 320);
     EXPECT_EQ(draws[2].matrices[0], MultiplyMatrix(Moved(680, 0, 0), GetCamera().view));
     EXPECT_TRUE(copies.empty());
 }
 
 TEST_F(Models, DistantOutlinesKeepAMinimumWidth) {
     ModelBase base = MakeBase();
-    base.materials[0].kind = Surface::Toon, base.materials[0].outline = .5f;
+    base.materials[0].kind = Material::Toon, base.materials[0].outline = .5f;
     const int handle = *MakeModel(*MakeModelBase(base));
     const auto widthAt = [&](double distance) {
         draws.clear();
-        LookupHandle<Model>(handle)->place = Moved(0, 0, distance);
+        LookupHandle<Model>(handle)->transform = Moved(0, 0, distance);
         DrawModel(handle);
         EXPECT_EQ(draws.size(), 2);
         const double onScreen = ProjectWorldToScreenD({0, 0, distance}).x;
@@ -202,7 +202,7 @@ TEST_F(Models, DistantOutlinesKeepAMinimumWidth) {
     std::vector crowd(1000, Moved(0, 0, 5000));  // needs several draws
     crowd[1] = Moved(0, 0, -80);
     for (const std::vector<Matrix4D>& copies : {crowd, {Moved(0, 0, camera)}}) {
-        model.copies = copies;
+        model.instances = copies;
         DrawModel(handle);
         EXPECT_EQ(draws.back().outline, .5f);
     }
@@ -212,13 +212,13 @@ TEST_F(Models, DistantOutlinesKeepAMinimumWidth) {
 TEST_F(Models, OutlinesAreSeparateDrawsAndCastNoShadow) {
     const int map = *MakeShadowMap({64, 64});
     const struct {
-        Surface::Kind kind;
+        Material::Kind kind;
         bool onlyOutline;
         int screen;
         std::vector<float> outlines;  // outline width of each draw; 0 means the model itself
-    } cases[] = {{Surface::Toon, false, BackScreen, {0, 2}}, {Surface::Toon, false, map, {0}},
-                 {Surface::Toon, true, BackScreen, {2}},     {Surface::Toon, true, map, {}},
-                 {Surface::Plain, false, BackScreen, {0}},   {Surface::Plain, true, BackScreen, {}}};
+    } cases[] = {{Material::Toon, false, BackScreen, {0, 2}}, {Material::Toon, false, map, {0}},
+                 {Material::Toon, true, BackScreen, {2}},     {Material::Toon, true, map, {}},
+                 {Material::Plain, false, BackScreen, {0}},   {Material::Plain, true, BackScreen, {}}};
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         ModelBase base = MakeBase();
@@ -234,17 +234,17 @@ TEST_F(Models, OutlinesAreSeparateDrawsAndCastNoShadow) {
 }
 
 TEST_F(Models, OutliveTheirBase) {
-    const int picture = MakeTexture(2, 2, [](int, int) { return 0xFFFFFFFF; });
+    const int image = MakeTexture(2, 2, [](int, int) { return 0xFFFFFFFF; });
     ModelBase base = MakeBase();
-    base.textures = {picture};
+    base.textures = {image};
     const int baseHandle = *MakeModelBase(base), model = *MakeModel(baseHandle);
     DeleteHandle(baseHandle);
     EXPECT_FALSE(MakeModel(baseHandle));
     DrawModel(model);
     EXPECT_EQ(draws.size(), 1);
-    EXPECT_TRUE(GetTextureSize(picture));
+    EXPECT_TRUE(GetTextureSize(image));
     DeleteHandle(model);
-    EXPECT_FALSE(GetTextureSize(picture));
+    EXPECT_FALSE(GetTextureSize(image));
 }
 
 TEST_F(Models, RampsAreRecreatedAfterBeingReleased) {

@@ -10,8 +10,8 @@ TEST(AudioPosition, FollowsTheVideo) {
     constexpr std::optional<int64_t> Silent;
     const struct {
         const char* what;
-        MovieMoment now;
-        std::optional<int64_t> place;
+        PlaybackState now;
+        std::optional<int64_t> position;
     } cases[] = {
         {"once", {700, 1000, 900}, 700},
         {"once, after the end of the audio", {950, 1000, 900}, Silent},
@@ -25,7 +25,7 @@ TEST(AudioPosition, FollowsTheVideo) {
         {"not advancing", {700, 1000, 1000, Loops, !Moves}, Silent},
         {"no audio", {0, 1000, 0, Loops}, Silent},
     };
-    for (const auto& c : cases) EXPECT_EQ(AudioPosition(c.now), c.place) << c.what;
+    for (const auto& c : cases) EXPECT_EQ(AudioPosition(c.now), c.position) << c.what;
 }
 
 }  // namespace

@@ -23,12 +23,12 @@ protected:
     }
     // Waits until the frame is decoded and returns the number that its luma encodes, or -1 on a timeout.
     int Show(int64_t frame) {
-        const platform::MovieFrame* picture = nullptr;
+        const platform::MovieFrame* image = nullptr;
         const bool isDecoded = support::Eventually([&] {
-            picture = source->Show(frame);
-            return picture && picture->number == frame;
+            image = source->Show(frame);
+            return image && image->number == frame;
         });
-        return isDecoded ? (picture->luma[5] - 16 + 2) / 4 : -1;
+        return isDecoded ? (image->luma[5] - 16 + 2) / 4 : -1;
     }
     const support::TemporaryFolder folder;
     std::unique_ptr<FrameSource> source;
@@ -41,9 +41,9 @@ TEST_F(Pictures, AreDecodedInOrderAndAfterASeek) {
     EXPECT_FALSE(source->Show(24));  // the current frame is still correct
     for (const int frame : {10, 24, 0}) {
         source->Seek(frame);
-        const auto* picture = source->Show(frame);  // blocks until the frame is decoded
-        ASSERT_TRUE(picture);
-        EXPECT_EQ(picture->number, frame);
+        const auto* image = source->Show(frame);  // blocks until the frame is decoded
+        ASSERT_TRUE(image);
+        EXPECT_EQ(image->number, frame);
     }
     EXPECT_EQ(Show(1), 1);
 }

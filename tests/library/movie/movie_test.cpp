@@ -32,15 +32,15 @@ class Movie : public testing::TestWithParam<Renderer> {
 protected:
     static void SetUpTestSuite() {
         files = std::make_unique<support::TemporaryFolder>();
-        const std::string pictures =
+        const std::string frames =
             "-f lavfi -i \"color=black:s=32x16:r=25:d=1,format=yuv420p,geq=lum=16+8*N:cb=128:cr=128\" ";
         const std::string tone = "-f lavfi -i \"sine=r=48000:d=1\" ";
-        support::RunFfmpeg(pictures + tone + "-c:v libtheora -q:v 10 -c:a libvorbis " + *files / "theora.ogv");
-        support::RunFfmpeg(pictures + tone + "-c:v mpeg4 -q:v 1 -c:a mp2 " + *files / "mpeg4.avi");
-        support::RunFfmpeg(pictures + "-c:v libtheora -q:v 10 " + *files / "silent.ogv");
+        support::RunFfmpeg(frames + tone + "-c:v libtheora -q:v 10 -c:a libvorbis " + *files / "theora.ogv");
+        support::RunFfmpeg(frames + tone + "-c:v mpeg4 -q:v 1 -c:a mp2 " + *files / "mpeg4.avi");
+        support::RunFfmpeg(frames + "-c:v libtheora -q:v 10 " + *files / "silent.ogv");
         const std::string longTone = "-f lavfi -i \"sine=r=48000:d=60\" ";
-        support::RunFfmpeg(pictures + longTone + "-c:v libtheora -q:v 10 -c:a libvorbis " + *files / "long_tone.ogv");
-        support::RunFfmpeg(pictures + longTone + "-c:v mpeg4 -q:v 1 -c:a mp2 " + *files / "long_tone.avi");
+        support::RunFfmpeg(frames + longTone + "-c:v libtheora -q:v 10 -c:a libvorbis " + *files / "long_tone.ogv");
+        support::RunFfmpeg(frames + longTone + "-c:v mpeg4 -q:v 1 -c:a mp2 " + *files / "long_tone.avi");
         support::RunFfmpeg("-f lavfi -i testsrc=s=320x240:r=25:d=1 -c:v rawvideo -pix_fmt yuv420p " +
                            *files / "large.avi");
         for (const char* name : {"theora.ogv", "mpeg4.avi", "silent.ogv"})
@@ -58,7 +58,7 @@ protected:
         ASSERT_TRUE(StartGraphics());
         StartSound();
         StartMovies();
-        SetDrawScreen(BackScreen);
+        SetRenderTarget(BackScreen);
     }
     void TearDown() override {
         EndMovies();
@@ -101,7 +101,7 @@ INSTANTIATE_TEST_SUITE_P(OpenGL2, Movie, testing::Values(Renderer::OpenGL2));
 TEST_P(Movie, PlaysFromFirstFrameToLast) {
     for (const char* name : {"theora.ogv", "mpeg4.avi", "silent.ogv"}) {
         SCOPED_TRACE(name);
-        const int texture = LoadTexture(*files / name).Or(-1);
+        const int texture = LoadTexture(*files / name).ValueOr(-1);
         ASSERT_GE(texture, 0);
         const Size size = GetTextureSize(texture).value_or(Size{});
         EXPECT_EQ(size, (Size{32, 16}));
@@ -144,7 +144,7 @@ TEST_P(Movie, UsesTheColorMatrixOfItsFile) {
         const std::string file = *files / (coding + std::string(".mp4"));
         support::RunFfmpeg(red + "-vf scale=out_color_matrix=" + coding + ",format=yuv420p -colorspace " + coding +
                            " -c:v libx264 -qp 4 " + file);
-        DrawTexture(LoadTexture(file).Or(-1), {0, 0}, {.opaque = true});
+        DrawTexture(LoadTexture(file).ValueOr(-1), {0, 0}, {.opaque = true});
         const Color color = GetPixel(BackScreen, {20, 20}).value_or(Color{});
         EXPECT_GE(color.red, 250);
         EXPECT_LE(color.green, 4);
@@ -153,17 +153,18 @@ TEST_P(Movie, UsesTheColorMatrixOfItsFile) {
 }
 
 TEST_P(Movie, FrameIsUpToDateWithoutBeingDrawn) {
-    const int texture = LoadTexture(*files / "silent.ogv").Or(-1), other = MakeTexture({32, 16}).Or(-1);
+    const int texture = LoadTexture(*files / "silent.ogv").ValueOr(-1), other = MakeTexture({32, 16}).ValueOr(-1);
     SeekMovie(texture, 10 * 1000 / Rate);
     EXPECT_TRUE(CopyTexture(texture, {0, 0, 32, 16}, other));
     EXPECT_EQ(Shown(other), 10);
     SeekMovie(texture, 20 * 1000 / Rate);
-    SetSecondPicture({.texture = texture, .kind = SecondPicture::CrossFade, .ratio = 255});
+    SetSecondTexture({.texture = texture, .kind = SecondTexture::CrossFade, .ratio = 255});
     EXPECT_EQ(Shown(other), 20);
 }
 
 TEST_P(Movie, KeepsWrittenPixelsUntilItsNextFrame) {
-    const int texture = LoadTexture(*files / "silent.ogv").Or(-1), other = LoadTexture(*files / "silent.ogv").Or(-1);
+    const int texture = LoadTexture(*files / "silent.ogv").ValueOr(-1),
+              other = LoadTexture(*files / "silent.ogv").ValueOr(-1);
     SeekMovie(other, 10 * 1000 / Rate);
     EXPECT_TRUE(CopyTexture(other, {0, 0, 32, 16}, texture));
     EXPECT_EQ(Shown(texture), 10);
@@ -172,7 +173,7 @@ TEST_P(Movie, KeepsWrittenPixelsUntilItsNextFrame) {
 }
 
 TEST_P(Movie, PlaysInTheCellsOfASpriteSheet) {
-    const std::vector<int> cells = LoadSheet(*files / "silent.ogv", {.columns = 2}).Or({});
+    const std::vector<int> cells = LoadSheet(*files / "silent.ogv", {.columns = 2}).ValueOr({});
     ASSERT_EQ(cells.size(), 2u);
     DeleteHandle(cells[0]);
     Size called;
@@ -185,8 +186,8 @@ TEST_P(Movie, PlaysInTheCellsOfASpriteSheet) {
 }
 
 TEST_P(Movie, KeepsItsFrameAfterContextLoss) {
-    if (!DrawsOnDevice()) return;
-    const int texture = LoadTexture(*files / "silent.ogv").Or(-1);
+    if (!UsesGpu()) return;
+    const int texture = LoadTexture(*files / "silent.ogv").ValueOr(-1);
     SetMovieFrameCallback(texture, [](int of, int64_t) { (void)FilterTexture(of, Invert{}); });
     SeekMovie(texture, 10 * 1000 / Rate);
     EXPECT_EQ(Shown(texture), 17);
@@ -197,7 +198,7 @@ TEST_P(Movie, KeepsItsFrameAfterContextLoss) {
 TEST_P(Movie, SeeksPausesAndLoops) {
     for (const char* name : {"theora.ogv", "mpeg4.avi"}) {
         SCOPED_TRACE(name);
-        const int texture = LoadTexture(*files / name).Or(-1);
+        const int texture = LoadTexture(*files / name).ValueOr(-1);
         for (const int frame : {10, 24, 3}) {
             EXPECT_TRUE(SeekMovie(texture, frame * 1000 / Rate));
             EXPECT_EQ(Shown(texture), frame);
@@ -231,7 +232,7 @@ TEST_P(Movie, SeeksPausesAndLoops) {
 }
 
 TEST_P(Movie, AudioContinuesAfterTheLastFrame) {
-    const int texture = LoadTexture(*files / "long_tone.ogv").Or(-1);
+    const int texture = LoadTexture(*files / "long_tone.ogv").ValueOr(-1);
     Shown(texture);  // the first draw may be slow
     const auto waitFor = [&](int64_t ms) { return support::Eventually([&] { return Shown(texture), Heard() > ms; }); };
     SeekMovie(texture, 900);
@@ -263,7 +264,7 @@ TEST_P(Movie, AudioContinuesAfterTheLastFrame) {
 }
 
 TEST_P(Movie, AudioRestartsWithEachLoop) {
-    const int texture = LoadTexture(*files / "long_tone.avi").Or(-1);
+    const int texture = LoadTexture(*files / "long_tone.avi").ValueOr(-1);
     PlayMovie(texture, true);
     // Move the audio ahead, which advances the video into its second loop.
     ForEachHandle<Sound>([](int sound, Sound&) { SetSoundPosition(sound, GetSoundState(sound)->ToFrames(1200)); });
@@ -272,7 +273,7 @@ TEST_P(Movie, AudioRestartsWithEachLoop) {
 }
 
 TEST_P(Movie, LastFrameLastsItsFullDuration) {
-    const int texture = LoadTexture(*files / "silent.ogv").Or(-1);
+    const int texture = LoadTexture(*files / "silent.ogv").ValueOr(-1);
     SetMovieSpeed(texture, 0.001);
     SeekMovie(texture, (Frames - 1) * 1000 / Rate);
     PlayMovie(texture, false);
@@ -284,7 +285,7 @@ TEST_P(Movie, LastFrameLastsItsFullDuration) {
 
 TEST_P(Movie, KeepsTimeWhileNotDrawn) {
     const auto play = [](bool loops, double speed) {
-        const int texture = LoadTexture(*files / "silent.ogv").Or(-1);
+        const int texture = LoadTexture(*files / "silent.ogv").ValueOr(-1);
         Shown(texture);
         SetMovieSpeed(texture, speed);
         PlayMovie(texture, loops);
@@ -306,7 +307,7 @@ TEST_P(Movie, KeepsTimeWhileNotDrawn) {
 }
 
 TEST_P(Movie, HandlesZeroInvalidAndExtremeSpeeds) {
-    const int texture = LoadTexture(*files / "theora.ogv").Or(-1);
+    const int texture = LoadTexture(*files / "theora.ogv").ValueOr(-1);
     for (const double speed : {-1.0, -std::numeric_limits<double>::infinity(), std::nan("")})
         SetMovieSpeed(texture, speed);  // ignored
     PlayMovie(texture, true);
@@ -329,7 +330,7 @@ TEST_P(Movie, HandlesZeroInvalidAndExtremeSpeeds) {
 TEST_P(Movie, StopsWhenItsFileIsTruncated) {
     const std::string path = *files / "gone.avi";
     support::WriteText(path, support::ReadText(*files / "large.avi"));
-    const int texture = LoadTexture(path).Or(-1);
+    const int texture = LoadTexture(path).ValueOr(-1);
     PlayMovie(texture, true);
     EXPECT_TRUE(support::Eventually([&] {
         return DrawTexture(texture, {0, 0}, {.opaque = true}), GetMovieState(texture)->time > 100;
@@ -345,7 +346,8 @@ TEST_P(Movie, StopsWhenItsFileIsTruncated) {
 TEST_P(Movie, PlaysFromMemory) {
     for (const char* name : {"theora.ogv", "mpeg4.avi"}) {
         SCOPED_TRACE(name);
-        const int texture = LoadTexture(support::Bytes(support::ReadText(*files / name))).Or(-1);  // outlives the bytes
+        const int texture =
+            LoadTexture(support::Bytes(support::ReadText(*files / name))).ValueOr(-1);  // outlives the bytes
         ASSERT_GE(texture, 0);
         SeekMovie(texture, 400);
         EXPECT_EQ(Shown(texture), 10);
@@ -359,9 +361,9 @@ TEST_P(Movie, PlaysFromMemory) {
 
 TEST_P(Movie, InvalidFilesAndHandlesAreRejected) {
     support::WriteText(*files / "text.ogv", "no movie");
-    EXPECT_EQ(LoadTexture(*files / "text.ogv").Or(-1), -1);
-    EXPECT_EQ(LoadTexture(support::Bytes("no movie")).Or(-1), -1);
-    const int texture = MakeTexture(Size{8, 8}).Or(-1);
+    EXPECT_EQ(LoadTexture(*files / "text.ogv").ValueOr(-1), -1);
+    EXPECT_EQ(LoadTexture(support::Bytes("no movie")).ValueOr(-1), -1);
+    const int texture = MakeTexture(Size{8, 8}).ValueOr(-1);
     for (const int silent : {texture, -1}) {
         PlayMovie(silent, false);
         EXPECT_FALSE(GetMovieState(silent));
@@ -370,11 +372,11 @@ TEST_P(Movie, InvalidFilesAndHandlesAreRejected) {
 }
 
 TEST_P(Movie, CallbackRunsForEachNewFrame) {
-    const int texture = LoadTexture(*files / "silent.ogv").Or(-1);
-    std::vector<int64_t> told;
+    const int texture = LoadTexture(*files / "silent.ogv").ValueOr(-1);
+    std::vector<int64_t> reported;
     SetMovieFrameCallback(texture, [&](int of, int64_t frame) {
         EXPECT_EQ(of, texture);
-        told.push_back(frame);
+        reported.push_back(frame);
         (void)FilterTexture(of, Invert{});
         if (frame == 20) SeekMovie(of, 80);
         if (frame == Frames - 1) SetMovieFrameCallback(of, {});
@@ -383,19 +385,19 @@ TEST_P(Movie, CallbackRunsForEachNewFrame) {
     SeekMovie(texture, 400);
     const int tenth = seen();
     EXPECT_EQ(seen(), tenth);
-    EXPECT_EQ(told, (std::vector<int64_t>{10}));
+    EXPECT_EQ(reported, (std::vector<int64_t>{10}));
     SeekMovie(texture, 400);
     EXPECT_EQ(seen(), tenth);
     SeekMovie(texture, 800);
     EXPECT_EQ(seen(), tenth + 10);
     EXPECT_EQ(seen(), tenth - 8);  // the callback has moved it to frame 2
-    EXPECT_EQ(told, (std::vector<int64_t>{10, 10, 20, 2}));
+    EXPECT_EQ(reported, (std::vector<int64_t>{10, 10, 20, 2}));
     SeekMovie(texture, 960);
     seen();
-    EXPECT_EQ(told.back(), Frames - 1);
+    EXPECT_EQ(reported.back(), Frames - 1);
     SeekMovie(texture, 0);
     EXPECT_EQ(Shown(texture), 0);
-    EXPECT_EQ(told.size(), 5u);
+    EXPECT_EQ(reported.size(), 5u);
 }
 
 }  // namespace

@@ -435,7 +435,7 @@ TEST_F(SoftwareGeometry, SmallWipesHideTheRest) {
     MemoryImage wipe;
     ASSERT_TRUE(SetupPixels(wipe, 2, 2, PixelKind::Byte, false));
     FillPixels(wipe, wipe.Bounds(), 255);
-    BuildBorderTable(0, 0);
+    BuildWipeTable(0, 0);
     const struct {
         std::function<void(MemoryImage&)> draw;
         Sketch expected;

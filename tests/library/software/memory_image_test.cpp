@@ -37,8 +37,8 @@ TEST(MemoryImage, RejectsInvalidSizes) {
 }
 
 TEST(MemoryImage, ConvertsPixelsToItsOwnFormat) {
-    Image picture = MakeImage(3, 2, RGB24);
-    FillImage(picture, {10, 20, 30});
+    Image source = MakeImage(3, 2, RGB24);
+    FillImage(source, {10, 20, 30});
     const struct {
         PixelKind kind;
         bool alpha;
@@ -52,12 +52,12 @@ TEST(MemoryImage, ConvertsPixelsToItsOwnFormat) {
         MemoryImage image;
         ASSERT_TRUE(SetupPixels(image, 8, 4, c.kind, c.alpha));
         FillPixels(image, image.Bounds(), 0);
-        ASSERT_TRUE(Transfer(picture, picture.Bounds(), image, {7, 3}));
+        ASSERT_TRUE(Transfer(source, source.Bounds(), image, {7, 3}));
         uint32_t pixel = 0;
         std::memcpy(&pixel, image.At(7, 3), image.data->format->bytesPerPixel);
         EXPECT_EQ(pixel, c.expected);
         EXPECT_EQ(image.data->hasKeyColor, c.alpha);
-        EXPECT_FALSE(Transfer(picture, picture.Bounds(), image, {8, 0}));
+        EXPECT_FALSE(Transfer(source, source.Bounds(), image, {8, 0}));
     }
 }
 
@@ -75,22 +75,22 @@ TEST(MemoryImage, WrapsPixelsOwnedByTheCaller) {
 }
 
 TEST(MemoryImage, TransferAppliesAColourKeyOrAnAlphaImage) {
-    Image picture = MakeImage(3, 1, XRGB32), alpha = MakeImage(3, 1, XRGB32);
+    Image source = MakeImage(3, 1, XRGB32), alpha = MakeImage(3, 1, XRGB32);
     for (int i = 0; i < 3; ++i)
-        picture.Row<uint32_t>(0)[i] = i == 1 ? 0xFF00FF : 0x102030, alpha.Row<uint32_t>(0)[i] = uint32_t(i * 100) << 16;
+        source.Row<uint32_t>(0)[i] = i == 1 ? 0xFF00FF : 0x102030, alpha.Row<uint32_t>(0)[i] = uint32_t(i * 100) << 16;
     MemoryImage image;
     ASSERT_TRUE(SetupPixels(image, 3, 1, PixelKind::XRGB32, true));
     image.data->keyColor = 0xFF00FF;
     const auto alphas = [&] { return std::array{image.At(0, 0)[3], image.At(1, 0)[3], image.At(2, 0)[3]}; };
-    ASSERT_TRUE(Transfer(picture, picture.Bounds(), image, {}, {.keyed = true}));
+    ASSERT_TRUE(Transfer(source, source.Bounds(), image, {}, {.keyed = true}));
     EXPECT_EQ(alphas(), (std::array<uint8_t, 3>{255, 0, 255}));
-    ASSERT_TRUE(Transfer(picture, picture.Bounds(), image, {}, {.alpha = &alpha}));
+    ASSERT_TRUE(Transfer(source, source.Bounds(), image, {}, {.alpha = &alpha}));
     EXPECT_EQ(alphas(), (std::array<uint8_t, 3>{0, 100, 200}));
     // A target without alpha gets a colour key instead.
     for (const PixelKind kind : {PixelKind::R5G6B5, PixelKind::XRGB32}) {
         MemoryImage plain;
         ASSERT_TRUE(SetupPixels(plain, 3, 1, kind, false));
-        ASSERT_TRUE(Transfer(picture, picture.Bounds(), plain, {}, {.keyed = true}));
+        ASSERT_TRUE(Transfer(source, source.Bounds(), plain, {}, {.keyed = true}));
         EXPECT_TRUE(plain.data->hasKeyColor);
     }
 }

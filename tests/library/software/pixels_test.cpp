@@ -62,15 +62,15 @@ void DrawOver(Draw draw, MemoryImage& target, const MemoryImage& source, Ink ink
 struct SoftwarePixels : testing::Test {
     SoftwarePixels() {
         SetPixelClip({0, 0, 1000, 1000});
-        BuildBorderTable(128, 255);  // uses the wipe image's values as opacities
+        BuildWipeTable(128, 255);  // uses the wipe image's values as opacities
     }
     ~SoftwarePixels() override { LimitPixelInstructions(2); }
 };
 
-Ink MakeInk(int mode, int strength, uint32_t bright, bool trans) {
+Ink MakeInk(int mode, int opacity, uint32_t tint, bool trans) {
     return {.blend = Blend(mode),
-            .strength = strength,
-            .bright = {int(bright >> 16 & 255), int(bright >> 8 & 255), int(bright & 255)},
+            .opacity = opacity,
+            .tint = {int(tint >> 16 & 255), int(tint >> 8 & 255), int(tint & 255)},
             .opaque = !trans};
 }
 
@@ -78,11 +78,11 @@ struct Case {
     const char* rule;
     int bits, mode;
     Kind kind;
-    int strength;  // value of the wipe image; -1 means no wipe image
-    int alpha;     // for a 16-bit `source`; a 32-bit one includes it
+    int opacity;  // value of the wipe image; -1 means no wipe image
+    int alpha;    // for a 16-bit `source`; a 32-bit one includes it
     bool trans;
     int parameter;
-    uint32_t bright, source, old, expected;  // in the target's format
+    uint32_t tint, source, old, expected;  // in the target's format
     std::vector<Draw> draws = {Plain, Scaled, Rotated, Triangle};
 };
 
@@ -127,7 +127,7 @@ TEST_F(SoftwarePixels, MatchKnownValues) {
                 LimitPixelInstructions(version);
                 MemoryImage target = MakeImage(Width, Height, c.bits, Color);
                 FillPixels(target, target.Bounds(), c.old);
-                const Ink ink = MakeInk(c.mode, c.parameter, c.bright, c.trans);
+                const Ink ink = MakeInk(c.mode, c.parameter, c.tint, c.trans);
                 if (draw == Box) {
                     FillAreas(target, {{target.Bounds()}}, c.source, ink);
                 } else {
@@ -138,8 +138,8 @@ TEST_F(SoftwarePixels, MatchKnownValues) {
                     FillPixels(source, source.Bounds(),
                                isWidened ? Converted(c.source, 16, 32) | uint32_t(c.alpha) << 24 : c.source);
                     MemoryImage wipe = MakeWipe(Width, Height);
-                    FillPixels(wipe, wipe.Bounds(), uint32_t(c.strength));
-                    DrawOver(draw, target, source, ink, c.strength < 0 ? nullptr : &wipe);
+                    FillPixels(wipe, wipe.Bounds(), uint32_t(c.opacity));
+                    DrawOver(draw, target, source, ink, c.opacity < 0 ? nullptr : &wipe);
                 }
                 for (int x = 0; x < Width; ++x) ASSERT_EQ(Hex(PixelAt(target, x, 0)), Hex(c.expected)) << x;
             }
@@ -149,30 +149,30 @@ TEST_F(SoftwarePixels, MatchKnownValues) {
 
 struct Texel {
     uint32_t color;
-    int alpha = -1;     // -1 if the source has no alpha
-    int strength = -1;  // -1 if there is no wipe image
+    int alpha = -1;    // -1 if the source has no alpha
+    int opacity = -1;  // -1 if there is no wipe image
     bool key = false;
 };
 
 struct Setting {
     int bits, mode, parameter;
-    uint32_t bright;
+    uint32_t tint;
     Kind kind;
     bool trans;
     Draw draw;
 };
 
 uint32_t ExpectedPixel(const Setting& s, Texel texel, uint32_t old) {
-    const bool wide = s.bits == 32, bright = s.bright != White;
+    const bool wide = s.bits == 32, tint = s.tint != White;
     int mode = s.mode;
     if (mode == 1 && s.parameter == 255) mode = 0;
     if (s.parameter == 0 && (mode == 1 || mode == 2 || (mode == 3 && s.kind != Index))) return old;
-    if ((s.trans && texel.key) || texel.strength == 0) return old;
-    if (s.draw == Plain && mode == 0 && !s.trans && texel.strength < 0 && !bright) texel.alpha = -1;
+    if ((s.trans && texel.key) || texel.opacity == 0) return old;
+    if (s.draw == Plain && mode == 0 && !s.trans && texel.opacity < 0 && !tint) texel.alpha = -1;
     if (s.trans && texel.alpha == 0) return old;
     if (s.trans && texel.alpha == 255) texel.alpha = -1;
-    const bool alone = texel.alpha < 0 && texel.strength < 0;
-    if (mode == 0 && alone && !bright) return wide ? texel.color : texel.color & 0xFFFF;
+    const bool alone = texel.alpha < 0 && texel.opacity < 0;
+    if (mode == 0 && alone && !tint) return wide ? texel.color : texel.color & 0xFFFF;
 
     // Each factor of the weight is in 256ths.
     uint64_t weight = 1;
@@ -181,18 +181,18 @@ uint32_t ExpectedPixel(const Setting& s, Texel texel, uint32_t old) {
         if (value >= 0) weight *= uint64_t(value), shift += 8;
     };
     factor(texel.alpha);
-    factor(texel.strength);
+    factor(texel.opacity);
     const uint64_t parameter = uint64_t(s.parameter);
 
     struct Field {
-        int at, width, bright;
+        int at, width, tint;
     };
     const std::array<Field, 3> fields = wide ? std::array<Field, 3>{{{0, 8, 0}, {8, 8, 8}, {16, 8, 16}}}
                                              : std::array<Field, 3>{{{0, 5, 0}, {5, 6, 8}, {11, 5, 16}}};
     uint32_t result = wide ? old & 0xFF000000 : 0, amounts = 0;
     for (const Field& field : fields) {
         const int64_t full = (1 << field.width) - 1, d = old >> field.at & full;
-        const int64_t factor = s.bright >> field.bright & 255;
+        const int64_t factor = s.tint >> field.tint & 255;
         int64_t c = texel.color >> field.at & full;
         if (mode == 10) c = full - c;
         const int64_t plain = c;
@@ -203,7 +203,7 @@ uint32_t ExpectedPixel(const Setting& s, Texel texel, uint32_t old) {
                 out = int64_t(parameter) * c / 255;
             } else if (wide) {
                 out = int64_t(uint64_t(c) * weight * parameter >> (shift + 8));
-            } else if (texel.strength < 0) {
+            } else if (texel.opacity < 0) {
                 out = int64_t(parameter) * ((plain * texel.alpha >> 8) * factor / 255) / 255;
             } else {
                 out = int64_t(parameter) * int64_t(uint64_t(c) * weight >> shift) / 255;
@@ -219,7 +219,7 @@ uint32_t ExpectedPixel(const Setting& s, Texel texel, uint32_t old) {
             const int bits = shift + (mode ? 8 : 0);
             if (!wide && mode && alone) {
                 out = d + int64_t(parameter) * (aim - d) / 255;
-            } else if (!wide && mode == 11 && texel.strength < 0 && !bright && field.width == 6) {
+            } else if (!wide && mode == 11 && texel.opacity < 0 && !tint && field.width == 6) {
                 out = d + (((c * d >> 1) - 32 * d) * total >> (bits + 5));
             } else {
                 out = d + ((aim - d) * total >> bits);
@@ -274,15 +274,15 @@ TEST_F(SoftwarePixels, MatchTheReferenceInRandomCombinations) {
         const Setting s{.bits = pick(16, 32, 32),
                         .mode = pick(0, 1, 2, 3, 4, 10, 11),
                         .parameter = pick(0, 1, 100, 254, 255, 255),
-                        .bright = pick(White, White, 0x80FF01u, 0xFFFFFEu),
+                        .tint = pick(White, White, 0x80FF01u, 0xFFFFFEu),
                         .kind = pick(Index, Color, Alpha, Alpha),
                         .trans = pick(true, false),
                         .draw = pick(Plain, Scaled, Rotated, Triangle)};
         const bool hasWipe = pick(true, false, false);
         const int texelBits = s.kind == Color ? pick(s.bits, 16, 32) : s.kind == Alpha ? 32 : s.bits;
         SCOPED_TRACE(FormatText("%d on %d bits, mode %d %d, bright %06X, kind %d, trans %d, %s, wipe %d, round %d",
-                                texelBits, s.bits, s.mode, s.parameter, s.bright, int(s.kind), s.trans,
-                                DrawNames[s.draw], hasWipe, round));
+                                texelBits, s.bits, s.mode, s.parameter, s.tint, int(s.kind), s.trans, DrawNames[s.draw],
+                                hasWipe, round));
         LimitPixelInstructions(round % 3);
 
         MemoryImage target = MakeImage(Width, Height, s.bits, Color),
@@ -307,17 +307,17 @@ TEST_F(SoftwarePixels, MatchTheReferenceInRandomCombinations) {
             stored = PixelAt(source, x, 0);
             texels[x] = {.color = s.kind == Index ? source.data->palette[stored] : Converted(stored, texelBits, s.bits),
                          .alpha = s.kind == Alpha ? alpha : -1,
-                         .strength = hasWipe ? int(value) : -1,
+                         .opacity = hasWipe ? int(value) : -1,
                          .key = s.kind != Alpha && stored == source.data->keyColor};
             old[x] = random() & (s.bits == 16 ? 0xFFFF : 0xFFFFFFFF);
             FillPixels(target, {x, 0, x + 1, Height}, old[x]);
         }
-        DrawOver(s.draw, target, source, MakeInk(s.mode, s.parameter, s.bright, s.trans), hasWipe ? &wipe : nullptr);
+        DrawOver(s.draw, target, source, MakeInk(s.mode, s.parameter, s.tint, s.trans), hasWipe ? &wipe : nullptr);
         for (int x = 0; x < Width; ++x)
             ASSERT_EQ(Hex(PixelAt(target, x, 0)), Hex(ExpectedPixel(s, texels[x], old[x])))
                 << "x " << x
                 << FormatText(", old %08X, colour %08X, alpha %d, strength %d", old[x], texels[x].color,
-                              texels[x].alpha, texels[x].strength);
+                              texels[x].alpha, texels[x].opacity);
     }
 }
 

@@ -18,12 +18,12 @@ TEST(SoundsInBackground, MatchSoundsLoadedSynchronously) {
     StartSound();
     const auto load = [&] {
         std::vector<int> sounds;
-        const auto add = [&](Result<int> sound) { sounds.push_back(std::move(sound).Or(-1)); };
-        for (const auto keep : {SoundLoad::Decoded, SoundLoad::Compressed, SoundLoad::OnDisk})
-            add(LoadSound(folder / "a.wav", {.keep = keep, .stays = true}));
-        add(LoadSound(support::Bytes(second), {.voices = 3, .length = 2, .stays = true}));
+        const auto add = [&](Result<int> sound) { sounds.push_back(std::move(sound).ValueOr(-1)); };
+        for (const auto keep : {SoundOptions::Decoded, SoundOptions::Compressed, SoundOptions::OnDisk})
+            add(LoadSound(folder / "a.wav", {.storage = keep, .persistent = true}));
+        add(LoadSound(support::Bytes(second), {.voices = 3, .length = 2, .persistent = true}));
         const SoundPart parts[] = {{.path = folder / "a.wav"}, {.file = support::Bytes(second), .repeats = 2}};
-        add(LoadSound(parts, {.stays = true}));
+        add(LoadSound(parts, {.persistent = true}));
         add(LoadSound(folder / "none.wav"));
         add(LoadSound(folder / "broken.wav"));
         return sounds;

@@ -254,8 +254,8 @@ TEST(Ogg, IsSilentWithCorruptCodebooks) {
     auto reader = SoundReader::Open(*stream);
     ASSERT_TRUE(reader);
     std::vector<int16_t> samples(2000);
-    for (const int64_t place : {0, 24000, 0}) {
-        reader->Seek(place);
+    for (const int64_t position : {0, 24000, 0}) {
+        reader->Seek(position);
         EXPECT_EQ(reader->Read(samples), 0u);
         EXPECT_EQ(reader->Read(samples), 0u);
     }

@@ -37,9 +37,9 @@ protected:
         double sine = 0, cosine = 0, all = 0;
         for (size_t i = first; i < first + count / 2; ++i) {
             // The Hann window reduces spectral leakage from a tone that doesn't have a whole number of cycles.
-            const double place = double(i - first) / (double(count) / 2),
+            const double position = double(i - first) / (double(count) / 2),
                          angle = 2 * std::numbers::pi * hz * double(i) / Rate;
-            const double window = 0.5 - 0.5 * std::cos(2 * std::numbers::pi * place);
+            const double window = 0.5 - 0.5 * std::cos(2 * std::numbers::pi * position);
             const double sample = double(samples[i * size_t(channels)]);
             sine += window * sample * std::sin(angle), cosine += window * sample * std::cos(angle);
             all += window * sample * sample;
@@ -119,8 +119,8 @@ TEST_F(MemorySounds, CanBeLoadedWithADifferentPitchAndLength) {
     for (size_t i = 0; i < tone.size(); ++i)
         tone[i] = int16_t(10000 * std::sin(double(i) * 2 * std::numbers::pi / 120));
     const std::string file = support::MakeWave(Rate, 1, tone);
-    const SoundLoad load = {.loop = {12000, 24000}, .pitch = 2, .length = 1.5};
-    const int sound = *LoadSound(support::Bytes(file), load);
+    const SoundOptions options = {.loop = {12000, 24000}, .pitch = 2, .length = 1.5};
+    const int sound = *LoadSound(support::Bytes(file), options);
     const Sound& record = *LookupHandle<Sound>(sound);
     ASSERT_TRUE(record.pcm);
     EXPECT_EQ(record.pcm->Frames(), 72000);

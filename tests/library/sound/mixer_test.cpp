@@ -150,14 +150,14 @@ TEST(Mixer, ResumesAVoiceWhereItWasPaused) {
     Recorder recorder;
     recorder.mixer.Start(voice, 0);
     recorder.Record(4);
-    voice->rests = true;
+    voice->paused = true;
     recorder.Record(1);
     const int64_t rest = voice->position;
     const auto silence = recorder.Record(4);
     EXPECT_TRUE(std::ranges::all_of(silence, [](float sample) { return sample == 0; }));
     EXPECT_EQ(voice->position, rest);
     EXPECT_FALSE(voice->ended);
-    voice->rests = false;
+    voice->paused = false;
     const auto sound = recorder.Record(1);
     EXPECT_GT(sound[0], 0);  // it fades in
     EXPECT_LT(sound[0], float(ramp[size_t(rest)]));

@@ -64,9 +64,9 @@ protected:
         const int64_t end = FramesPlayed() + Rate / 1000 * ms;
         EXPECT_TRUE(support::Eventually([&] { return meanwhile(), FramesPlayed() >= end; }));
     }
-    static int Load(const std::string& file, const SoundLoad& load = {}) {
-        const auto sound = LoadSound(support::Bytes(file), load);
-        EXPECT_TRUE(sound) << sound.Why().text;
+    static int Load(const std::string& file, const SoundOptions& options = {}) {
+        const auto sound = LoadSound(support::Bytes(file), options);
+        EXPECT_TRUE(sound) << sound.GetError().text;
         return *sound;
     }
     static bool Ends(int sound) {
@@ -83,7 +83,7 @@ protected:
     static int64_t VoicesPlaying(int sound) {
         return std::ranges::count_if(Record(sound).voices, [](const auto& playing) {
             const auto& voice = playing.GetVoice();
-            return voice && !voice->ended && !voice->rests;
+            return voice && !voice->ended && !voice->paused;
         });
     }
 
@@ -93,18 +93,18 @@ protected:
 };
 
 // Decoded in advance, kept compressed in memory, and streamed from disk.
-constexpr SoundLoad::Keep Kept[] = {SoundLoad::Decoded, SoundLoad::Compressed, SoundLoad::OnDisk};
+constexpr SoundOptions::Storage Kept[] = {SoundOptions::Decoded, SoundOptions::Compressed, SoundOptions::OnDisk};
 
 // Tests that compare exact samples use only as many as are decoded before playback starts. On a busy machine, later
 // ones may be decoded too late.
 TEST_F(Sounds, ArePlayedUnchanged) {
     const std::vector<int16_t> music = support::MakeMusic(Rate, 2, 0.24);
     support::WriteText(folder / "a.wav", support::MakeWave(Rate, 2, music));
-    for (const SoundLoad::Keep keep : Kept) {
+    for (const SoundOptions::Storage keep : Kept) {
         SCOPED_TRACE(keep);
         if (keep) SetUp();
-        const int sound = *LoadSound(folder / "A.WAV", {.keep = keep, .voices = 3});
-        EXPECT_EQ(bool(Record(sound).stream), keep != SoundLoad::Decoded);
+        const int sound = *LoadSound(folder / "A.WAV", {.storage = keep, .voices = 3});
+        EXPECT_EQ(bool(Record(sound).stream), keep != SoundOptions::Decoded);
         const SoundState state = *GetSoundState(sound);
         EXPECT_EQ(state.length, Rate * 24 / 100);
         EXPECT_EQ(state.ToMs(state.length), 240);
@@ -152,11 +152,11 @@ TEST_F(Sounds, CanBePanned) {
         int pan;
         double left, right;
     } cases[] = {{0, 10000, 10000}, {-3000, 10000, 316.2}, {600, 5011.9, 10000}, {10000, 0, 10000}};
-    for (const SoundLoad::Keep keep : {SoundLoad::Decoded, SoundLoad::Compressed})
+    for (const SoundOptions::Storage keep : {SoundOptions::Decoded, SoundOptions::Compressed})
         for (const auto& c : cases) {
             SCOPED_TRACE(testing::Message() << keep << ": " << c.pan);
             if (!IsSoundStarted()) SetUp();
-            const int sound = Load(file, {.keep = keep});
+            const int sound = Load(file, {.storage = keep});
             SetSoundPan(sound, c.pan);
             EXPECT_EQ(GetSoundState(sound)->pan, c.pan);
             PlaySound(sound);
@@ -195,9 +195,9 @@ TEST_F(Sounds, PlaySeveralTimesAtOnce) {
 }
 
 TEST_F(Sounds, ResumeWhereTheyWereStopped) {
-    for (const SoundLoad::Keep keep : {SoundLoad::Decoded, SoundLoad::Compressed}) {
+    for (const SoundOptions::Storage keep : {SoundOptions::Decoded, SoundOptions::Compressed}) {
         SCOPED_TRACE(keep);
-        const int sound = Load(minute, {.keep = keep});
+        const int sound = Load(minute, {.storage = keep});
         EXPECT_TRUE(SetPositionMs(sound, 30000));
         EXPECT_FALSE(SetPositionMs(sound, 60001));
         EXPECT_FALSE(SetPositionMs(sound, -1));
@@ -248,11 +248,11 @@ TEST_F(Sounds, LoopAtTheirLoopPoints) {
         {{-1, 7000}, PlayType::Once, 0, 7000},
     };
     bool first = true;
-    for (const SoundLoad::Keep keep : {SoundLoad::Decoded, SoundLoad::Compressed})
+    for (const SoundOptions::Storage keep : {SoundOptions::Decoded, SoundOptions::Compressed})
         for (const auto& c : cases) {
             SCOPED_TRACE(testing::Message() << keep << ": " << c.loop.start << " " << c.loop.end << " " << int(c.type));
             if (!std::exchange(first, false)) SetUp();
-            const int sound = Load(file, {.keep = keep});
+            const int sound = Load(file, {.storage = keep});
             EXPECT_TRUE(SetSoundLoop(sound, c.loop));
             PlaySound(sound, c.type);
             if (c.back)
@@ -273,7 +273,7 @@ TEST_F(Sounds, LoopAtTheirLoopPoints) {
 }
 
 TEST_F(Sounds, ChangeTheirLoopWithoutInterruption) {
-    const int sound = Load(minute, {.keep = SoundLoad::Compressed});
+    const int sound = Load(minute, {.storage = SoundOptions::Compressed});
     PlaySound(sound);
     const auto voice = Record(sound).voices[0].GetVoice();
     EXPECT_TRUE(SetSoundLoop(sound, {100, 400000}));
@@ -304,11 +304,11 @@ TEST_F(Sounds, TakeNewLoopPointsWithoutAGap) {
         {{{-1, 2400}}, 1, 0, 0, 50},
     };
     bool first = true;
-    for (const SoundLoad::Keep keep : {SoundLoad::Decoded, SoundLoad::Compressed})
+    for (const SoundOptions::Storage keep : {SoundOptions::Decoded, SoundOptions::Compressed})
         for (const auto& c : cases) {
             SCOPED_TRACE(testing::Message() << keep << ": " << c.changes[0].start << " " << c.changes[0].end);
             if (!std::exchange(first, false)) SetUp();
-            const int sound = Load(file, {.keep = keep});
+            const int sound = Load(file, {.storage = keep});
             EXPECT_TRUE(SetSoundLoop(sound, Old));
             SetSoundFrequency(sound, int(Rate * c.speed));
             PlaySound(sound);
@@ -336,10 +336,10 @@ TEST_F(Sounds, TakeNewLoopPointsWithoutAGap) {
 TEST_F(Sounds, JumpToTheLoopStartIfStartedAfterTheLoop) {
     std::vector<int16_t> ramp(9000);
     for (size_t i = 0; i < ramp.size(); ++i) ramp[i] = int16_t(i + 1);
-    for (const SoundLoad::Keep keep : {SoundLoad::Decoded, SoundLoad::Compressed}) {
+    for (const SoundOptions::Storage keep : {SoundOptions::Decoded, SoundOptions::Compressed}) {
         SCOPED_TRACE(keep);
         if (keep) SetUp();
-        const int sound = Load(support::MakeWave(Rate, 1, ramp), {.keep = keep});
+        const int sound = Load(support::MakeWave(Rate, 1, ramp), {.storage = keep});
         SetSoundLoop(sound, {3000, 7000});
         EXPECT_TRUE(SetSoundPosition(sound, 8160));
         PlaySound(sound, PlayType::Looping, false);
@@ -391,7 +391,7 @@ TEST_F(Sounds, UseLoopPointsFromTheirFiles) {
             DeleteHandle(sound);
         }
     }
-    for (const SoundLoad::Keep keep : Kept) EXPECT_FALSE(LoadSound(folder / "none.wav", {.keep = keep}));
+    for (const SoundOptions::Storage keep : Kept) EXPECT_FALSE(LoadSound(folder / "none.wav", {.storage = keep}));
     EXPECT_FALSE(LoadSound(support::Bytes("no sound at all")));
 }
 
@@ -482,14 +482,14 @@ TEST_F(Sounds, BlockingPlayReturnsWhenTheSoundEnds) {
 }
 
 TEST_F(Sounds, HandleExtremeArguments) {
-    for (const SoundLoad::Keep keep : {SoundLoad::Decoded, SoundLoad::Compressed}) {
-        const int sound = Load(minute, {.keep = keep, .voices = std::numeric_limits<int>::max()});
+    for (const SoundOptions::Storage keep : {SoundOptions::Decoded, SoundOptions::Compressed}) {
+        const int sound = Load(minute, {.storage = keep, .voices = std::numeric_limits<int>::max()});
         const SoundState state = *GetSoundState(sound);
         constexpr int64_t Lowest = std::numeric_limits<int64_t>::min(), Highest = std::numeric_limits<int64_t>::max();
-        for (const int64_t place : {Lowest, Highest}) {
-            EXPECT_FALSE(SetSoundPosition(sound, place));
-            EXPECT_FALSE(SetSoundPosition(sound, state.ToFrames(place)));
-            EXPECT_EQ(state.ToMs(place) < 0, place < 0);
+        for (const int64_t position : {Lowest, Highest}) {
+            EXPECT_FALSE(SetSoundPosition(sound, position));
+            EXPECT_FALSE(SetSoundPosition(sound, state.ToFrames(position)));
+            EXPECT_EQ(state.ToMs(position) < 0, position < 0);
         }
         EXPECT_FALSE(SetSoundLoop(sound, {Highest, -1}));
         EXPECT_FALSE(SetSoundLoop(sound, {-1, Highest}));
@@ -535,8 +535,8 @@ TEST_F(Sounds, HugeLengthsDoNotExhaustMemory) {
 
 TEST_F(Sounds, StayValidUntilDeleted) {
     support::WriteText(folder / "track.wav", second);
-    const int track = *AddSound({.stays = true, .stream = OpenMovieSound(*OpenFileStream(folder / "track.wav"))});
-    const int stays = Load(second, {.stays = true}), copy = *DuplicateSound(stays, 1), other = Load(second);
+    const int track = *AddSound({.persistent = true, .stream = OpenMovieSound(*OpenFileStream(folder / "track.wav"))});
+    const int stays = Load(second, {.persistent = true}), copy = *DuplicateSound(stays, 1), other = Load(second);
     PlaySound(track);
     DeleteAllSounds();
     EXPECT_TRUE(IsSoundPlaying(track));

@@ -87,7 +87,7 @@ TEST(SoundStream, LoopsWithoutAClick) {
         }
         EXPECT_LE(worst, c.difference);
         EXPECT_EQ(stream->Position(), frame);
-        stream->Rest();
+        stream->Pause();
     }
     StopSoundStreamThread();
 }
@@ -119,7 +119,7 @@ TEST(SoundStream, DecodesShortLoopsOnce) {
             EXPECT_EQ(stream->Position(), 50000 + 96000 % length);
             EXPECT_EQ(seeks, 2);  // one to the start position and one to the loop start
             EXPECT_EQ(Hear(*beside, 2 * 96000).size(), 2u * 96000);
-            stream->Rest();
+            stream->Pause();
         }
     }
     StopSoundStreamThread();
@@ -131,15 +131,15 @@ TEST(SoundStream, ResumesWithItsBufferedSamples) {
     for (size_t i = 0; i < ramp.size(); ++i) ramp[i] = int16_t(i);
     const auto stream = Open(support::MakeWave(8000, 1, ramp));
     const PlayRange range = {0, 30000};
-    EXPECT_FALSE(SoundStream::GoOn(stream, range));
+    EXPECT_FALSE(SoundStream::Resume(stream, range));
     const auto output = SoundStream::Start(stream, 0, range);
     std::vector<int16_t> heard = Hear(*output, 10000);
-    stream->Rest();
+    stream->Pause();
     const uint64_t decoded = output->ring.Written();
     EXPECT_FALSE(stream->Refill());
     EXPECT_EQ(stream->Position(), 10000);
-    EXPECT_FALSE(SoundStream::GoOn(stream, {0, 20000}));
-    EXPECT_TRUE(SoundStream::GoOn(stream, range));
+    EXPECT_FALSE(SoundStream::Resume(stream, {0, 20000}));
+    EXPECT_TRUE(SoundStream::Resume(stream, range));
     EXPECT_GE(output->ring.Written(), decoded);
     const auto rest = Hear(*output, 30000);
     heard.insert(heard.end(), rest.begin(), rest.end());

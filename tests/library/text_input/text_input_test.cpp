@@ -25,7 +25,7 @@ protected:
         ASSERT_TRUE(StartGraphics());
         StartFonts();
         StartTextInput();
-        SetDrawScreen(BackScreen);
+        SetRenderTarget(BackScreen);
         SetDefaultFont({.size = 20});
     }
     void TearDown() override {

@@ -19,7 +19,7 @@ TEST(Layout, KeepsTheWholeWindowInsideTheWorkArea) {
     const Desktop second = {{1920, 0, 3840, 1080}, {1920, 0, 3840, 1040}, {2, 24, 2, 4}};
     const struct {
         const char* what;
-        WindowWish wish;
+        WindowPlacement placement;
         Desktop desktop;
         Rect inside;
     } cases[] = {
@@ -35,25 +35,25 @@ TEST(Layout, KeepsTheWholeWindowInsideTheWorkArea) {
         {"at a given position", {{640, 480}, 1, 1, Point{2000, 100}}, second, {2002, 124, 2642, 604}},
         {"at a position off the display", {{640, 480}, 1, 1, Point{-900, 5000}}, second, {1922, 556, 2562, 1036}},
     };
-    for (const auto& c : cases) EXPECT_EQ(PlanWindow(c.wish, c.desktop), c.inside) << c.what;
+    for (const auto& c : cases) EXPECT_EQ(PlanWindow(c.placement, c.desktop), c.inside) << c.what;
 }
 
 TEST(Layout, FitsTheScreenIntoAnyArea) {
     const struct {
-        Size picture, area;
-        Rect place;
+        Size image, area;
+        Rect destination;
     } cases[] = {
         {{640, 480}, {640, 480}, {0, 0, 640, 480}},       {{640, 480}, {1920, 1080}, {240, 0, 1680, 1080}},
         {{960, 540}, {1920, 1080}, {0, 0, 1920, 1080}},  // each pixel becomes 2 x 2
         {{320, 240}, {1080, 1920}, {0, 555, 1080, 1365}}, {{640, 480}, {0, 0}, {0, 0, 0, 0}},
     };
-    for (const auto& c : cases) EXPECT_EQ(FitPicture(c.picture, c.area), c.place) << c.area.width;
+    for (const auto& c : cases) EXPECT_EQ(FitImage(c.image, c.area), c.destination) << c.area.width;
 }
 
 TEST(Layout, KeepsTheAspectRatioWhenTheFrameIsDragged) {
     const struct {
         const char* what;
-        Size picture, before, dragged, kept;
+        Size image, before, dragged, kept;
     } cases[] = {
         {"a corner", {640, 480}, {640, 480}, {960, 600}, {960, 720}},
         {"the bottom edge", {640, 480}, {960, 480}, {960, 600}, {800, 600}},
@@ -61,18 +61,18 @@ TEST(Layout, KeepsTheAspectRatioWhenTheFrameIsDragged) {
         {"to almost nothing", {640, 480}, {640, 480}, {4, 3}, {21, 16}},
         {"portrait format", {240, 320}, {240, 320}, {3, 4}, {16, 21}},
     };
-    for (const auto& c : cases) EXPECT_EQ(KeepShape(c.picture, c.before, c.dragged), c.kept) << c.what;
+    for (const auto& c : cases) EXPECT_EQ(KeepAspectRatio(c.image, c.before, c.dragged), c.kept) << c.what;
 }
 
 TEST(Layout, ConvertsBetweenWindowAndScreenCoordinates) {
-    const Rect place = {240, 0, 1680, 1080};
+    const Rect destination = {240, 0, 1680, 1080};
     const struct {
         Point window, screen;
     } cases[] = {
         {{240, 0}, {0, 0}}, {{1679, 1079}, {639, 479}}, {{242, 2}, {0, 0}}, {{243, 3}, {1, 1}}, {{0, -9}, {-106, -4}}};
-    for (const auto& c : cases) EXPECT_EQ(ToPicture(c.window, place, {640, 480}), c.screen) << c.window.x;
-    EXPECT_EQ(FromPicture({320, 240}, place, {640, 480}), (Point{960, 540}));
-    EXPECT_EQ(FromPicture({-5, 1000}, place, {640, 480}), (Point{240, 1080}));
+    for (const auto& c : cases) EXPECT_EQ(ToImage(c.window, destination, {640, 480}), c.screen) << c.window.x;
+    EXPECT_EQ(FromImage({320, 240}, destination, {640, 480}), (Point{960, 540}));
+    EXPECT_EQ(FromImage({-5, 1000}, destination, {640, 480}), (Point{240, 1080}));
 }
 
 TEST(DisplayModes, ChangeOnlyWhileTheWindowIsInFullScreen) {
@@ -136,7 +136,7 @@ protected:
         SetWindowScreenSize({320, 240});
         SetWindowScaleRate(1, -1);
         SetRunsInBackground(false);
-        SetSingleCopy(true);
+        SetSingleInstance(true);
         ASSERT_TRUE(StartWindow());
         ASSERT_TRUE(Until([] { return Inside() == Size{320, 240}; }));
     }
@@ -148,12 +148,12 @@ protected:
         return Eventually([&] { return PumpMessages() && isTrue(); });
     }
     static Size Inside() {
-        const Rect& inside = GetMainWindow()->State().inside;
+        const Rect& inside = GetMainWindow()->State().clientArea;
         return {inside.Width(), inside.Height()};
     }
     // Returns whether the window fills the display's height with its title bar and bottom edge still visible.
     static bool FillsTheHeight() {
-        const Rect frame = GetMainWindow()->FrameWidths(), inside = GetMainWindow()->State().inside;
+        const Rect frame = GetMainWindow()->FrameWidths(), inside = GetMainWindow()->State().clientArea;
         return frame.top > 0 && inside.top >= frame.top && inside.Height() > 700 &&
                inside.bottom + frame.bottom <= VirtualScreen::Height;
     }
@@ -190,8 +190,8 @@ TEST(NoWindowManager, TheWindowEntersAndLeavesFullScreen) {
         const uint32_t color = windowed ? 0xFF0000 : 0x00FF00;
         EXPECT_TRUE(Eventually([&] {
             PumpMessages();
-            GetMainWindow()->ShowPicture(&color, 1, 1, 4, AreaAt({}, SizeOf(wanted)), false);
-            return GetMainWindow()->State().inside == wanted && screen.PixelAt(wanted.left, wanted.top) == color &&
+            GetMainWindow()->ShowImage(&color, 1, 1, 4, AreaAt({}, SizeOf(wanted)), false);
+            return GetMainWindow()->State().clientArea == wanted && screen.PixelAt(wanted.left, wanted.top) == color &&
                    screen.PixelAt(wanted.right - 1, wanted.bottom - 1) == color;
         })) << windowed;
     }
@@ -331,7 +331,7 @@ TEST_F(MainWindow, KeepsTheCursorHiddenIfHiddenBeforeOpening) {
     EndWindow();
     SetMouseCursorVisible(false);
     ASSERT_TRUE(StartWindow());
-    EXPECT_FALSE(GetMouseCursorChoice());
+    EXPECT_FALSE(IsMouseCursorVisible());
 }
 
 TEST_F(MainWindow, CanBeRaised) {
@@ -346,7 +346,7 @@ TEST_F(MainWindow, BlocksASecondInstanceAndRequestsExitWhenClosed) {
     ASSERT_TRUE(Until([] { return IsMainWindowActive(); }));
     screen.Do("key alt+F4");
     EXPECT_TRUE(Eventually([] { return !PumpMessages(); }));
-    EXPECT_TRUE(GetLibraryEndRequest());
+    EXPECT_TRUE(IsQuitRequested());
 }
 
 TEST_F(MainWindow, IdlesWhileInactive) {

@@ -22,7 +22,7 @@ int PackColor(int red, int green, int blue) {  // each from -200 to 200; 0 means
 bool IsDirection(int digit) { return digit >= 1 && digit <= 9 && digit != 5; }
 
 template <class Found>
-Found* OrTell(const CommandRun& run, int id, Found* character) {
+Found* OrReport(const CommandRun& run, int id, Found* character) {
     if (!character) ReportMissingCharacter(run.game, id);
     return character;
 }
@@ -32,7 +32,7 @@ Found* OrTell(const CommandRun& run, int id, Found* character) {
 int CharacterId(const CommandRun& run, int id) { return id == ThisEvent ? RunningEvent(run.game) : id; }
 
 Character* FindCharacter(const CommandRun& run, int id) {
-    return OrTell(run, id, varn::FindCharacter(run.game.state, CharacterId(run, id)));
+    return OrReport(run, id, varn::FindCharacter(run.game.state, CharacterId(run, id)));
 }
 
 // The route is stored in the script's command list, so the character shares ownership of that list.
@@ -56,12 +56,12 @@ static void Place(CommandRun& run) {
 static void EraseEvent(CommandRun& run) {
     const auto [id, frames] = run.Ints<2>();
     if (id == ThisEvent && run.Call().eventId < 0) {
-        ReportLines(run.game, Say("[ERROR] Erase Event: A common event cannot be erased."),
+        ReportLines(run.game, Localize("[ERROR] Erase Event: A common event cannot be erased."),
                     DescribeCommonEvent(run.game, run.Call().script->commonEvent));
         return;
     }
     Event* event = run.game.state.people->FindEvent(CharacterId(run, id));
-    if (OrTell(run, id, event)) event->Erase(std::max(frames, 0));
+    if (OrReport(run, id, event)) event->Erase(std::max(frames, 0));
 }
 
 static void CharacterEffect(CommandRun& run) {
@@ -75,14 +75,14 @@ static void CharacterEffect(CommandRun& run) {
         case Tint: character->tint = {PackColor(a, b, c), length, length}; break;
         case Shift: character->SlideByPixels(run.game, a, b); break;
         case Shake:
-            character->shake = {.reach = {std::clamp(a, -farthest, farthest), std::clamp(b, -farthest, farthest)},
+            character->shake = {.amplitude = {std::clamp(a, -farthest, farthest), std::clamp(b, -farthest, farthest)},
                                 .swings = std::min(c, limits::Number),
                                 .half = length,
                                 .countdown = 2 * length + 1};
             break;
-        case FlashToAndFro:
-        case FlashAgain:
-            character->pulse = {PackColor(a, b, c), std::clamp(frames, 0, mostFrames), 0, what == FlashAgain};
+        case FlashPingPong:
+        case FlashRepeat:
+            character->pulse = {PackColor(a, b, c), std::clamp(frames, 0, mostFrames), 0, what == FlashRepeat};
             break;
         case PatternsOnce: character->fixedFrame = a; break;
         case Opacity: character->opacityShift.GoTo(std::clamp(a, -255, 255), length); break;
@@ -166,14 +166,14 @@ static void Party(CommandRun& run) {
         player.graphic = row[0];
         for (size_t i = 1; i < row.size(); ++i) player.followers[i - 1].graphic = row[i];
     };
-    const auto isMember = [&](int place) {
-        if (place < 1)
-            ReportLines(run.game, Say("Character ERROR: Member 0 or lower was specified"),
-                        Say("The member number must be 1 or higher"));
-        if (place > members)
-            ReportLines(run.game, Say("Character ERROR: Member 7 or higher was specified"),
-                        Say("The member number must be 6 or lower"));
-        return place >= 1 && place <= members;
+    const auto isMember = [&](int position) {
+        if (position < 1)
+            ReportLines(run.game, Localize("Character ERROR: Member 0 or lower was specified"),
+                        Localize("The member number must be 1 or higher"));
+        if (position > members)
+            ReportLines(run.game, Localize("Character ERROR: Member 7 or higher was specified"),
+                        Localize("The member number must be 6 or lower"));
+        return position >= 1 && position <= members;
     };
     const auto remove = [&](auto place) {
         if (place == row.end()) return;

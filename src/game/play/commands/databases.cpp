@@ -19,7 +19,7 @@ namespace {
 int FindType(Game& game, const Database& database, int number, const std::string& name) {
     if (name.empty()) return number;
     const int found = FindTable(database, name);
-    if (found < 0) ReportLines(game, Say("[DB] The following type name does not exist"), name);
+    if (found < 0) ReportLines(game, Localize("[DB] The following type name does not exist"), name);
     return found;
 }
 
@@ -40,7 +40,7 @@ int FindExistingType(Game& game, const Database& database, int number, const std
     return -1;
 }
 
-void TellMissingEntry(Game& game, const Database& database, int type, int64_t data) {
+void ReportMissingEntry(Game& game, const Database& database, int type, int64_t data) {
     if (data >= database[type].Count()) ReportMissingCell(game, database, {type, Saturate(data), 0});
 }
 
@@ -64,12 +64,13 @@ std::optional<FoundCell> FindCell(const CommandRun& run) {
     if (type < 0 && !typeName.empty()) return {};
     if (!dataName.empty()) data = FindEntry(NameDatabases(game), *database, type, dataName);
     if (!dataName.empty() && data < 0) {
-        ReportLines(game, Say("[DB] Type %d has no entry with the following name", type), dataName);
+        ReportLines(game, Localize("[DB] Type %d has no entry with the following name", type), dataName);
         return {};
     }
     if (!fieldName.empty()) field = (*database)[type].FindField(fieldName);
     if (!fieldName.empty() && field < 0) {
-        ReportLines(game, Say("[DB] Type %d, Entry %d has no field with the following name", type, data), fieldName);
+        ReportLines(game, Localize("[DB] Type %d, Entry %d has no field with the following name", type, data),
+                    fieldName);
         return {};
     }
     if (IsNegative(game, type, NegativeType) || IsNegative(game, data, NegativeData) ||
@@ -98,7 +99,7 @@ int AskForNumber(const CommandRun& run, int level) {
 
 void WrongKind(Game& game, const FoundCell& cell, Text report) {
     constexpr TextWith<int> types[] = {"User DB type%d", "Variant DB type%d", "System DB type%d"};
-    ReportLines(game, Say(report), Say(types[cell.kind], cell.table));
+    ReportLines(game, Localize(report), Localize(types[cell.kind], cell.table));
 }
 
 // Returns the type for a command that inserts, removes or resizes entries, which only the changeable database allows.
@@ -124,8 +125,8 @@ static void DbGet(CommandRun& run) {
     if (cell->IsText() && !text)
         Report(game, "DB read ERROR7: Attempted to store string in variable storage (%d to %d)", cell->Id(), to);
     else if (!cell->IsText() && text && cell->database[cell->table].IsNumber(cell->field))
-        ReportLines(game, Say("DB read ERROR6: Attempted to store variable in string storage"),
-                    Say("To %d From %d", to, cell->Id()));
+        ReportLines(game, Localize("DB read ERROR6: Attempted to store variable in string storage"),
+                    Localize("To %d From %d", to, cell->Id()));
     else if (text)
         AssignText(game, to, assign, Variables(game).Text(cell->Id()));
     else
@@ -202,11 +203,11 @@ static void MoveEntries(CommandRun& run, bool (DataTable::*move)(int at, int cou
     const auto [at, count] = run.Ints<2>(2);
     Database& database = run.game.state.changeable;
     if (type >= 0 && !IsNegative(run.game, at, NegativeData) && !(database.Edit(type).*move)(at, count))
-        TellMissingEntry(run.game, database, type, at);
+        ReportMissingEntry(run.game, database, type, at);
     run.game.state.people->refreshRequested = true;
 }
 static void DbInsert(CommandRun& run) { MoveEntries(run, &DataTable::Insert); }
-static void DbExtract(CommandRun& run) { MoveEntries(run, &DataTable::Extract); }
+static void DbExtract(CommandRun& run) { MoveEntries(run, &DataTable::Remove); }
 
 static void DbCopy(CommandRun& run) {
     Game& game = run.game;
@@ -221,8 +222,8 @@ static void DbCopy(CommandRun& run) {
         return;
     if (count > 0) {
         const int left = (*source)[sourceType].Count() - fromData;
-        TellMissingEntry(game, *source, sourceType, fromData);
-        TellMissingEntry(game, *target, targetType, int64_t{toData} + std::clamp(left, 1, count) - 1);
+        ReportMissingEntry(game, *source, sourceType, fromData);
+        ReportMissingEntry(game, *target, targetType, int64_t{toData} + std::clamp(left, 1, count) - 1);
     }
     size_t bytes = 0;
     const auto& entries = (*source)[sourceType].entries;
@@ -314,7 +315,7 @@ static void DbCsv(CommandRun& run) {
                 text += field + 1 < fields ? ',' : '\n';
             }
         if (const auto written = WriteGameText(game, file, text); !written)
-            ReportLines(game, Say("Write Error"), written.Why().text);
+            ReportLines(game, Localize("Write Error"), written.GetError().text);
         return;
     }
     const auto text = ReadTextFile(file);

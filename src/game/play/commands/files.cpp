@@ -80,22 +80,23 @@ bool MayUseFile(Game& game, std::string_view name, bool write) {
             Report(game, "[String] Error for Test Play only: The file name is empty. No file was written.");
         return false;
     }
-    switch (const WriteFault fault = FindWriteFault(name); fault) {
-        case WriteFault::None: return true;
-        case WriteFault::Outside: {
+    switch (const WriteError error = FindWriteError(name); error) {
+        case WriteError::None: return true;
+        case WriteError::Outside: {
             constexpr Text reason = "Error: No file output/reading outside the game folder. ([./] also cannot be used)";
             if (game.run.start.testPlay)
                 ReportLines(
                     game,
-                    Say("[String] Error for Test Play only: The path is absolute or refers to a parent folder (..)."),
-                    Say(reason));
+                    Localize(
+                        "[String] Error for Test Play only: The path is absolute or refers to a parent folder (..)."),
+                    Localize(reason));
             else
                 Report(game, reason);
             return false;
         }
         default:
             if (!write) return true;
-            Report(game, fault == WriteFault::DataFile
+            Report(game, error == WriteError::DataFile
                              ? Text("[String] Cannot write .dat or .project files to a folder named Basicdata.")
                              : Text("[String] Cannot write a file with an unsafe extension."));
             return false;
@@ -106,11 +107,11 @@ std::string GameFile(std::string_view name) { return GamePath() + std::string(na
 
 platform::Result<void> SaveScreen(Game& game, const library::Rect& area, std::string_view name) {
     constexpr int compression = 6;
-    NeedScreen(game);
+    EnsureScreenDrawn(game);
     const auto image = library::ReadTexture(library::GetDrawSettings().screen, area);
-    if (!image) return image.Why();
+    if (!image) return image.GetError();
     const std::vector<uint8_t> file = library::EncodePNG(*image, compression);
-    if (file.empty()) return platform::Fault{"The image can't be encoded as PNG"};
+    if (file.empty()) return platform::Error{"The image can't be encoded as PNG"};
     return WriteGameFile(game, name, std::as_bytes(std::span(file)));
 }
 
@@ -142,9 +143,9 @@ static void WriteFile(CommandRun& run) {
             append ? AppendToGameFile(run.game, file, AsBytes(*bytes)) : WriteGameFile(run.game, file, AsBytes(*bytes));
         if (written) return true;
         ReportLines(run.game,
-                    Say(form == Bytes ? Text("[Base64 output] Cannot output file.")
-                                      : Text("[Text output] Cannot write the file.")),
-                    written.Why().text);
+                    Localize(form == Bytes ? Text("[Base64 output] Cannot output file.")
+                                           : Text("[Text output] Cannot write the file.")),
+                    written.GetError().text);
         return false;
     };
     run.Store(ok, write());
@@ -155,16 +156,16 @@ static void ListFiles(CommandRun& run) {
     const std::string path = run.Text(0);
     run.Store(count, 0);  // the result if the folder can't be read
     if (path.starts_with('/') && run.game.run.start.testPlay)
-        ReportLines(run.game, Say("[String] Error for Test Play only: When listing the files in a folder,"),
-                    Say("the path must not start with \"/\"."));
+        ReportLines(run.game, Localize("[String] Error for Test Play only: When listing the files in a folder,"),
+                    Localize("the path must not start with \"/\"."));
     if (path.starts_with('/') || !MayUseFile(run.game, path, false)) return;
     const size_t end = path.find_last_of("/\\") + 1;  // 0 if there is no separator
     const std::string folder = path.substr(0, end);
     const std::string pattern = end < path.size() ? path.substr(end) : "*";
     AwaitGameFile(run.game, folder);
     if (const auto entry = library::FindEntry(GameFolder(), folder); !entry || !entry->isFolder) {
-        ReportLines(run.game, Say("[String] The specified folder does not exist."),
-                    Say("The folder may not exist, or access to it may be restricted"));
+        ReportLines(run.game, Localize("[String] The specified folder does not exist."),
+                    Localize("The folder may not exist, or access to it may be restricted"));
         return;
     }
     std::string names;
@@ -182,28 +183,28 @@ static void CopyFile(CommandRun& run) {
     const std::string from = run.Text(0), to = run.Text(1);
     AwaitGameFile(run.game, from);
     const bool outOfReach = IsInDataFolder(run.game, from) || IsInDataFolder(run.game, to) ||
-                            FindWriteFault(from) == WriteFault::Outside || FindWriteFault(to) == WriteFault::Outside;
+                            FindWriteError(from) == WriteError::Outside || FindWriteError(to) == WriteError::Outside;
     const auto copy = [&] {
-        if (outOfReach || FindWriteFault(to) != WriteFault::None) return false;
-        const auto bytes = library::LoadFileIfAny(GameFolder(), from);
+        if (outOfReach || FindWriteError(to) != WriteError::None) return false;
+        const auto bytes = library::LoadOptionalFile(GameFolder(), from);
         return bytes && WriteGameFile(run.game, to, *bytes);
     };
     const bool copied = copy();
     if (!copied)
-        ReportLines(
-            run.game, Say("Failed to copy file."),
-            outOfReach ? Say("The Data folder, parent folders (../) and (./) cannot be used.") : from + " => " + to);
+        ReportLines(run.game, Localize("Failed to copy file."),
+                    outOfReach ? Localize("The Data folder, parent folders (../) and (./) cannot be used.")
+                               : from + " => " + to);
     run.Store(run.Int(0), copied);
 }
 
 static void DeleteFile(CommandRun& run) {
     const std::string file = run.Text(0);
-    const WriteFault fault = FindWriteFault(file);
-    const bool deleted = fault == WriteFault::None && DeleteGameFile(run.game, file);
+    const WriteError error = FindWriteError(file);
+    const bool deleted = error == WriteError::None && DeleteGameFile(run.game, file);
     // A file that doesn't exist is not reported.
-    if (!deleted && (fault == WriteFault::Outside || library::FindEntry(GameFolder(), file)))
-        ReportLines(run.game, Say("Failed to delete file."),
-                    fault == WriteFault::Outside ? Say("Files in parent folders (../) cannot be used.") : file);
+    if (!deleted && (error == WriteError::Outside || library::FindEntry(GameFolder(), file)))
+        ReportLines(run.game, Localize("Failed to delete file."),
+                    error == WriteError::Outside ? Localize("Files in parent folders (../) cannot be used.") : file);
     run.Store(run.Int(0), deleted);
 }
 
@@ -235,7 +236,7 @@ static void Screenshot(CommandRun& run) {
     const std::string file = run.Text(0);
     const StartValues& start = run.game.run.start;
     const int scale = start.screenScale;
-    const auto pixels = [scale](int64_t place) { return Saturate(place * scale); };
+    const auto pixels = [scale](int64_t position) { return Saturate(position * scale); };
     const library::Rect screen{0, 0, start.screenWidth, start.screenHeight};
     library::Rect area{pixels(x), pixels(y), width == Keep ? screen.right : pixels(int64_t{x} + width),
                        height == Keep ? screen.bottom : pixels(int64_t{y} + height)};
@@ -244,7 +245,7 @@ static void Screenshot(CommandRun& run) {
         if (!MayUseFile(run.game, file, true)) return false;
         const auto saved = SaveScreen(run.game, area, file);
         if (saved) return true;
-        ReportLines(run.game, Say("Failed to save screenshot."), saved.Why().text);
+        ReportLines(run.game, Localize("Failed to save screenshot."), saved.GetError().text);
         return false;
     };
     run.Store(ok, save());

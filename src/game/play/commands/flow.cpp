@@ -28,22 +28,23 @@ static void WatchVariable(CommandRun& run) {
     if (!run.game.run.start.testPlay) return;
     Watch(run.game.now.scripts->watchedVariables, on, variable);
     CompileCommonEvents(run.game);  // optimised steps don't log writes, so watched variables need the full commands
-    WriteDebugLine(run.game,
-                   Say(on ? Text("# Start monitoring Value=> %d") : Text("# Stop monitoring Value=> %d"), variable));
+    WriteDebugLine(run.game, Localize(on ? Text("# Start monitoring Value=> %d") : Text("# Stop monitoring Value=> %d"),
+                                      variable));
 }
 
 static void WatchPicture(CommandRun& run) {
     const auto [on, picture] = run.Ints<2>();
     if (!run.game.run.start.testPlay) return;
     Watch(run.game.now.scripts->watchedPictures, on, picture);
-    WriteDebugLine(run.game, Say(on ? Text("# Start monitoring Pic %d") : Text("# Stop monitoring Pic %d"), picture));
+    WriteDebugLine(run.game,
+                   Localize(on ? Text("# Start monitoring Pic %d") : Text("# Stop monitoring Pic %d"), picture));
 }
 
 static void Wait(CommandRun& run) { run.WaitFrames(run.Int(0)); }
 
 static void WaitUntil(CommandRun& run) {
     const auto [thing, a, b] = run.Ints<3>();
-    if (thing < 0 || thing >= int(WaitFor::Things)) return;
+    if (thing < 0 || thing >= int(WaitFor::ConditionCount)) return;
     run.WaitUntil(WaitFor(thing), WaitFor(thing) == WaitFor::Route ? CharacterId(run, a) : a, b);
 }
 
@@ -54,7 +55,7 @@ static void Jump(CommandRun& run) {
     if (const auto label = labels.find(name); label != labels.end())
         run.Call().next = run.Call().script->At(label->second);
     else if (run.game.run.start.testPlay)
-        ReportLines(run.game, Say("[Script: Error for Test Play only]"), name);
+        ReportLines(run.game, Localize("[Script: Error for Test Play only]"), name);
 }
 
 static void Return(CommandRun& run) {
@@ -80,15 +81,15 @@ static int FindCalledEvent(const CommandRun& run) {
     if (const std::string name = run.Text(0); !name.empty()) event = FindCommonEvent(run.game.data, name);
     if (event >= 0 && event < run.game.state.variables.CommonEvents()) return event;
     if (run.game.run.start.testPlay)
-        ReportLines(run.game, Say("[Error for Test Play only]"),
-                    Say("Attempted to call Common Ev%d, which does not exist", event));
+        ReportLines(run.game, Localize("[Error for Test Play only]"),
+                    Localize("Attempted to call Common Ev%d, which does not exist", event));
     return -1;
 }
 
 static void Call(CommandRun& run) {
     const CallArguments arguments = ReadArguments(run, FindCalledEvent(run));
     if (arguments.commonEvent >= 0 && run.interpreter.CallCommonEvent(run.game, arguments.commonEvent, run.Int(1)))
-        arguments.Give(run.game);
+        arguments.Store(run.game);
 }
 
 static void CallPage(CommandRun& run) {
@@ -99,8 +100,8 @@ static void CallPage(CommandRun& run) {
     if (page >= 0 && size_t(page) < event->source->pages.size())
         run.interpreter.CallPage(run.game, event->source->pages[size_t(page)].commands, event->id);
     else if (run.game.run.start.testPlay)
-        ReportLines(run.game, Say("[Error for Test Play only]"),
-                    Say("Attempted to call Map Ev%d, Page %d, which does not exist", id, number));
+        ReportLines(run.game, Localize("[Error for Test Play only]"),
+                    Localize("Attempted to call Map Ev%d, Page %d, which does not exist", id, number));
 }
 
 static void Reserve(CommandRun& run) {
@@ -112,10 +113,10 @@ static void Reserve(CommandRun& run) {
     if (reserved.size() < limits::Reserved)
         reserved.push_back(std::move(arguments));
     else
-        ReportLines(
-            run.game,
-            Say("At most %d common events can be reserved. The following event was not reserved.", limits::Reserved),
-            DescribeCommonEvent(run.game, arguments.commonEvent));
+        ReportLines(run.game,
+                    Localize("At most %d common events can be reserved. The following event was not reserved.",
+                             limits::Reserved),
+                    DescribeCommonEvent(run.game, arguments.commonEvent));
 }
 
 static void CallFile(CommandRun& run) {
@@ -136,7 +137,7 @@ static void CallFile(CommandRun& run) {
     const CallArguments arguments = ReadArguments(run, event);
     if (event < 0) return;  // already reported
     if (event >= run.game.state.variables.CommonEvents()) CompileCommonEvents(run.game);
-    if (run.interpreter.CallCommonEvent(run.game, event, run.Int(1))) arguments.Give(run.game);
+    if (run.interpreter.CallCommonEvent(run.game, event, run.Int(1))) arguments.Store(run.game);
 }
 
 constinit const CommandInfo FlowRows[] = {

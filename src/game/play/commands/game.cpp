@@ -8,10 +8,10 @@ namespace varn {
 
 static void Title(CommandRun& run) {
     run.game.state.system.resetHistory = 2;
-    run.game.now.outcome = Outcome::ToTitle;
+    run.game.now.outcome = Outcome::ReturnToTitle;
 }
 
-static void EndGame(CommandRun& run) { run.game.now.outcome = Outcome::Ends; }
+static void EndGame(CommandRun& run) { run.game.now.outcome = Outcome::Quit; }
 
 static void Pause(CommandRun& run) {
     int& wait = run.game.now.pauseMs;

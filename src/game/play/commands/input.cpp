@@ -22,15 +22,15 @@ constexpr int FirstKey = 100, LastKey = 355;
 enum When { Held, Pressed, PressedOrRepeating };
 
 std::array<const InputButton*, 7> Buttons(const Input& input) {
-    return {&input.decide,   &input.cancel,   &input.sub,     &input.sides[0],
+    return {&input.confirm,  &input.cancel,   &input.sub,     &input.sides[0],
             &input.sides[1], &input.sides[2], &input.sides[3]};
 }
 
-int SumOfButtons(const Input& input, int when, bool decideRepeats, bool cancelRepeats) {
+int SumOfButtons(const Input& input, int when, bool confirmRepeats, bool cancelRepeats) {
     int sum = 0;
     const auto buttons = Buttons(input);
     for (size_t i = 0; i < buttons.size(); ++i) {
-        const bool repeats = when == PressedOrRepeating || (i == 0 && decideRepeats) || (i == 1 && cancelRepeats);
+        const bool repeats = when == PressedOrRepeating || (i == 0 && confirmRepeats) || (i == 1 && cancelRepeats);
         if (when == Held ? buttons[i]->held : buttons[i]->pressed || (repeats && buttons[i]->repeats))
             sum |= ButtonBits[i];
     }
@@ -126,10 +126,10 @@ static void WaitInput(CommandRun& run) {
     run.Wait(WaitFor::Input, (buttons & AllButtons ? buttons & AllButtons : AllButtons) | when << 8, to);
 }
 
-bool TakeInput(Game& game, int wanted, VariableId to) {
+bool PollInput(Game& game, int wanted, VariableId to) {
     const SystemState& system = game.state.system;
     const int pressed =
-        SumOfButtons(game.input, wanted >> 8, system.decideRepeat, system.cancelRepeat) & wanted & AllButtons;
+        SumOfButtons(game.input, wanted >> 8, system.confirmRepeat, system.cancelRepeat) & wanted & AllButtons;
     if (pressed && to) Variables(game).Put(to, pressed);
     return pressed != 0;
 }
@@ -138,7 +138,7 @@ static void SimulateInput(CommandRun& run) {
     enum Device { ButtonDevice, Mouse, Keyboard };
     enum MouseFlag { Moves = 8, Wheel = 16 };  // these follow the bits of the mouse buttons
     const auto [device, value, x, y, wheel] = run.Ints<5>();
-    using limits::Cut;
+    using limits::Clamp;
     auto& simulated = run.game.input.simulated;
     if (device == ButtonDevice) {
         for (size_t i = 0; i < simulated.buttons.size(); ++i)
@@ -147,9 +147,9 @@ static void SimulateInput(CommandRun& run) {
         for (size_t i = 0; i < simulated.mouseButtons.size(); ++i)
             if (value & 1 << i) simulated.mouseButtons[i] = true;
         const int scale = run.game.run.start.screenScale;  // a real mouse reports window pixels
-        if (value & Moves && x != Keep) simulated.mouseX = Cut(x, limits::Pixels) * scale;
-        if (value & Moves && y != Keep) simulated.mouseY = Cut(y, limits::Pixels) * scale;
-        if (value & Wheel && wheel != Keep) simulated.wheel = Cut(wheel, limits::Pixels);
+        if (value & Moves && x != Keep) simulated.mouseX = Clamp(x, limits::Pixels) * scale;
+        if (value & Moves && y != Keep) simulated.mouseY = Clamp(y, limits::Pixels) * scale;
+        if (value & Wheel && wheel != Keep) simulated.wheel = Clamp(wheel, limits::Pixels);
     } else if (device == Keyboard && value >= FirstKey && value <= LastKey) {
         simulated.keys[Key(value - FirstKey)] = true;
     }
@@ -200,7 +200,7 @@ static void InputText(CommandRun& run) {
     run.Wait(WaitFor::TextInput, to);
 }
 
-bool TakeTypedText(Game& game, Interpreter& interpreter, VariableId to) {
+bool PollTypedText(Game& game, Interpreter& interpreter, VariableId to) {
     using enum library::TextInputState;
     const auto state = game.input.simulatedEnter ? Entered : library::GetTextInputState(interpreter.textInput);
     if (state == Editing) return false;
@@ -226,14 +226,14 @@ void CloseTextField(Game& game, Interpreter& interpreter) {
 // Uses the text input's typeface at the message font size.
 void Interpreter::DrawTextField(Game& game) const {
     if (textInput < 0) return;
-    enum Look { Smooth = 1, Edged = 2 };
+    enum Look { Smooth = 1, Outlined = 2 };
     const SystemState& system = game.state.system;
     const int scale = game.run.start.screenScale;
     const library::FontSettings usual = library::GetDefaultFont();
     library::FontSettings font = usual;
     font.size = std::clamp(system.messageFontSize, 4, 128 / scale) * scale;
-    if (!(system.textInputSmoothing & Smooth)) font.smoothing = library::Smoothing::Hard;
-    font.edge = system.textInputSmoothing & Edged ? 1 : 0;
+    if (!(system.textInputSmoothing & Smooth)) font.smoothing = library::Smoothing::None;
+    font.outline = system.textInputSmoothing & Outlined ? 1 : 0;
     library::SetDefaultFont(font);
     library::DrawTextInput(system.textInputX * scale, system.textInputY * scale, textInput);
     library::SetDefaultFont(usual);

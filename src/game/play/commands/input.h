@@ -7,10 +7,10 @@ namespace varn {
 struct Game;
 
 // Returns true once any of the buttons is pressed, and stores the pressed buttons in `to`.
-bool TakeInput(Game& game, int buttons, VariableId to);
+bool PollInput(Game& game, int buttons, VariableId to);
 
 // Returns true once the player has finished with the text field. Stores the text in `to` unless they cancelled.
-bool TakeTypedText(Game& game, Interpreter& interpreter, VariableId to);
+bool PollTypedText(Game& game, Interpreter& interpreter, VariableId to);
 void CloseTextField(Game& game, Interpreter& interpreter);
 
 }  // namespace varn

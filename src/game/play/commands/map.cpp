@@ -15,14 +15,14 @@
 
 namespace varn {
 
-using limits::Cut;
+using limits::Clamp;
 
 // Takes effect after this frame's scripts, even if this script is stopped first. The next command runs on the new map.
 static void Transfer(CommandRun& run) {
     enum Flag { HalfTiles = 1, WithTransition = 2 };
-    Moment& now = run.game.now;
+    TransientState& now = run.game.now;
     // A transfer whose transition has begun is not replaced.
-    if (now.transfer && now.transfer->transition && !now.transfer->nextFrame) return run.TryAgain();
+    if (now.transfer && now.transfer->transition && !now.transfer->nextFrame) return run.RunAgain();
     const auto [map, x, y, flags, direction] = run.Ints<5>();
     const int unit = flags & HalfTiles ? 1 : 2;
     const bool transition = flags & WithTransition || (now.transfer && now.transfer->transition);
@@ -51,7 +51,7 @@ static void Scroll(CommandRun& run) {
         const library::Point middle =
             mode == ToHero ? library::Point{hero.x, hero.y} : library::Point{halfTile(x), halfTile(y)};
         const library::Point display = DisplayAround(game, middle);
-        const auto way = [&](const MapAxis& axis, int to) { return axis.Way(axis.display, to, perCell); };
+        const auto way = [&](const MapAxis& axis, int to) { return axis.Distance(axis.display, to, perCell); };
         map.StartScroll(way(map.x, display.x), way(map.y, display.y), speed);
     }
     if (wait) run.WaitUntil(WaitFor::Scroll);
@@ -70,8 +70,8 @@ static void LoadTiles(CommandRun& run) {
     const auto [layer, x, y] = run.Ints<3>();
     const std::string file = run.Text(0);
     if (!MayUseFile(run.game, file, false)) return;
-    if (library::GetFileSizeByPath(GameFile(file)) < 0) {
-        ReportLines(run.game, Say("Cannot find the following dungeon data"), file);
+    if (library::GetFileSize(GameFile(file)) < 0) {
+        ReportLines(run.game, Localize("Cannot find the following dungeon data"), file);
         return;
     }
     const auto text = ReadTextFile(file);
@@ -95,14 +95,14 @@ static void TileFlags(CommandRun& run) {
     Game& game = run.game;
     auto& all = game.state.map.tileFlags;
     if (tile < 0 || size_t(tile) >= all.size()) return;
-    int& place = all[size_t(tile)];
+    int& position = all[size_t(tile)];
     switch (what) {
-        case Set: place = flags; break;
-        case Add: place |= flags; break;
-        case TakeAway: place &= ~flags; break;
+        case Set: position = flags; break;
+        case Add: position |= flags; break;
+        case TakeAway: position &= ~flags; break;
         case AsSetUp: {
             const auto set = GetTileSet(game.data, game.state.map.tileset);
-            place = size_t(tile) < set->flags.size() ? set->flags[size_t(tile)] : 0;
+            position = size_t(tile) < set->flags.size() ? set->flags[size_t(tile)] : 0;
             break;
         }
         default: break;
@@ -133,8 +133,8 @@ static void TileImage(CommandRun& run) {
     images[size_t(index)] = {.file = file,
                              .frames = std::clamp(frames, 1, limits::Pixels),
                              .period = std::clamp(period, 1, limits::Frames),
-                             .x = Cut(x, limits::Pixels),
-                             .y = Cut(y, limits::Pixels)};
+                             .x = Clamp(x, limits::Pixels),
+                             .y = Clamp(y, limits::Pixels)};
     ++run.game.images->changes;
 }
 
@@ -146,14 +146,14 @@ static void Backdrop(CommandRun& run) {
     auto& system = run.game.state.system;
     BackdropSettings& backdrop = which == Fog ? system.fog : system.panorama;
     if (file.empty()) {
-        ChooseBackdrop(run.game, backdrop, number);
+        SetBackdrop(run.game, backdrop, number);
     } else {
         backdrop = {};
         DescribeBackdrop(backdrop, file);
     }
-    if (x != Keep) backdrop.x = Cut(x, limits::Pixels);
-    if (y != Keep) backdrop.y = Cut(y, limits::Pixels);
-    if (follow != Keep) backdrop.follow = Cut(follow, limits::Pixels);
+    if (x != Keep) backdrop.x = Clamp(x, limits::Pixels);
+    if (y != Keep) backdrop.y = Clamp(y, limits::Pixels);
+    if (follow != Keep) backdrop.follow = Clamp(follow, limits::Pixels);
     if (which == Fog) {
         backdrop.blend = blend;
         backdrop.opacity = std::clamp(opacity, 0, 255);
@@ -163,8 +163,8 @@ static void Backdrop(CommandRun& run) {
 static void Zoom(CommandRun& run) {
     const auto [percent, x, y, frames, wait] = run.Ints<5>();
     const StartValues& start = run.game.run.start;
-    const library::Point centre = {x == Keep ? start.ViewWidth() / 2 : Cut(x, limits::Pixels),
-                                   y == Keep ? start.ViewHeight() / 2 : Cut(y, limits::Pixels)};
+    const library::Point centre = {x == Keep ? start.ViewWidth() / 2 : Clamp(x, limits::Pixels),
+                                   y == Keep ? start.ViewHeight() / 2 : Clamp(y, limits::Pixels)};
     run.game.state.map.zoom.GoTo(centre, std::clamp(percent, 1, limits::Percent),
                                  std::clamp(frames, 0, limits::Frames));
     if (wait) run.WaitUntil(WaitFor::Zoom);

@@ -8,7 +8,7 @@ namespace varn {
 namespace {
 
 bool ChoicesFollow(const Interpreter::Call& call) {
-    return call.next->what == Do::Command && Code(call.next->extra) == Code::Choices;
+    return call.next->opcode == Opcode::Command && Code(call.next->extra) == Code::Choices;
 }
 
 }  // namespace
@@ -16,8 +16,8 @@ bool ChoicesFollow(const Interpreter::Call& call) {
 static void Message(CommandRun& run) {
     Dialogue& dialogue = run.game.now.dialogue;
     SystemState& system = run.game.state.system;
-    if (!IsOver(run.game, WaitFor::Windows, 0, 0)) return run.TryAgain();
-    const bool goesOn = run.Int(0);
+    if (!IsOver(run.game, WaitFor::Windows, 0, 0)) return run.RunAgain();
+    const bool continues = run.Int(0);
     const std::string text = ExpandMessage(run.game, run.Call(), run.command.Text(0));
     if (text == ExpandMessage(run.game, run.Call(), "")) return;  // empty apart from the standard prefix and suffix
     system.lastMessage = text;
@@ -30,13 +30,13 @@ static void Message(CommandRun& run) {
         run.interpreter.heldMessage = request;
         return;
     }
-    if (!goesOn) run.Wait(WaitFor::Message, request);
+    if (!continues) run.Wait(WaitFor::Message, request);
 }
 
 static void Choices(CommandRun& run) {
     Dialogue& dialogue = run.game.now.dialogue;
     const bool holdsMessage = dialogue.message.held && dialogue.message.request.number == run.interpreter.heldMessage;
-    if (!dialogue.choices.lines.empty() || (!dialogue.message.text.empty() && !holdsMessage)) return run.TryAgain();
+    if (!dialogue.choices.lines.empty() || (!dialogue.message.text.empty() && !holdsMessage)) return run.RunAgain();
     const auto [cancel, options, start, result] = run.Ints<4>();
     std::vector<std::string> lines;
     for (size_t i = 0; i < std::min<size_t>(run.TextCount(), 10); ++i)

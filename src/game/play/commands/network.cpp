@@ -13,9 +13,9 @@ namespace varn {
 
 // Resolves "this common event" now, because it has no meaning when the response is delivered, outside any script.
 static VariableId LastingId(const CommandRun& run, VariableId id) {
-    const Place place = FindPlace(id);
+    const VariableAddress address = DecodeVariableId(id);
     const int event = run.Call().script->commonEvent;
-    return place.kind == Place::OwnCommonText && event >= 0 ? CommonSelfId(event, place.index) : id;
+    return address.kind == VariableAddress::OwnCommonText && event >= 0 ? CommonSelfId(event, address.index) : id;
 }
 
 static void Download(CommandRun& run) {
@@ -32,7 +32,7 @@ static void Download(CommandRun& run) {
     if (flags & Post) request.form = post;
     if (!StartDownload(run.game, std::move(request))) {
         ReportLines(run.game,
-                    Say("The previous internet connection is still open. Could not connect to the following URL"),
+                    Localize("The previous internet connection is still open. Could not connect to the following URL"),
                     address);
         return;
     }

@@ -19,12 +19,12 @@ static void Set(CommandRun& run) {
         if (value < FirstId) Report(game, report, value);
         return variables.Number(value);
     };
-    int value =
-        operand(1, AHoldsId, PlainA, "Variable ERROR: Operand 1 attempted to read from an ID of 999999 or lower > %d");
+    int value = operand(1, AHoldsId, LiteralA,
+                        "Variable ERROR: Operand 1 attempted to read from an ID of 999999 or lower > %d");
     if (calculate) {
-        const int b = operand(4, BHoldsId, PlainB,
+        const int b = operand(4, BHoldsId, LiteralB,
                               "Variable ERROR: Operand 2 attempted to read from an ID of 999999 or lower > %d");
-        value = Assigned(game, calculate, value, b, flags & Wraps);
+        value = ApplyOperator(game, calculate, value, b, flags & Wraps);
     }
 
     if (to < FirstId) {
@@ -34,15 +34,15 @@ static void Set(CommandRun& run) {
     } else if (assign == 0 && calculate == 0) {
         variables.Put(to, std::to_string(value));
     } else {
-        ReportLines(game, Say("ERROR: [Variable] Attempted to store a number, but the destination holds a string"),
-                    Say("To store it as a string, use only the first operand of the right-hand side."));
+        ReportLines(game, Localize("ERROR: [Variable] Attempted to store a number, but the destination holds a string"),
+                    Localize("To store it as a string, use only the first operand of the right-hand side."));
     }
 }
 
 static void Fill(CommandRun& run) {
     const auto [first, count, start, assign, step] = run.Ints<5>();
     ForRange(run.game, count, [&, value = start](int i) mutable {
-        AssignNumber(run.game, Neighbour(first, i), assign, value);
+        AssignNumber(run.game, VariableAt(first, i), assign, value);
         value = Saturate(int64_t{value} + step);
     });
 }
@@ -53,7 +53,7 @@ static void CopyRange(CommandRun& run) {
     const Variables variables(run.game);
     ForRange(run.game, count, [&](int i) {
         if (from < first) i = count - 1 - i;
-        const VariableId source = Neighbour(from, i), target = Neighbour(first, i);
+        const VariableId source = VariableAt(from, i), target = VariableAt(first, i);
         if (variables.HoldsText(source))
             StoreText(run.game, target, variables.Text(source));
         else if (variables.HoldsText(target))
@@ -74,7 +74,7 @@ static void SetSelf(CommandRun& run) {
     }
     const Variables ofMap = Variables(game).OfMap(map);
     const VariableId id = EventSelfId(event, number);
-    ofMap.Put(id, Assigned(game, assign, assign ? ofMap.Number(id) : 0, value));
+    ofMap.Put(id, ApplyOperator(game, assign, assign ? ofMap.Number(id) : 0, value));
 }
 
 constinit const CommandInfo NumberRows[] = {

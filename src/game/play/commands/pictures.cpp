@@ -11,7 +11,7 @@
 namespace varn {
 namespace {
 
-using limits::Cut;
+using limits::Clamp;
 
 struct Numbers {
     int first, last;
@@ -24,10 +24,10 @@ Numbers ReadNumbers(const CommandRun& run) {
 }
 
 std::optional<int> Given(int value, int most = limits::Number) {
-    return value == Keep ? std::nullopt : std::optional(Cut(value, most));
+    return value == Keep ? std::nullopt : std::optional(Clamp(value, most));
 }
 
-library::Point PlaceAt(int x, int y) { return {Cut(x, limits::Pixels), Cut(y, limits::Pixels)}; }
+library::Point PlaceAt(int x, int y) { return {Clamp(x, limits::Pixels), Clamp(y, limits::Pixels)}; }
 
 ColorChange GivenColor(int red, int green, int blue) {
     const auto part = [](int percent) {
@@ -63,7 +63,7 @@ PictureMove ReadChange(const CommandRun& run, size_t first) {
 
 void ReadCorners(const CommandRun& run, size_t first, PictureMove& look) {
     const auto places = run.Ints<8>(first);
-    for (size_t i = 0; i < look.places.size(); ++i) look.places[i] = PlaceAt(places[i * 2], places[i * 2 + 1]);
+    for (size_t i = 0; i < look.positions.size(); ++i) look.positions[i] = PlaceAt(places[i * 2], places[i * 2 + 1]);
     look.corners = true;
 }
 
@@ -71,7 +71,7 @@ void ReadCorners(const CommandRun& run, size_t first, PictureMove& look) {
 void Tell(Game& game, Numbers numbers, Text what) {
     for (const int watched : game.now.scripts->watchedPictures)
         if (watched >= numbers.first && watched <= numbers.last)
-            WriteDebugLine(game, Say("# PictureWatch=> %d <%s>", watched, Say(what)));
+            WriteDebugLine(game, Localize("# PictureWatch=> %d <%s>", watched, Localize(what)));
 }
 
 void Show(const CommandRun& run, Numbers numbers, const PictureShow& show) {
@@ -97,9 +97,9 @@ static void Picture(CommandRun& run) {
     PictureShow show = ReadLook(run, 7);
     show.kind = kind == WindowOrShape ? PictureKind::Window : PictureKind::Image;
     show.source = run.Text(0);
-    show.columns = Cut(columns, limits::Pixels);
-    show.rows = Cut(rows, limits::Pixels);
-    show.look.places[0] = PlaceAt(x, y);
+    show.columns = Clamp(columns, limits::Pixels);
+    show.rows = Clamp(rows, limits::Pixels);
+    show.look.positions[0] = PlaceAt(x, y);
     Show(run, numbers, show);
 }
 
@@ -109,7 +109,7 @@ static void PictureText(CommandRun& run) {
     PictureShow show = ReadLook(run, 4);
     show.kind = PictureKind::Text;
     show.source = run.Text(0);
-    show.look.places[0] = PlaceAt(x, y);
+    show.look.positions[0] = PlaceAt(x, y);
     Show(run, numbers, show);
 }
 
@@ -123,7 +123,7 @@ static void PictureQuad(CommandRun& run) {
     show.source = run.Text(0);
     show.columns = columns;
     show.rows = rows;
-    show.look.places = corners.places;
+    show.look.positions = corners.positions;
     show.look.corners = true;
     Show(run, numbers, show);
 }
@@ -132,7 +132,7 @@ static void MovePicture(CommandRun& run) {
     const Numbers numbers = ReadNumbers(run);
     const auto [x, y] = run.Ints<2>(2);
     PictureMove move = ReadChange(run, 4);
-    move.places[0] = PlaceAt(x, y);
+    move.positions[0] = PlaceAt(x, y);
     Move(run, numbers, move);
 }
 
@@ -141,7 +141,7 @@ static void MoveQuad(CommandRun& run) {
     PictureMove corners;
     ReadCorners(run, 2, corners);
     PictureMove move = ReadChange(run, 10);
-    move.places = corners.places;
+    move.positions = corners.positions;
     move.corners = true;
     Move(run, numbers, move);
 }

@@ -29,17 +29,18 @@ struct Question {
 };
 
 // In test play, reports a position outside the map, but only once. Such positions wrap around to the opposite side.
-void TellOffMap(const Question& ask) {
+void ReportOffMap(const Question& ask) {
     const Map& map = ask.game.state.map;
     const int width = map.x.cells * 2, height = map.y.cells * 2;
     const bool onMap = ask.a >= 0 && ask.a < width && ask.b >= 0 && ask.b < height;
     if (onMap || ask.game.run.start.posErrorSuppressed || std::exchange(ask.game.now.scripts->reportedOffMap, true))
         return;
     if (ask.game.run.start.testPlay)
-        ReportLines(ask.game,
-                    Say("Error for Test Play only: The specified position is off-screen. Safe to ignore. This error "
-                        "will appear only once."),
-                    Say("Specified position X %d Y %d  (map limit X %d  Y %d)", ask.a, ask.b, width - 1, height - 1));
+        ReportLines(
+            ask.game,
+            Localize("Error for Test Play only: The specified position is off-screen. Safe to ignore. This error "
+                     "will appear only once."),
+            Localize("Specified position X %d Y %d  (map limit X %d  Y %d)", ask.a, ask.b, width - 1, height - 1));
 }
 
 int AskMap(const Question& ask) {
@@ -73,7 +74,7 @@ int AskMap(const Question& ask) {
         default: break;
     }
     if (map.id < 0) return 0;
-    TellOffMap(ask);
+    ReportOffMap(ask);
     switch (ask.what) {
         case TerrainTag: return map.GetTerrainTag(x, y);
         case MayStand:  // a character is two half tiles wide
@@ -125,8 +126,8 @@ int AskCharacter(const Question& ask) {
     const Character* character = FindCharacter(ask.run, ask.a);
     if (!character) return 0;
     switch (ask.what) {
-        case ScreenX: return character->DrawPlace(game).x;
-        case ScreenY: return character->DrawPlace(game).y;
+        case ScreenX: return character->DrawPosition(game).x;
+        case ScreenY: return character->DrawPosition(game).y;
         case Moving: return character->IsMoving(game);
         case Jumping: return character->IsJumping();
         case ForcedRoute: return character->forcedRoute;
@@ -147,7 +148,8 @@ int AskCharacter(const Question& ask) {
     }
     const Character* other = FindCharacter(ask.run, ask.b);
     if (!other) return 0;
-    const int dx = game.state.map.x.Way(character->x, other->x), dy = game.state.map.y.Way(character->y, other->y);
+    const int dx = game.state.map.x.Distance(character->x, other->x),
+              dy = game.state.map.y.Distance(character->y, other->y);
     if (ask.what == Distance) return std::max(Magnitude(dx), Magnitude(dy));
     return dx || dy ? DirectionOf(dx, dy) : 0;
 }
@@ -157,7 +159,7 @@ int AskPicture(const Question& ask) {
     Pictures& list = *ask.game.state.pictures;
     const auto find = [&](int number) {
         const PictureRecord* picture = list.Find(number);
-        return picture && !picture->IsGone() ? picture : nullptr;
+        return picture && !picture->IsRemovable() ? picture : nullptr;
     };
     switch (ask.what) {
         case Property: {
@@ -165,7 +167,7 @@ int AskPicture(const Question& ask) {
             return picture ? picture->GetProperty(ask.game, PropertyCode(ask.c)) : -1;
         }
         case Exists: return find(ask.a) != nullptr;
-        case Count: return int(std::ranges::count(list.pictures, false, &PictureRecord::IsGone));
+        case Count: return int(std::ranges::count(list.pictures, false, &PictureRecord::IsRemovable));
         case UnderMouse: {
             const auto range = list.Range(ask.a, ask.b);
             for (auto picture = range.rbegin(); picture != range.rend(); ++picture)

@@ -16,7 +16,7 @@ std::string SaveName(const CommandRun& run, int slot) {
     if (name.empty()) return "Save/SaveData";
     // File lookup falls back to the name without its trailing spaces and dots. If that is the file found, use its name,
     // so that the save is cached and written under one name only. Slots other than 0 always end in ".sav".
-    if (const size_t length = platform::CutPathEnd(name).size(); slot == 0 && length < name.size()) {
+    if (const size_t length = platform::TrimPathEnd(name).size(); slot == 0 && length < name.size()) {
         AwaitGameFile(run.game, name);
         const auto file = GameFolder().Find(name);
         if (file && !file->isFolder && !file->name.ends_with(name.back())) name.resize(length);
@@ -46,12 +46,12 @@ static void ReadSave(CommandRun& run) {
     const std::string name = SaveName(run, slot);
     if (!to || name.empty()) return;
     Game& game = run.game;
-    SavedGame* save = NamesOwnVariable(variable) ? nullptr : FindSave(game, slot, name);
+    SavedGame* save = IsOwnVariable(variable) ? nullptr : FindSave(game, slot, name);
     const Variables saved = save ? Variables(game, *save) : Variables(game);
     if (!saved.HoldsText(variable))
         StoreText(game, to, std::to_string(save ? saved.Number(variable) : 0));
     else if (slot < 0)
-        StoreText(game, to, Say("ERROR: Attempted to read a negative save number"));
+        StoreText(game, to, Localize("ERROR: Attempted to read a negative save number"));
     else
         StoreText(game, to, save ? saved.Text(variable) : std::string());
 }
@@ -59,7 +59,7 @@ static void ReadSave(CommandRun& run) {
 static void WriteSave(CommandRun& run) {
     const auto [slot, variable, value] = run.Ints<3>();
     const std::string name = SaveName(run, slot), text = run.Text(1);
-    if (name.empty() || NamesOwnVariable(variable)) return;
+    if (name.empty() || IsOwnVariable(variable)) return;
     ChangeSave(run.game, slot, name, [&](SavedGame& save) {
         const Variables variables(run.game, save);
         if (variables.HoldsText(variable))

@@ -37,9 +37,9 @@ static void Flash(CommandRun& run) {
 
 static void Filter(CommandRun& run) {
     const auto [kind, a, b, c, frames] = run.Ints<5>();
-    using limits::Cut, limits::Number;
-    SetScreenFilter(run.game, FilterCode(kind), {Cut(a, Number), Cut(b, Number), Cut(c, Number)},
-                    Cut(frames, limits::Frames));
+    using limits::Clamp, limits::Number;
+    SetScreenFilter(run.game, FilterCode(kind), {Clamp(a, Number), Clamp(b, Number), Clamp(c, Number)},
+                    Clamp(frames, limits::Frames));
 }
 
 static void Transition(CommandRun& run) {
@@ -79,10 +79,10 @@ static void Mask(CommandRun& run) {
 
 static void Display(CommandRun& run) {
     int& display = run.game.state.system.display;
-    NeedScreen(run.game);  // the last frame may stay on screen
+    EnsureScreenDrawn(run.game);  // the last frame may stay on screen
     display = std::clamp(run.Int(0), 0, 2);
-    if (display != SystemState::StillMap) return;
-    run.game.now.screen.stillMap = {};  // the next frame captures a new image
+    if (display != SystemState::FrozenMap) return;
+    run.game.now.screen.frozenMap = {};  // the next frame captures a new image
     run.game.now.mustDraw = true;
     run.WaitFrames(1);
 }

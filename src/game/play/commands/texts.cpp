@@ -36,7 +36,7 @@ private:
     size_t Size(size_t at) {
         if (text[at] == TokenMark) return TokenSize(text, at);
         size_t next = at;
-        if (library::ReadCharCode(text, next) == library::BrokenCharacter && text.substr(at, 3) != "\xEF\xBF\xBD")
+        if (library::ReadCharCode(text, next) == library::ReplacementCharacter && text.substr(at, 3) != "\xEF\xBF\xBD")
             valid = false;
         return std::max<size_t>(next - at, 1);
     }
@@ -80,7 +80,7 @@ std::string Repeated(std::string_view text, int64_t times) {
     times = std::min<int64_t>(times, int64_t(limits::ScriptText / text.size()) + 1);
     result.reserve(text.size() * size_t(times));
     for (; times > 0; --times) result += text;
-    CutLongText(result);
+    TruncateText(result);
     return result;
 }
 
@@ -243,7 +243,7 @@ static void EditText(CommandRun& run) {
         case Expand: result = ExpandText(run.game, run.Call(), text); break;
         default: result = text; break;
     }
-    CutLongText(result);
+    TruncateText(result);
     if (to) StoreText(run.game, to, result);
 }
 
@@ -289,7 +289,7 @@ static void SplitText(CommandRun& run) {
     const std::string text = run.Text(0), separator = run.Text(1);
     const auto parts = Parts(text, separator);
     const int stored = std::clamp(most, 0, int(parts.size()));
-    ForRange(run.game, stored, [&](int i) { StoreText(run.game, Neighbour(first, i), parts[size_t(i)]); });
+    ForRange(run.game, stored, [&](int i) { StoreText(run.game, VariableAt(first, i), parts[size_t(i)]); });
     run.Store(count, stored);
 }
 
@@ -300,9 +300,9 @@ static void JoinText(CommandRun& run) {
     ForRange(run.game, count, [&](int i) {
         if (result.size() > limits::ScriptText) return;
         if (i) result += separator;
-        result += ReadAsText(run.game, Neighbour(from, i));
+        result += ReadAsText(run.game, VariableAt(from, i));
     });
-    CutLongText(result);
+    TruncateText(result);
     if (to) StoreText(run.game, to, result);
 }
 

@@ -8,7 +8,7 @@
 
 namespace varn {
 
-int Assigned(Game& game, int assign, int old, int value, bool wrap) {
+int ApplyOperator(Game& game, int assign, int old, int value, bool wrap) {
     const auto what = Operator(std::clamp(assign, 0, int(Operator::Count) - 1));
     if (DividesByZero(what, value)) WriteDebugLine(game, "/ 0");
     return Calculate(what, old, value, game.state.variables.random, wrap);
@@ -17,7 +17,7 @@ int Assigned(Game& game, int assign, int old, int value, bool wrap) {
 void AssignNumber(Game& game, VariableId to, int assign, int value, bool wrap) {
     const Variables variables(game);
     const int old = assign ? variables.Number(to) : 0;
-    variables.Put(to, Assigned(game, assign, old, value, wrap));
+    variables.Put(to, ApplyOperator(game, assign, old, value, wrap));
 }
 
 void AssignText(Game& game, VariableId to, int assign, std::string_view text) {

@@ -11,7 +11,7 @@
 namespace varn {
 
 // Returns the result of combining `old` and `value` with the operator `assign`.
-int Assigned(Game& game, int assign, int old, int value, bool wrap = false);
+int ApplyOperator(Game& game, int assign, int old, int value, bool wrap = false);
 void AssignNumber(Game& game, VariableId to, int assign, int value, bool wrap = false);
 void AssignText(Game& game, VariableId to, int assign, std::string_view text);  // `assign` is a TextPlacement
 
@@ -19,12 +19,12 @@ void AssignText(Game& game, VariableId to, int assign, std::string_view text);  
 void StoreText(Game& game, VariableId to, std::string_view text);
 std::string ReadAsText(Game& game, VariableId id);
 
-constexpr VariableId Neighbour(VariableId first, int i) { return Saturate(int64_t{first} + i); }
+constexpr VariableId VariableAt(VariableId first, int i) { return Saturate(int64_t{first} + i); }
 
 // Calls write(i) for i from 0 to count - 1, stopping after the first call that reports an error.
 void ForRange(Game& game, int count, auto write) {
     const int reported = game.now.reports.count;
-    count = std::min(count, limits::Places);
+    count = std::min(count, limits::VariableRun);
     for (int i = 0; i < count && game.now.reports.count == reported; ++i) write(i);
 }
 

@@ -11,7 +11,7 @@
 
 namespace varn {
 
-void ChooseBackdrop(const Game& game, BackdropSettings& backdrop, int number) {
+void SetBackdrop(const Game& game, BackdropSettings& backdrop, int number) {
     const Database& system = game.now.system;
     backdrop.number = number;
     if (number == -2) return;  // keep the image that the settings already name
@@ -39,7 +39,7 @@ BackdropSettings& Backdrop::Settings(Game& game) const {
 void Backdrop::LoadImage(Game& game) {
     BackdropSettings& settings = Settings(game);
     const bool isMissing = !missing.empty() && settings.number == missingNumber;  // already reported
-    if (settings.number >= 0 && settings.image.empty() && !isMissing) ChooseBackdrop(game, settings, settings.number);
+    if (settings.number >= 0 && settings.image.empty() && !isMissing) SetBackdrop(game, settings, settings.number);
     const std::string_view wanted = settings.number == -1 ? std::string_view() : settings.image;
     if (wanted == name) return;
     Reset();
@@ -48,13 +48,13 @@ void Backdrop::LoadImage(Game& game) {
     image = LoadTexture(game, name);
     if (!image) {
         if (settings.number == -2)
-            ShowErrorBox(Say(fog ? Text("The fog was changed, but the following image does not exist!")
-                                 : Text("The background was changed, but the following image does not exist!")),
+            ShowErrorBox(Localize(fog ? Text("The fog was changed, but the following image does not exist!")
+                                      : Text("The background was changed, but the following image does not exist!")),
                          name);
         else
-            ShowErrorBox(Say(fog ? Text("The fog was changed to image %d, but there is no image!")
-                                 : Text("The background was changed to image %d, but there is no image!"),
-                             settings.number),
+            ShowErrorBox(Localize(fog ? Text("The fog was changed to image %d, but there is no image!")
+                                      : Text("The background was changed to image %d, but there is no image!"),
+                                  settings.number),
                          name);
         missing = std::exchange(name, {});
         missingNumber = settings.number;
@@ -64,11 +64,11 @@ void Backdrop::LoadImage(Game& game) {
     const int width = game.run.start.ViewWidth(), height = game.run.start.ViewHeight();
     const auto [ownWidth, ownHeight] = image->size;
     if (settings.number == -2 && (ownWidth < width || ownHeight < height))
-        ShowErrorBox(Say(fog ? Text("The new fog image is smaller than the screen! > %d x %d (minimum: %dx%d)")
-                             : Text("The new background image is smaller than the screen! > %d x %d (minimum: %dx%d)"),
-                         ownWidth, ownHeight, width, height),
-                     Say("It cannot be displayed correctly. Please make the image at least as large as the screen."),
-                     name);
+        ShowErrorBox(
+            Localize(fog ? Text("The new fog image is smaller than the screen! > %d x %d (minimum: %dx%d)")
+                         : Text("The new background image is smaller than the screen! > %d x %d (minimum: %dx%d)"),
+                     ownWidth, ownHeight, width, height),
+            Localize("It cannot be displayed correctly. Please make the image at least as large as the screen."), name);
 }
 
 void Backdrop::Reload(Game& game) {
@@ -100,7 +100,7 @@ void Backdrop::Draw(Game& game, library::Ink ink) {
                                          library::Blend::Multiply};
     if (fog) {
         ink.blend = blends[std::clamp(settings.blend, 0, 3)];
-        ink.strength = settings.opacity;
+        ink.opacity = settings.opacity;
     } else {
         ink.opaque = true;
         ink.masked = false;

@@ -34,17 +34,17 @@ static int GoRoundUpright(const Game& game, int row) {
     const MapAxis& axis = game.state.map.y;
     if (!axis.loops) return row;
     const int first = std::min(0, VisibleArea(game).top) + 1;
-    return first + axis.Inside(row - first, game.run.start.tileSize);
+    return first + axis.Wrapped(row - first, game.run.start.tileSize);
 }
 
-library::Point Character::DrawPlace(const Game& game) const {
+library::Point Character::DrawPosition(const Game& game) const {
     const int tileSize = game.run.start.tileSize;
     const MapAxis& across = game.state.map.x;
     int column = ToScreen(fineX, across) + tileSize / 2;
     if (across.loops) {
         const int size = across.cells * tileSize;
         const library::Rect view = VisibleArea(game);
-        column = across.Inside(column, tileSize);
+        column = across.Wrapped(column, tileSize);
         if (column > view.right + std::max((size - view.Width()) / 2, 0)) column -= size;
     }
     const int64_t fromTop = jumpLeft - jumpHalf, most = int64_t{jumpHalf} * jumpHalf;
@@ -60,9 +60,9 @@ int Character::DrawOrderY(const Game& game) const {
 }
 
 bool Character::Covers(const Map& map, int column, int row) const {
-    const auto way = [](const MapAxis& axis, int place, int from) {
+    const auto way = [](const MapAxis& axis, int position, int from) {
         const int size = 2 * axis.cells;
-        return axis.loops ? Wrap(place - from, size) : Wrap(place, size) - from;
+        return axis.loops ? Wrap(position - from, size) : Wrap(position, size) - from;
     };
     const int off = way(map.x, column, x), below = way(map.y, row, y);
     return (off == 0 || off == 1) && (below == 0 || (tall && below == 1));

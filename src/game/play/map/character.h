@@ -39,7 +39,7 @@ struct SavedCharacter {
     int stepLength = 1;     // in half tiles
     int16_t speed = 3;      // 0 to 6
     int16_t frequency = 6;  // moves by itself after being idle for 20 x frequency² frames
-    int16_t moveKind = MoveRoute::Stands;
+    int16_t moveKind = MoveRoute::Stationary;
     bool directionFixed = false;
     bool erased = false;  // the event has been erased and has no active page
 
@@ -106,7 +106,7 @@ struct Character : SavedCharacter {
 
     bool HasGraphic() const { return tile != -1 || !graphic.empty(); }
     bool IsJumping() const { return jumpLeft > 0; }
-    bool IsRested() const { return stopCount > 20 * int64_t{frequency} * frequency; }
+    bool IsReadyToMove() const { return stopCount > 20 * int64_t{frequency} * frequency; }
     bool IsMoving(const Game& game) const;  // returns whether the drawn position is still catching up
 
     void SetOverlayGraphics(std::string_view name, int slot);  // `slot` is 1 to 5; "" removes the overlay
@@ -123,8 +123,8 @@ struct Character : SavedCharacter {
     void StepForward(Game& game, bool touches = false) { Step(game, direction, false, touches); }
     void StepBackward(Game& game);
     void StepRandom(Game& game, bool touches = false);
-    void StepTowardPlayer(Game& game, bool touches = false);
-    void StepAwayFromPlayer(Game& game);
+    void StepTowardHero(Game& game, bool touches = false);
+    void StepAwayFromHero(Game& game);
     void StepTowardCharacter(Game& game, int character);
     void StepTowardCell(Game& game, int cellX, int cellY);
     void Jump(Game& game, int dx, int dy);           // in steps; (0, 0) jumps on the spot
@@ -134,33 +134,33 @@ struct Character : SavedCharacter {
     void FaceRoughly(const Game& game, int toward);  // approximates a diagonal if sprites have only 4 directions
     void FaceByVector(const Game& game, int dx, int dy);
     void Turn(const Game& game, bool clockwise);
-    void TurnTowardPlayer(const Game& game);
-    void TurnAwayFromPlayer(const Game& game);
+    void TurnTowardHero(const Game& game);
+    void TurnAwayFromHero(const Game& game);
 
     // Replaces the character's own route with a script's route until that one ends.
     void ForceRoute(Game& game, SharedRoute forced);
     // Runs route steps until one of them takes time. `own` means that an event is following its own route.
     void RunMoveRoute(Game& game, bool own = false);
-    void Update(Game& game);         // moves, animates and runs any forced route for one frame
-    void GoRound(const Game& game);  // wraps the position around the edges of a looping map
+    void Update(Game& game);              // moves, animates and runs any forced route for one frame
+    void WrapPosition(const Game& game);  // wraps the position around the edges of a looping map
 
     // Returns the screen position of the centre of the character's feet, in base-size pixels.
-    library::Point DrawPlace(const Game& game) const;
-    int DrawOrderY(const Game& game) const;  // like DrawPlace().y, but ignores jumps and height
+    library::Point DrawPosition(const Game& game) const;
+    int DrawOrderY(const Game& game) const;  // like DrawPosition().y, but ignores jumps and height
 
     bool Covers(const Map& map, int atX, int atY) const;
-    int DistanceToPlayer(const Game& game) const;  // returns the Manhattan distance in half tiles
+    int DistanceToHero(const Game& game) const;  // returns the Manhattan distance in half tiles
 
 protected:
     std::pair<library::Point, int> SlideFront() const;  // returns the position it is sliding into, and the direction
 
 private:
     bool CanEnter(const Game& game, int fromX, int fromY, int direction) const;
-    void Go(Game& game, int way, int asked);
-    void StepToward(Game& game, library::Point place, bool touches = false);
-    void StepAlong(Game& game, int wayX, int wayY, bool diagonals, bool touches = false);
-    void FaceAlong(const Game& game, int wayX, int wayY, bool diagonals);
-    library::Point WayFromPlayer(const Game& game) const;
+    void MoveOneStep(Game& game, int way, int asked);
+    void StepToward(Game& game, library::Point position, bool touches = false);
+    void StepAlong(Game& game, int offsetX, int offsetY, bool diagonals, bool touches = false);
+    void FaceAlong(const Game& game, int offsetX, int offsetY, bool diagonals);
+    library::Point OffsetFromHero(const Game& game) const;
     void Glide(const Game& game);
     void Animate(const Game& game);
 };

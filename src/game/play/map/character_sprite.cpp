@@ -78,8 +78,8 @@ void CharacterSprite::LoadImages(Game& game, Character& character) {
         if (!overlays[i].image || !sheet.image || overlays[i].image->size == sheet.image->size) continue;
         const auto [width, height] = overlays[i].image->size;
         ShowErrorBox(
-            Say("The overlaid character image is not the same size as the base image! > %d x %d (base: %d x %d)", width,
-                height, sheet.image->size.width, sheet.image->size.height),
+            Localize("The overlaid character image is not the same size as the base image! > %d x %d (base: %d x %d)",
+                     width, height, sheet.image->size.width, sheet.image->size.height),
             overlays[i].name, GetErrorLocationText());
         character.SetOverlayGraphics("", int(i) + 1);
         overlays[i] = {};
@@ -114,11 +114,11 @@ void DrawTinted(const std::array<int, 3>& change, library::Ink ink, Draw draw) {
     library::Ink brighter = ink;
     brighter.blend = library::Blend::Add;
     for (size_t i = 0; i < 3; ++i) {
-        brighter.bright[i] = ink.bright[i] * std::clamp(change[i], 0, 255) / 255;
-        ink.bright[i] = ink.bright[i] * std::clamp(255 + change[i], 0, 255) / 255;
+        brighter.tint[i] = ink.tint[i] * std::clamp(change[i], 0, 255) / 255;
+        ink.tint[i] = ink.tint[i] * std::clamp(255 + change[i], 0, 255) / 255;
     }
     draw(ink);
-    if (brighter.bright != std::array<library::Byte, 3>{}) draw(brighter);
+    if (brighter.tint != std::array<library::Byte, 3>{}) draw(brighter);
 }
 
 }  // namespace
@@ -173,7 +173,7 @@ bool CharacterSprite::Place(Game& game, Character& character, const Rect& area) 
 
     const Map& map = game.state.map;
     const int tileSize = game.run.start.tileSize;
-    const auto [x, y] = character.DrawPlace(game);
+    const auto [x, y] = character.DrawPosition(game);
     feet = {x + map.x.shakePixels, y + LowerBy(game)};
     const bool flies = character.height > 0 || character.IsJumping();  // the shadow may be visible on its own
     const int ground = flies ? character.DrawOrderY(game) + LowerBy(game) : feet.y;
@@ -191,12 +191,12 @@ void CharacterSprite::Draw(Game& game, const Character& character, const ViewSca
     constexpr library::Blend blends[] = {library::Blend::Mix, library::Blend::Add, library::Blend::Subtract,
                                          library::Blend::Fade};
     ink.blend = blends[std::clamp<int>(character.blend, 0, 3)];
-    ink.strength = strength;
+    ink.opacity = strength;
     if (character.masked <= 1) ink.masked = game.now.screen.masksObjects && character.masked;
     const bool sinks =
         character.height < 1 && !character.IsJumping() && game.state.map.IsBushAt(character.x, character.y);
     library::Ink shimmer = ink;
-    shimmer.strength = strength / 3;
+    shimmer.opacity = strength / 3;
     DrawShadow(character, scale, {feet.x, character.DrawOrderY(game) + LowerBy(game)}, moves, sinks ? shimmer : ink);
 
     const int tileSize = game.run.start.tileSize;

@@ -31,10 +31,10 @@ void Event::Begin(Game& game) {
 void Event::Refresh(Game& game) {
     if (!source) return;
     const int chosen = erased ? -1 : FindPage(game, *source);
-    if (chosen != page) TakePage(game, chosen);
+    if (chosen != page) ApplyPage(game, chosen);
 }
 
-void Event::TakePage(Game& game, int chosen) {
+void Event::ApplyPage(Game& game, int chosen) {
     page = chosen;
     startRequested = false;
     if (parallel) parallel->Clear(game);
@@ -45,8 +45,8 @@ void Event::TakePage(Game& game, int chosen) {
         overlays.clear();
         through = true;
         hitX = hitY = 0;
-        moveKind = MoveRoute::Stands;
-        trigger = StartCondition::DecideKey;
+        moveKind = MoveRoute::Stationary;
+        trigger = StartCondition::ConfirmKey;
         commands = nullptr;
         return;
     }
@@ -94,10 +94,10 @@ void Event::TakePage(Game& game, int chosen) {
 
 // A save stores an event's appearance and movement; everything else comes from the page that was active. The next frame
 // checks whether that page's conditions still hold.
-void Event::TakeSaved(Game& game, const Event& saved) {
+void Event::RestoreSaved(Game& game, const Event& saved) {
     if (source && saved.page != UnknownPage && saved.page != page) {
         if (saved.page >= -1 && saved.page < int(source->pages.size()))
-            TakePage(game, saved.page);
+            ApplyPage(game, saved.page);
         else
             page = UnknownPage;  // the author has since deleted the page
     }
@@ -122,21 +122,21 @@ void Event::Erase(int frames) {
     startRequested = false;
 }
 
-bool Event::IsWalkOver(const Game& game) const {
+bool Event::IsWalkable(const Game& game) const {
     const int step = game.data.basic.settings[BasicInfo::WholeTileSteps] + 1;
     return (through || !HasGraphic()) && game.state.map.CanMove(x, y, 0, step);
 }
 
 // Returns whether the hero is at or next to this position.
-bool Event::MeetsHero(const Game& game, library::Point place, int reachDown) const {
+bool Event::MeetsHero(const Game& game, library::Point position, int reachDown) const {
     const Player& hero = game.state.people->hero;
-    return std::abs(hero.x - place.x) <= hitX + 1 && hero.y >= place.y - hitY - hero.tall &&
-           hero.y <= place.y + hitY + reachDown && !IsJumping();
+    return std::abs(hero.x - position.x) <= hitX + 1 && hero.y >= position.y - hitY - hero.tall &&
+           hero.y <= position.y + hitY + reachDown && !IsJumping();
 }
 
-void Event::TouchHeroAt(const Game& game, library::Point place) {
+void Event::TouchHeroAt(const Game& game, library::Point position) {
     if (trigger == StartCondition::EventTouch && !game.now.scripts->main.Running() &&
-        MeetsHero(game, place, game.state.people->hero.tall) && !IsWalkOver(game))
+        MeetsHero(game, position, game.state.people->hero.tall) && !IsWalkable(game))
         RequestStart();
 }
 
@@ -149,7 +149,7 @@ void Event::TouchOnStep(const Game& game, int toward) {
 void Event::StartByItself(const Game& game) {
     if (trigger == StartCondition::Auto) RequestStart();
     if (trigger == StartCondition::EventTouch && !game.now.scripts->main.Running() &&
-        MeetsHero(game, {x, y}, tall ? 0 : game.state.people->hero.tall) && IsWalkOver(game))
+        MeetsHero(game, {x, y}, tall ? 0 : game.state.people->hero.tall) && IsWalkable(game))
         RequestStart();
 }
 
@@ -165,9 +165,9 @@ void Event::Update(Game& game) {
     Character::Update(game);
     const SystemState& system = game.state.system;
     const bool free = system.eventsMove || !game.now.scripts->main.Running();
-    if (free && !forcedRoute && IsRested()) MoveByItself(game);
+    if (free && !forcedRoute && IsReadyToMove()) MoveByItself(game);
     if (slide.x && slide.y) TouchHeroAt(game, SlideFront().first);
-    GoRound(game);
+    WrapPosition(game);
     StartByItself(game);
     if (parallel && !IsFading()) {
         if (!parallel->Running()) parallel->Start(game, commands, game.state.map.id, id);
@@ -177,19 +177,19 @@ void Event::Update(Game& game) {
 }
 
 void Event::MoveByItself(Game& game) {
-    if (moveKind == MoveRoute::Own) return RunMoveRoute(game, true);
+    if (moveKind == MoveRoute::Custom) return RunMoveRoute(game, true);
     if (moveKind != MoveRoute::Random && moveKind != MoveRoute::TowardHero) return;
-    enum Deed : uint8_t { Seek, Wander, Ahead, Pause };
-    constexpr Deed deeds[][6] = {{Wander, Wander, Wander, Wander, Ahead, Pause},
-                                 {Seek, Seek, Seek, Seek, Wander, Ahead}};
+    enum Action : uint8_t { Seek, Wander, Forward, Pause };
+    constexpr Action actions[][6] = {{Wander, Wander, Wander, Wander, Forward, Pause},
+                                     {Seek, Seek, Seek, Seek, Wander, Forward}};
     constexpr int sight = 20;  // half tiles
     const bool seeks = moveKind == MoveRoute::TowardHero;
-    Deed deed = Wander;
-    if (!seeks || DistanceToPlayer(game) < sight) deed = deeds[seeks][game.state.variables.random.Next() % 6];
-    switch (deed) {
-        case Seek: StepTowardPlayer(game, true); break;
+    Action action = Wander;
+    if (!seeks || DistanceToHero(game) < sight) action = actions[seeks][game.state.variables.random.Next() % 6];
+    switch (action) {
+        case Seek: StepTowardHero(game, true); break;
         case Wander: StepRandom(game, true); break;
-        case Ahead: StepForward(game, true); break;
+        case Forward: StepForward(game, true); break;
         case Pause: stopCount = 0; break;
     }
 }

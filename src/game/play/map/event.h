@@ -13,7 +13,7 @@ struct Event : Character {
     std::shared_ptr<const MapEvent> source;  // the event's definition in the map file
     int page = -1;                           // active page; -1 if no page's conditions hold
     static constexpr int UnknownPage = -2;   // the event comes from an older save, or its page is yet to be applied
-    uint8_t trigger = StartCondition::DecideKey;
+    uint8_t trigger = StartCondition::ConfirmKey;
     CommandList commands;
     bool startRequested = false;  // the event is waiting for the main interpreter to start it
     int hitX = 0, hitY = 0;       // extra width and height of the hit area, in half tiles
@@ -29,18 +29,18 @@ struct Event : Character {
     void Erase(int frames);    // fades the event out and erases it; it can't start in the meantime
     bool IsFading() const { return fading.has_value(); }
     int FramesToFade() const { return fading ? std::max(0, fading->time.left) : -1; }  // -1 if not fading
-    bool IsWalkOver(const Game& game) const;  // returns whether the hero can stand on the event
+    bool IsWalkable(const Game& game) const;  // returns whether the hero can stand on the event
     // Triggers the event if a step in this direction touches the hero. Called before each step it takes by itself.
     void TouchOnStep(const Game& game, int toward);
-    void TakeSaved(Game& game, const Event& saved);
+    void RestoreSaved(Game& game, const Event& saved);
 
 private:
     int pageDirection = 2;             // the direction most recently set by a page
     std::optional<Timed<int>> fading;  // opacity while fading out
 
-    void TakePage(Game& game, int chosen);
-    bool MeetsHero(const Game& game, library::Point place, int reachDown) const;
-    void TouchHeroAt(const Game& game, library::Point place);
+    void ApplyPage(Game& game, int chosen);
+    bool MeetsHero(const Game& game, library::Point position, int reachDown) const;
+    void TouchHeroAt(const Game& game, library::Point position);
     void StartByItself(const Game& game);
     void MoveByItself(Game& game);
 };

@@ -21,7 +21,7 @@ static void ChoosePanorama(const Game& game, int map, BackdropSettings& panorama
     if (!HasField(system, sys::MapPanorama)) return;
     const int chosen = GetNumber(system, sys::MapPanorama.Of(map));
     if (chosen >= -1) {
-        ChooseBackdrop(game, panorama, chosen);
+        SetBackdrop(game, panorama, chosen);
     } else if (chosen == -3 && HasField(system, sys::MapPanoramaDescription)) {
         panorama.x = panorama.y = panorama.follow = 0;
         DescribeBackdrop(panorama, GetText(system, sys::MapPanoramaDescription.Of(map)));
@@ -32,17 +32,17 @@ std::optional<MapData> ReadMapFile(Game& game, int map) {
     const std::string& folder = game.run.start.dataFolder;
     const std::string file = RestoreEscapeCodes(TextOr(game.now.system, sys::MapFile.Of(map), {}));
     const std::string path = file.empty() ? file : DataPath(folder, file);
-    platform::Result<MapData> read = platform::Fault{Say("Cannot find map file %s", folder + file)};
+    platform::Result<MapData> read = platform::Error{Localize("Cannot find map file %s", folder + file)};
     if (file.empty() || !path.empty()) read = LoadMap(game.data, path);
     if (read) return *std::move(read);
-    ReportLines(game, Say("Map Transfer Error"), read.Why().text);  // an event may retry in every frame
+    ReportLines(game, Localize("Map Transfer Error"), read.GetError().text);  // an event may retry in every frame
     return {};
 }
 
 void OpenMap(Game& game, int number, MapData file) {
     Map& map = game.state.map;
     map.id = number;
-    map.TakeFile(game.now.system, file);
+    map.SetFile(game.now.system, file);
     map.UseTileSet(game.data, file.tileset);
     for (MapAxis* axis : {&map.x, &map.y}) axis->display = axis->scrollLeft = 0;
     ChoosePanorama(game, number, game.state.system.panorama);
@@ -53,7 +53,7 @@ void OpenMap(Game& game, int number, MapData file) {
 bool OpenMap(Game& game, int number) {
     auto file = ReadMapFile(game, number);
     if (!file) {
-        if (game.state.map.id < 0) game.now.outcome = Outcome::Ends;  // there is no current map to fall back on
+        if (game.state.map.id < 0) game.now.outcome = Outcome::Quit;  // there is no current map to fall back on
         return false;
     }
     OpenMap(game, number, std::move(*file));
@@ -67,10 +67,10 @@ constexpr struct {
                  {SoundManager::Ambience, sys::MapAmbience, sys::MapAmbienceFile}};
 constexpr int ByFile = -3;  // in the `listed` column: the `named` column has the file name
 
-void ExpectMapSound(Game& game, int map) {
+void PreloadMapSound(Game& game, int map) {
     for (const auto& [kind, listed, named] : MapSounds) {
         const int entry = NumberOr(game.now.system, listed.Of(map), -1);
-        game.sound->Expect(game, kind, entry, entry == ByFile ? TextOr(game.now.system, named.Of(map)) : "");
+        game.sound->QueuePreload(game, kind, entry, entry == ByFile ? TextOr(game.now.system, named.Of(map)) : "");
     }
 }
 
@@ -85,7 +85,7 @@ void PlayMapSound(Game& game) {
         }
         if (!entry || *entry < -1) continue;
         game.sound->PlayListed(game, kind, *entry, fadeFrames);
-        game.sound->TakeListedVolume(game, kind, fadeFrames);  // it may already be playing from the previous map
+        game.sound->RestoreListedVolume(game, kind, fadeFrames);  // it may already be playing from the previous map
     }
 }
 
@@ -93,7 +93,7 @@ bool ChangeMap(Game& game) {
     Map& map = game.state.map;
     People& people = *game.state.people;
     Player& hero = people.hero;
-    const GoToMap target = std::exchange(game.now.transfer, {}).value_or(GoToMap());
+    const MapTransfer target = std::exchange(game.now.transfer, {}).value_or(MapTransfer());
     ++game.now.transfersDone;
     const bool changes = map.id != target.map || map.id < 0;  // if the game has no first map, OpenMap reports it
     if (changes) {

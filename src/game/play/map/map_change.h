@@ -22,7 +22,7 @@ bool ChangeMap(Game& game);
 bool OpenMap(Game& game, int map);
 void OpenMap(Game& game, int map, MapData file);
 void PlayMapSound(Game& game);
-void ExpectMapSound(Game& game, int map);  // preloads its music and ambient sound
+void PreloadMapSound(Game& game, int map);  // preloads its music and ambient sound
 
 // A save interleaves the data of tiles and events, and stores only the events' state. RestoreMap fills in the rest from
 // the map file, and must be called after `game.state` has been replaced by the loaded state.

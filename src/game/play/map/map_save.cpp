@@ -60,12 +60,12 @@ static void Fields(Archive& a, MapAxis& axis) {  // scrolling and shaking
 
 template <class Archive, class Zoom>
 static void ZoomFields(Archive& a, Zoom& zoom) {
-    auto& [current, way, time] = zoom;
-    for (auto* part : {&way[0], &way[1]}) Cut(a, limits::Pixels, part->target, part->start);
-    Cut(a, limits::Percent, way[2].target, way[2].start);
+    auto& [current, tweens, time] = zoom;
+    for (auto* part : {&tweens[0], &tweens[1]}) AsClamped(a, limits::Pixels, part->target, part->start);
+    AsClamped(a, limits::Percent, tweens[2].target, tweens[2].start);
     a(time.total, time.left);
-    Cut(a, limits::Pixels, current[0], current[1]);
-    Cut(a, limits::Percent, current[2]);
+    AsClamped(a, limits::Pixels, current[0], current[1]);
+    AsClamped(a, limits::Percent, current[2]);
 }
 
 // The fields that events have in addition to those of other characters.
@@ -129,7 +129,7 @@ void RestoreMap(Game& game, MapData file) {
     People& people = *game.state.people;
     // The map may have grown since the save, so create its events using the current size.
     const auto saved = std::tuple(map.x.cells, map.y.cells, map.layers);
-    map.TakeFile(game.now.system, file);
+    map.SetFile(game.now.system, file);
     if (map.tileset < 0 || size_t(map.tileset) >= game.data.tileSets.size()) map.tileset = file.tileset;
     const auto set = GetTileSet(game.data, map.tileset);
     map.terrainTags = set->tags;
@@ -143,13 +143,14 @@ void RestoreMap(Game& game, MapData file) {
         Event* event = people.FindEvent(old.id);
         missing |= !event;
         if (!event) event = &*people.events.emplace(std::ranges::lower_bound(people.events, old.id, {}, &Event::id));
-        event->TakeSaved(game, old);
+        event->RestoreSaved(game, old);
     }
     if (missing)
         ShowErrorBox(
-            Say(" [Warning] The map event number being viewed by effect of editing is lower than the saved number!"),
-            Say("If events run before then, their IDs may not match and the game may crash."),
-            Say("To be safe, please reload the map, for example by leaving and re-entering it."));
+            Localize(
+                " [Warning] The map event number being viewed by effect of editing is lower than the saved number!"),
+            Localize("If events run before then, their IDs may not match and the game may crash."),
+            Localize("To be safe, please reload the map, for example by leaving and re-entering it."));
     for (const auto& [axis, pixels] :
          {std::pair{&map.x, game.run.start.ViewWidth()}, {&map.y, game.run.start.ViewHeight()}})
         axis->display = KeepOnMap(*axis, axis->display, game.run.start.tileSize, pixels);

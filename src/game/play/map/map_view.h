@@ -34,7 +34,7 @@ private:
 
 // These select a panorama or fog. `number` is an entry in system database type 13, or -1 for none. `text` has up to
 // four lines: file, drift x, drift y and follow rate. If any of the last three is missing, that setting is unchanged.
-void ChooseBackdrop(const Game& game, BackdropSettings& backdrop, int number);
+void SetBackdrop(const Game& game, BackdropSettings& backdrop, int number);
 void DescribeBackdrop(BackdropSettings& backdrop, std::string_view text);
 
 // Returns the part of the map that may be visible, in unzoomed screen pixels. It extends beyond the screen when the

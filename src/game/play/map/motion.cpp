@@ -26,7 +26,7 @@ void Character::Update(Game& game) {
     if (const int cycle = pulse.length * (pulse.mode == 0 ? 2 : 1); cycle > 0 && pulse.mode < 2)
         pulse.phase = (pulse.phase + 1) % cycle;
     shake.Update();
-    opacityShift.time.Pass();
+    opacityShift.time.Advance();
     Animate(game);
     if (routeWait > 0)
         routeWait -= frameStep;
@@ -87,8 +87,8 @@ void Character::SlideByPixels(Game& game, int dx, int dy) {
     slide.x += dx;
     slide.y += dy;
 
-    const auto move = [&](int way, int& place, int& shift, int& fine, int forward, int side, int otherShift) {
-        const int start = place * half + shift;
+    const auto move = [&](int way, int& position, int& shift, int& fine, int forward, int side, int otherShift) {
+        const int start = position * half + shift;
         if (way < 0 && shift > 0) {  // first undo the offset, which needs no collision check
             const int back = std::max(way, -shift);
             shift += back;
@@ -108,22 +108,22 @@ void Character::SlideByPixels(Game& game, int dx, int dy) {
             }
             slide.crossed = true;
             if (way > 0) {
-                ++place;
+                ++position;
                 way -= half - shift;
                 shift = 0;
             } else {
-                --place;
+                --position;
                 way += half;
                 shift = std::max(0, way);
                 way = std::min(0, way);
             }
         }
-        fine += (place * half + shift - start) * 4;
+        fine += (position * half + shift - start) * 4;
     };
     move(dx, x, shiftX, fineX, Right, Down, shiftY);
     move(dy, y, shiftY, fineY, Down, Right, shiftX);
     stepLength = length;
-    game.state.people->crowd.Add(id, x, y);
+    game.state.people->eventGrid.Add(id, x, y);
     slide.doneX += (fineX - before.x) / 4;
     slide.doneY += (fineY - before.y) / 4;
     if (id == Hero) game.state.map.Follow(game, before, {fineX, fineY});

@@ -29,13 +29,13 @@ int People::FindEventAt(const Map& map, int column, int row) const {
 }
 
 void People::MakeEvents(Game& game, const MapData& file) {
-    const auto changes = [](const auto& page) { return ChangesByItself(page.start); };
+    const auto changes = [](const auto& page) { return CanChangeUnnoticed(page.start); };
     refreshAlways = std::ranges::any_of(game.data.commonEvents, changes);
     refreshRequested = false;
     for (Event& event : events)
         if (event.parallel) event.parallel->Clear(game);
     events.clear();
-    crowd = {};
+    eventGrid = {};
     events.reserve(file.events.size());
     for (const auto& event : file.events) {
         events.emplace_back(game, event);
@@ -56,8 +56,8 @@ void People::Update(Game& game) {
     game.now.commandsRun = 0;
     if (refreshRequested || refreshAlways) RefreshEvents(game);
     map.MoveView(game.run.start);
-    crowd.BeginFrame(2 * map.x.cells, 2 * map.y.cells);
-    for (const Event& event : events) crowd.Add(event.id, event.x, event.y);
+    eventGrid.BeginFrame(2 * map.x.cells, 2 * map.y.cells);
+    for (const Event& event : events) eventGrid.Add(event.id, event.x, event.y);
     for (Event& event : events) event.Update(game);
     map.frames = (map.frames + 1) % 2400000;
 }

@@ -3,8 +3,8 @@
 #include <string_view>
 #include <vector>
 
-#include "game/play/map/crowd.h"
 #include "game/play/map/event.h"
+#include "game/play/map/event_grid.h"
 #include "game/play/map/player.h"
 
 namespace varn {
@@ -14,7 +14,7 @@ struct Map;
 struct People {
     Player hero;
     std::vector<Event> events;      // sorted by id; erased events remain, without an image
-    Crowd crowd;                    // spatial index of `events`
+    EventGrid eventGrid;            // spatial index of `events`
     bool refreshRequested = false;  // a value that page conditions depend on has changed
 
     Event* FindEvent(int event);  // returns null if there is no such event

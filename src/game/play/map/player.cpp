@@ -22,7 +22,7 @@ constexpr int Touch = Bit(StartCondition::HeroTouch) | Bit(StartCondition::Event
 
 // Returns whether a script, a message or a screen transition prevents the hero from moving.
 bool IsHeld(const Game& game) {
-    const Moment& now = game.now;
+    const TransientState& now = game.now;
     return game.now.scripts->main.Running() || now.dialogue.IsOpen() || now.screen.transition.held;
 }
 
@@ -40,7 +40,7 @@ Player::Player(const BasicInfo& basic) : Character(basic) {
 
 bool Player::CanAct(const Game& game) const { return !IsMoving(game) && !forcedRoute && !IsHeld(game); }
 
-void Player::UpdateInput(Game& game, bool ignoreDecide) {
+void Player::UpdateInput(Game& game, bool ignoreConfirm) {
     const Input& input = game.input;
     if (CanAct(game)) {
         const int directions = game.data.basic.settings[BasicInfo::MoveDirections];
@@ -53,8 +53,8 @@ void Player::UpdateInput(Game& game, bool ignoreDecide) {
             Step(game, DirectionOf(dx, dy), !directionFixed);
         }
     }
-    if (!ignoreDecide && CanAct(game) && input.allowed.hero[0] && input.decide.pressed) {
-        StartHere(game, Bit(StartCondition::DecideKey));
+    if (!ignoreConfirm && CanAct(game) && input.allowed.hero[0] && input.confirm.pressed) {
+        StartHere(game, Bit(StartCondition::ConfirmKey));
         StartInFront(game);
     }
 }
@@ -70,9 +70,9 @@ void Player::UpdateMovement(Game& game) {
     UpdateFollowers(game);
     game.state.map.Follow(game, before, {fineX, fineY});
 
-    GoRound(game);
+    WrapPosition(game);
     const bool free = system.eventsMove || !game.now.scripts->main.Running();
-    if (forcedRoute || (free && moveKind == MoveRoute::Own && IsRested())) RunMoveRoute(game);
+    if (forcedRoute || (free && moveKind == MoveRoute::Custom && IsReadyToMove())) RunMoveRoute(game);
 
     if (slide.x || slide.y) {
         const auto [point, toward] = SlideFront();
@@ -99,7 +99,7 @@ void Player::StartTouched(Game& game, library::Point point, int toward) {
     const int right = (toward == Down || toward == Up) && shiftX > 0,
               down = (toward == Left || toward == Right) && shiftY > 0;
     for (Event& event : game.state.people->events)
-        if (Touch & Bit(event.trigger) && Touches(event, point, {1, 1 + right, tall, down}) && !event.IsWalkOver(game))
+        if (Touch & Bit(event.trigger) && Touches(event, point, {1, 1 + right, tall, down}) && !event.IsWalkable(game))
             event.RequestStart();
 }
 
@@ -112,17 +112,17 @@ void Player::StartInFront(Game& game) {
     library::Point front = {x + way.dx * stepLength, y + way.dy * (way.dy < 0 && tall ? 2 : stepLength)};
     if (way.dx < 0 && shiftX > 0) ++front.x;
     if (way.dy < 0 && shiftY > 0) ++front.y;
-    const auto goRound = [](const MapAxis& axis, int& place) {
+    const auto goRound = [](const MapAxis& axis, int& position) {
         const int size = 2 * axis.cells;
-        if (axis.loops && place >= size - 1) place -= size - 1;
-        if (axis.loops && place < 0) place += size;
+        if (axis.loops && position >= size - 1) position -= size - 1;
+        if (axis.loops && position < 0) position += size;
     };
     goRound(map.x, front.x);
     goRound(map.y, front.y);
 
     const auto start = [&](library::Point point, Reach reach) {
         for (Event& event : game.state.people->events) {
-            if (event.trigger != StartCondition::DecideKey || !Touches(event, point, reach) || event.IsWalkOver(game))
+            if (event.trigger != StartCondition::ConfirmKey || !Touches(event, point, reach) || event.IsWalkable(game))
                 continue;
             event.RequestStart();
             return true;
@@ -155,8 +155,9 @@ void Player::ResetFollowers() {
 void Player::UpdateFollowers(Game& game) {
     const SystemState& system = game.state.system;
     const size_t spacing = size_t(std::max<int>(0, system.followerSpacing));
-    const auto recorded = [](const auto& history, size_t place) {
-        return place < history.size() ? history[place] : typename std::remove_cvref_t<decltype(history)>::value_type{};
+    const auto recorded = [](const auto& history, size_t position) {
+        return position < history.size() ? history[position]
+                                         : typename std::remove_cvref_t<decltype(history)>::value_type{};
     };
     for (size_t i = 0; i < followers.size(); ++i) {
         Character& follower = followers[i];
@@ -174,7 +175,7 @@ void Player::UpdateFollowers(Game& game) {
             }
         }
         follower.Update(game);
-        follower.GoRound(game);
+        follower.WrapPosition(game);
         follower.slide = {};
     }
     if (stepRecorded && !inUnison && !stepHistory.empty()) stepHistory.pop_back();

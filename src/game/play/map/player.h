@@ -19,7 +19,7 @@ struct Player : Character {
 
     // The two halves of the hero's frame. Input is ignored while a script, a message or a transition blocks the hero.
     void UpdateMovement(Game& game);
-    void UpdateInput(Game& game, bool ignoreDecide = false);
+    void UpdateInput(Game& game, bool ignoreConfirm = false);
 
     void RecordStep(int toward);  // records a step for the followers to repeat
 

@@ -35,7 +35,7 @@ constexpr Action Take = {NoTime, [](Game&, Character& c, int a, int) {
 template <int Pattern>
 constexpr Action Rest = {NoTime, [](Game& game, Character& c, int, int) {
                              c.restPattern = Pattern;
-                             if (!game.data.rules.restsLater) c.pattern = Pattern;
+                             if (!game.data.rules.delaysIdlePattern) c.pattern = Pattern;
                          }};
 
 void FaceAnywhere(Game& game, Character& c, int, int) {
@@ -85,8 +85,8 @@ constexpr RouteStep Steps[] = {
     {RouteCode::FaceUpLeft, "FaceUpLeft", "", FaceTo<7>},
     {RouteCode::FaceUpRight, "FaceUpRight", "", FaceTo<9>},
     {RouteCode::StepAnywhere, "StepAnywhere", "", Touch<&C::StepRandom>},
-    {RouteCode::StepTowardHero, "StepTowardHero", "", Touch<&C::StepTowardPlayer>},
-    {RouteCode::StepAwayFromHero, "StepAwayFromHero", "", Go<&C::StepAwayFromPlayer>},
+    {RouteCode::StepTowardHero, "StepTowardHero", "", Touch<&C::StepTowardHero>},
+    {RouteCode::StepAwayFromHero, "StepAwayFromHero", "", Go<&C::StepAwayFromHero>},
     {RouteCode::StepForward, "StepForward", "", Touch<&C::StepForward>},
     {RouteCode::StepBackward, "StepBackward", "", Go<&C::StepBackward>},
     {RouteCode::Jump, "Jump", "v x, v y", {Move, [](Game& game, C& c, int a, int b) { c.Jump(game, a, b); }}},
@@ -94,8 +94,8 @@ constexpr RouteStep Steps[] = {
     {RouteCode::TurnOtherWay, "TurnOtherWay", "", {Turn, [](Game& game, C& c, int, int) { c.Turn(game, false); }}},
     {RouteCode::TurnEitherWay, "TurnEitherWay", "", {Turn, TurnEitherWay}},
     {RouteCode::FaceAnywhere, "FaceAnywhere", "", {Turn, FaceAnywhere}},
-    {RouteCode::FaceHero, "FaceHero", "", Look<&C::TurnTowardPlayer>},
-    {RouteCode::FaceAwayFromHero, "FaceAwayFromHero", "", Look<&C::TurnAwayFromPlayer>},
+    {RouteCode::FaceHero, "FaceHero", "", Look<&C::TurnTowardHero>},
+    {RouteCode::FaceAwayFromHero, "FaceAwayFromHero", "", Look<&C::TurnAwayFromHero>},
     {RouteCode::SetVariable, "SetVariable", "d to, v value", {NoTime, SetVariable}},
     {RouteCode::Speed, "Speed", "n speed", Take<&C::speed, 0, 6>},
     {RouteCode::Frequency, "Frequency", "n frequency", Take<&C::frequency, 0, 100>},
@@ -139,14 +139,15 @@ int Resolve(Game& game, int argument, int character) {
         Report(game, text);
         return 0;
     };
-    switch (const Place place = FindPlace(argument); place.kind) {
-        case Place::OwnEventSelf:
-            if (character >= 0) return EventSelfId(character, place.index);
+    switch (const VariableAddress address = DecodeVariableId(argument); address.kind) {
+        case VariableAddress::OwnEventSelf:
+            if (character >= 0) return EventSelfId(character, address.index);
             return report("[Move Route] Self variables cannot be used for the hero or party members.");
-        case Place::OwnCommonSelf:
-        case Place::OwnCommonText: return report("[Move Route] Common Self variables cannot be used.");
-        case Place::Field:
-        case Place::Image: return FieldIds + (place.owner == ThisEvent ? character : place.owner) * 10 + place.index;
+        case VariableAddress::OwnCommonSelf:
+        case VariableAddress::OwnCommonText: return report("[Move Route] Common Self variables cannot be used.");
+        case VariableAddress::Field:
+        case VariableAddress::Image:
+            return FieldIds + (address.owner == ThisEvent ? character : address.owner) * 10 + address.index;
         default: return argument;
     }
 }
@@ -198,9 +199,9 @@ void Character::RunMoveRoute(Game& game, bool own) {
         if (action.run) action.run(game, *this, args[0], args[1]);
         if (action.step) action.step(game, *this, own);
 
-        const bool goesOn =
+        const bool continues =
             action.takes != Move || running->flags & MoveRoute::SkipBlocked || IsJumping() || IsMoving(game);
-        if (goesOn) ++routeIndex;
+        if (continues) ++routeIndex;
         if (action.takes != NoTime) return;
     }
 }

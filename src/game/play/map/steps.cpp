@@ -18,16 +18,16 @@ void Character::MoveTo(Game& game, int toX, int toY, Unit unit) {
     Map& map = game.state.map;
     const int width = map.x.cells, height = map.y.cells;
     if (toX / (unit + 1) >= width || toY / (unit + 1) >= height) {
-        ReportLines(game,
-                    Say("Error: Attempted to move character [%d] out of map[X%d Y%d](Map%d)", id, toX, toY, map.id),
-                    Say("It has been moved back inside the map. The maximum position on this map is [%d,%d]", width - 1,
-                        height - 1));
+        ReportLines(
+            game, Localize("Error: Attempted to move character [%d] out of map[X%d Y%d](Map%d)", id, toX, toY, map.id),
+            Localize("It has been moved back inside the map. The maximum position on this map is [%d,%d]", width - 1,
+                     height - 1));
         toX = std::min(toX, width - 1);
         toY = std::min(toY, height - 1);
     }
     x = toX % (2 * width) * (2 - unit);
     y = toY % (2 * height) * (2 - unit);
-    game.state.people->crowd.Add(id, x, y);
+    game.state.people->eventGrid.Add(id, x, y);
     shiftX = shiftY = facingBefore = 0;
     Arrive(game);
 }
@@ -57,11 +57,11 @@ bool Character::IsMoving(const Game& game) const {
 }
 
 // Shifts the drawn position by the same amount, so that the wrap is invisible.
-void Character::GoRound(const Game& game) {
-    const auto go = [&](const MapAxis& axis, int& place, int& fine) {
-        const int inside = axis.Inside(place);
-        fine += (inside - place) * 2 * game.run.start.tileSize;
-        place = inside;
+void Character::WrapPosition(const Game& game) {
+    const auto go = [&](const MapAxis& axis, int& position, int& fine) {
+        const int inside = axis.Wrapped(position);
+        fine += (inside - position) * 2 * game.run.start.tileSize;
+        position = inside;
     };
     go(game.state.map.x, x, fineX);
     go(game.state.map.y, y, fineY);
@@ -78,15 +78,15 @@ bool Character::CanEnter(const Game& game, int fromX, int fromY, int toward) con
     const int lowest = toY + (tall && stepLength == 1);
     if (!map.x.loops && (toX < 0 || toX >= 2 * map.x.cells - 1)) return false;
     if (!map.y.loops && (lowest < 0 || lowest >= 2 * map.y.cells)) return false;
-    toX = map.x.Inside(toX);
-    toY = map.y.Inside(toY);
+    toX = map.x.Wrapped(toX);
+    toY = map.y.Wrapped(toY);
     if (through) return true;
     if (!map.CanMove(fromX, fromY, toward, stepLength) || !map.CanMove(toX, toY, Opposite(toward), stepLength))
         return false;
 
     // Every character is two half tiles wide. Tall characters also occupy the row above.
     const auto isAt = [&](const Character& other) {
-        const int below = map.y.Inside(other.y - toY), right = map.x.Inside(other.x - toX + 1);
+        const int below = map.y.Wrapped(other.y - toY), right = map.x.Wrapped(other.x - toX + 1);
         return (below == 0 || (below == 1 && other.tall)) && right >= 0 && right <= 2;
     };
     const bool isHero = id == Hero, inParty = id < 0;
@@ -94,8 +94,8 @@ bool Character::CanEnter(const Game& game, int fromX, int fromY, int toward) con
     const auto blocks = [&](const Event& event) {
         return !event.through && isAt(event) && event.id != id && (!inParty || event.HasGraphic());
     };
-    const int near = people.crowd.FindNear(id, toX, toY);
-    if (near == Crowd::Several) {
+    const int near = people.eventGrid.FindNear(id, toX, toY);
+    if (near == EventGrid::Several) {
         if (std::ranges::any_of(people.events, blocks)) return false;
     } else if (const Event* event = people.FindEvent(near); event && blocks(*event)) {
         return false;
@@ -112,37 +112,37 @@ bool Character::Step(Game& game, int toward, bool turnFirst, bool touches) {
     if (turnFirst) FaceRoughly(game, toward);
     if (!Directions[toward].IsDiagonal()) {
         const bool free = CanStep(game, x, y, toward);
-        if (free) Go(game, toward, toward);
+        if (free) MoveOneStep(game, toward, toward);
         if (!free && toward == Left) shiftX = 0;
         if (!free && toward == Up) shiftY = 0;
         return free;
     }
-    const int upright = DirectionOf(0, dy), across = DirectionOf(dx, 0);
-    const bool uprightFree = CanStep(game, x, y, upright), acrossFree = CanStep(game, x, y, across);
-    if (uprightFree && acrossFree && CanStep(game, x, y + dy * stepLength, across) &&
-        CanStep(game, x + dx * stepLength, y, upright)) {
-        Go(game, toward, toward);
+    const int vertical = DirectionOf(0, dy), horizontal = DirectionOf(dx, 0);
+    const bool uprightFree = CanStep(game, x, y, vertical), acrossFree = CanStep(game, x, y, horizontal);
+    if (uprightFree && acrossFree && CanStep(game, x, y + dy * stepLength, horizontal) &&
+        CanStep(game, x + dx * stepLength, y, vertical)) {
+        MoveOneStep(game, toward, toward);
         return true;
     }
     if (!slides && !slidesOnce) return false;
     // Slide along the wall. If both axes are free, alternate between them.
-    if (uprightFree && (lastStep != upright || !acrossFree)) {
+    if (uprightFree && (lastStep != vertical || !acrossFree)) {
         if (toward != 3) shiftX = 0;
-        Go(game, upright, toward);
+        MoveOneStep(game, vertical, toward);
     } else if (acrossFree) {
         if (toward != 3) shiftY = 0;
-        Go(game, across, toward);
+        MoveOneStep(game, horizontal, toward);
     }
     return uprightFree || acrossFree;
 }
 
-void Character::Go(Game& game, int way, int asked) {
+void Character::MoveOneStep(Game& game, int way, int asked) {
     lastStep = way;
     FaceRoughly(game, asked);
     const auto [dx, dy, next] = Directions[way];
     x += dx * stepLength;
     y += dy * stepLength;
-    game.state.people->crowd.Add(id, x, y);
+    game.state.people->eventGrid.Add(id, x, y);
     stopCount = 0;
     if (id == Hero) game.state.people->hero.RecordStep(way);
     // Next to a wall there is no space for an offset to the right or downward.
@@ -163,36 +163,36 @@ void Character::StepRandom(Game& game, bool touches) {
 }
 
 // Steps diagonally if allowed. Otherwise tries the axis with the greater distance, then the other if that is blocked.
-void Character::StepAlong(Game& game, int wayX, int wayY, bool diagonals, bool touches) {
-    if (!wayX && !wayY) return;
+void Character::StepAlong(Game& game, int offsetX, int offsetY, bool diagonals, bool touches) {
+    if (!offsetX && !offsetY) return;
     if (diagonals) {
         slidesOnce = true;
-        Step(game, DirectionOf(wayX, wayY), true, touches);
+        Step(game, DirectionOf(offsetX, offsetY), true, touches);
         return;
     }
-    const int across = std::abs(wayX), upright = std::abs(wayY);
-    const bool uprightFirst = across == upright ? game.state.variables.random.Next() & 1 : across < upright;
-    const int ways[] = {DirectionOf(wayX, 0), DirectionOf(0, wayY)};
-    Step(game, ways[uprightFirst], true, touches);
-    if (!IsMoving(game)) Step(game, ways[!uprightFirst], true, touches);
+    const int horizontal = std::abs(offsetX), vertical = std::abs(offsetY);
+    const bool verticalFirst = horizontal == vertical ? game.state.variables.random.Next() & 1 : horizontal < vertical;
+    const int ways[] = {DirectionOf(offsetX, 0), DirectionOf(0, offsetY)};
+    Step(game, ways[verticalFirst], true, touches);
+    if (!IsMoving(game)) Step(game, ways[!verticalFirst], true, touches);
 }
 
-static library::Point WayBetween(const Game& game, library::Point from, library::Point to) {
-    return {game.state.map.x.Way(from.x, to.x), game.state.map.y.Way(from.y, to.y)};
+static library::Point OffsetBetween(const Game& game, library::Point from, library::Point to) {
+    return {game.state.map.x.Distance(from.x, to.x), game.state.map.y.Distance(from.y, to.y)};
 }
 
-int Character::DistanceToPlayer(const Game& game) const {
-    const auto [wayX, wayY] = WayBetween(game, {game.state.people->hero.x, game.state.people->hero.y}, {x, y});
-    return std::abs(wayX) + std::abs(wayY);
+int Character::DistanceToHero(const Game& game) const {
+    const auto [offsetX, offsetY] = OffsetBetween(game, {game.state.people->hero.x, game.state.people->hero.y}, {x, y});
+    return std::abs(offsetX) + std::abs(offsetY);
 }
 
-void Character::StepToward(Game& game, library::Point place, bool touches) {
+void Character::StepToward(Game& game, library::Point position, bool touches) {
     const int directions = Setting(game, BasicInfo::MoveDirections);
-    const auto [wayX, wayY] = WayBetween(game, {x, y}, place);
-    if (directions == 4 || directions == 8) StepAlong(game, wayX, wayY, directions == 8, touches);
+    const auto [offsetX, offsetY] = OffsetBetween(game, {x, y}, position);
+    if (directions == 4 || directions == 8) StepAlong(game, offsetX, offsetY, directions == 8, touches);
 }
 
-void Character::StepTowardPlayer(Game& game, bool touches) {
+void Character::StepTowardHero(Game& game, bool touches) {
     StepToward(game, {game.state.people->hero.x, game.state.people->hero.y}, touches);
 }
 
@@ -208,30 +208,30 @@ void Character::StepTowardCell(Game& game, int cellX, int cellY) {
     StepToward(game, {halfTile(cellX), halfTile(cellY)});
 }
 
-void Character::StepAwayFromPlayer(Game& game) {
+void Character::StepAwayFromHero(Game& game) {
     const Player& hero = game.state.people->hero;
-    auto [wayX, wayY] = WayBetween(game, {hero.x, hero.y}, {x, y});
-    if (!FleesDiagonally(game)) return StepAlong(game, wayX, wayY, false);
-    const int across = std::abs(wayX), upright = std::abs(wayY);
-    if (3 * across < upright) wayX = 0;  // ignore an axis whose distance is much smaller
-    if (3 * upright < across) wayY = 0;
-    StepAlong(game, wayX, wayY, true);
+    auto [offsetX, offsetY] = OffsetBetween(game, {hero.x, hero.y}, {x, y});
+    if (!FleesDiagonally(game)) return StepAlong(game, offsetX, offsetY, false);
+    const int horizontal = std::abs(offsetX), vertical = std::abs(offsetY);
+    if (3 * horizontal < vertical) offsetX = 0;  // ignore an axis whose distance is much smaller
+    if (3 * vertical < horizontal) offsetY = 0;
+    StepAlong(game, offsetX, offsetY, true);
 }
 
 void Character::Jump(Game& game, int dx, int dy) {
     const auto way = [this](int steps) { return std::clamp(steps, -BeyondAnyMap, BeyondAnyMap) * stepLength; };
-    const int wayX = way(dx), wayY = way(dy);
-    if (wayX || wayY) {
-        Face(std::abs(wayX) > std::abs(wayY) ? DirectionOf(wayX, 0) : DirectionOf(0, wayY));
-        if (!CanStep(game, x + wayX, y + wayY, 0)) return;
+    const int offsetX = way(dx), offsetY = way(dy);
+    if (offsetX || offsetY) {
+        Face(std::abs(offsetX) > std::abs(offsetY) ? DirectionOf(offsetX, 0) : DirectionOf(0, offsetY));
+        if (!CanStep(game, x + offsetX, y + offsetY, 0)) return;
     }
     if (walks || steps) pattern = restPattern;
     animationTime = 0;
     facingBefore = stopCount = 0;
-    x += wayX;
-    y += wayY;
-    game.state.people->crowd.Add(id, x, y);
-    jumpHalf = (int(std::hypot(wayX, wayY)) - speed + 15) / 2;
+    x += offsetX;
+    y += offsetY;
+    game.state.people->eventGrid.Add(id, x, y);
+    jumpHalf = (int(std::hypot(offsetX, offsetY)) - speed + 15) / 2;
     jumpLeft = 2 * jumpHalf;
 }
 
@@ -244,8 +244,8 @@ void Character::Face(int toward) {
 void Character::FaceRoughly(const Game& game, int toward) {
     const Direction& way = Directions[toward];
     if (way.IsDiagonal() && !FacesDiagonally(game)) {
-        const int across = DirectionOf(way.dx, 0);
-        toward = direction == Opposite(across) ? across : DirectionOf(0, way.dy);
+        const int horizontal = DirectionOf(way.dx, 0);
+        toward = direction == Opposite(horizontal) ? horizontal : DirectionOf(0, way.dy);
     }
     Face(toward);
 }
@@ -265,32 +265,32 @@ void Character::Turn(const Game& game, bool clockwise) {
     Face(toward);
 }
 
-void Character::FaceAlong(const Game& game, int wayX, int wayY, bool diagonals) {
-    const int across = std::abs(wayX), upright = std::abs(wayY);
-    if (!across && !upright) return;
-    const bool diagonal = diagonals && wayX && wayY && 3 * across >= upright && 3 * upright >= across;
-    if (diagonal) return FaceRoughly(game, DirectionOf(wayX, wayY));
-    Face(upright < across ? DirectionOf(wayX, 0) : DirectionOf(0, wayY));
+void Character::FaceAlong(const Game& game, int offsetX, int offsetY, bool diagonals) {
+    const int horizontal = std::abs(offsetX), vertical = std::abs(offsetY);
+    if (!horizontal && !vertical) return;
+    const bool diagonal = diagonals && offsetX && offsetY && 3 * horizontal >= vertical && 3 * vertical >= horizontal;
+    if (diagonal) return FaceRoughly(game, DirectionOf(offsetX, offsetY));
+    Face(vertical < horizontal ? DirectionOf(offsetX, 0) : DirectionOf(0, offsetY));
 }
 
 // A hero who is at least halfway to the next half tile is treated as being there.
-library::Point Character::WayFromPlayer(const Game& game) const {
+library::Point Character::OffsetFromHero(const Game& game) const {
     const Player& hero = game.state.people->hero;
     const auto way = [&](const MapAxis& axis, int from, int to, int shift) {
-        const int shortest = axis.Way(from, to);
+        const int shortest = axis.Distance(from, to);
         return shortest != to - from ? shortest : to - from - (shift >= game.run.start.tileSize / 4);
     };
     return {way(game.state.map.x, hero.x, x, hero.shiftX), way(game.state.map.y, hero.y, y, hero.shiftY)};
 }
 
-void Character::TurnTowardPlayer(const Game& game) {
-    const auto [wayX, wayY] = WayFromPlayer(game);
-    FaceAlong(game, -wayX, -wayY, true);
+void Character::TurnTowardHero(const Game& game) {
+    const auto [offsetX, offsetY] = OffsetFromHero(game);
+    FaceAlong(game, -offsetX, -offsetY, true);
 }
 
-void Character::TurnAwayFromPlayer(const Game& game) {
-    const auto [wayX, wayY] = WayFromPlayer(game);
-    FaceAlong(game, wayX, wayY, FleesDiagonally(game));
+void Character::TurnAwayFromHero(const Game& game) {
+    const auto [offsetX, offsetY] = OffsetFromHero(game);
+    FaceAlong(game, offsetX, offsetY, FleesDiagonally(game));
 }
 
 }  // namespace varn

@@ -26,10 +26,10 @@ void TileRenderer::Begin(Game& game) {
     const int tileSize = game.run.start.tileSize;
     display = {map.x.display / 4 - map.x.shakePixels, map.y.display / 4 - map.y.shakePixels};
     if (game.state.system.mapFromImages)
-        LoadWholes(game);
+        LoadSeparateImages(game);
     else if (names != map.tileImages)
         LoadImages(game);
-    const Rect area = VisibleArea(game), around = game.state.system.mapFromImages ? reach : Rect{};
+    const Rect area = VisibleArea(game), around = game.state.system.mapFromImages ? margin : Rect{};
     const auto range = [tileSize](int first, int last, int before, int after, int& from, int& to) {
         constexpr int most = 150;
         const auto cell = [tileSize](int pixel) { return (pixel - Wrap(pixel, tileSize)) / tileSize; };
@@ -54,19 +54,19 @@ void TileRenderer::LoadImages(Game& game) {
     const int tileSize = game.run.start.tileSize;
     names = game.state.map.tileImages;
     const auto report = [](const std::string& what) {
-        ShowErrorBox(what, Say("Please choose a suitable tile file in the \"Tile Set Settings\""),
-                     Say("The game may crash unless this is fixed."));
+        ShowErrorBox(what, Localize("Please choose a suitable tile file in the \"Tile Set Settings\""),
+                     Localize("The game may crash unless this is fixed."));
     };
     for (size_t i = 0; i < names.size(); ++i) {
         images[i] = LoadTexture(game, names[i]);
         if (!images[i]) continue;
         const auto [width, height] = images[i]->size;
         if (i == 0 && width != BaseColumns * tileSize)
-            report(Say("The standard tile set horizontal size is not %d pixels! => Horizontal %d Pixels",
-                       BaseColumns * tileSize, width));
+            report(Localize("The standard tile set horizontal size is not %d pixels! => Horizontal %d Pixels",
+                            BaseColumns * tileSize, width));
         if (i > 0 && (width < tileSize || height < AutoTilePatterns * tileSize))
-            report(Say("The auto tile [%s] is too small! => %d x %d pixels (required: %d x %d)", names[i], width,
-                       height, tileSize, AutoTilePatterns * tileSize));
+            report(Localize("The auto tile [%s] is too small! => %d x %d pixels (required: %d x %d)", names[i], width,
+                            height, tileSize, AutoTilePatterns * tileSize));
     }
 }
 
@@ -86,7 +86,7 @@ void TileRenderer::FindTiles(const Game& game) {
         for (Layer& layer : step) layer.baseTiles.clear(), layer.autoTiles.clear();
     for (int column = firstColumn; column <= lastColumn; ++column)
         for (int row = firstRow; row <= lastRow; ++row) {
-            const Point place = {column * tileSize - display.x, row * tileSize - display.y};
+            const Point area = {column * tileSize - display.x, row * tileSize - display.y};
             int pass = 0;  // the earliest pass in which this layer can be drawn
             for (int layer = 0; layer < 3; ++layer) {
                 const int tile = map.GetTile(layer, column, row);
@@ -100,10 +100,10 @@ void TileRenderer::FindTiles(const Game& game) {
                 auto& [bases, autos] = StepOf(pass, row)[size_t(layer)];
                 if (isAuto) {
                     const size_t number = size_t(TileIndex(tile));  // 0 means an empty cell
-                    if (number > 0 && number < images.size() && images[number]) autos.push_back({tile, place});
+                    if (number > 0 && number < images.size() && images[number]) autos.push_back({tile, area});
                 } else {
                     const Point from = {tile % BaseColumns * tileSize, tile / BaseColumns * tileSize};
-                    bases.push_back({library::AreaAt(from, {tileSize, tileSize}), place});
+                    bases.push_back({library::AreaAt(from, {tileSize, tileSize}), area});
                 }
             }
         }
@@ -114,7 +114,7 @@ void TileRenderer::Draw(Game& game, int pass, int row, library::Ink ink) {
     const bool isRow = pass == 1;
     if (isRow && (row < firstRow || row > lastRow)) return;
     if (game.state.system.mapFromImages)
-        return DrawWholes(game, scale, pass, isRow ? row : firstRow, isRow ? row : lastRow, ink);
+        return DrawSeparateImages(game, scale, pass, isRow ? row : firstRow, isRow ? row : lastRow, ink);
     for (const Layer& layer : StepOf(pass, row)) {
         if (!layer.baseTiles.empty()) scale.Draw(*images[0], layer.baseTiles, ink);
         for (const AutoTile& tile : layer.autoTiles) DrawAutoTile(game, scale, tile, ink);
@@ -123,48 +123,48 @@ void TileRenderer::Draw(Game& game, int pass, int row, library::Ink ink) {
 
 void TileRenderer::DrawAutoTile(const Game& game, const ViewScale& scale, const AutoTile& what,
                                 library::Ink ink) const {
-    const auto& [tile, place] = what;
+    const auto& [tile, area] = what;
     const int size = game.run.start.tileSize, half = size / 2;
     const TexturePtr& image = images[size_t(TileIndex(tile))];
     const int left = game.state.map.frames / AnimationPeriod % Frames(image, size) * size;
     const int patterns = tile % MapData::EmptyCell;
     if (const int first = patterns / 1000; patterns == first * EachQuarter)
-        return scale.Draw(*image, {left, first * size}, {size, size}, library::AreaAt(place, {size, size}), ink);
+        return scale.Draw(*image, {left, first * size}, {size, size}, library::AreaAt(area, {size, size}), ink);
     for (int quarter = 0, unit = 1000; quarter < 4; ++quarter, unit /= 10) {
         const int x = quarter % 2 * half, y = quarter / 2 * half;
-        const Rect part = {place.x + x, place.y + y, place.x + x + half, place.y + y + half};
+        const Rect part = {area.x + x, area.y + y, area.x + x + half, area.y + y + half};
         scale.Draw(*image, {left + x, patterns / unit % 10 * size + y}, {half, half}, part, ink);
     }
 }
 
-static size_t WholeIndex(int tile) { return size_t(TileIndex(tile)) + 1; }
+static size_t SeparateImageIndex(int tile) { return size_t(TileIndex(tile)) + 1; }
 
-const TileRenderer::Whole* TileRenderer::FindWhole(int tile) const {
+const TileRenderer::SeparateImage* TileRenderer::FindSeparateImage(int tile) const {
     constexpr int alsoEmpty = MapData::EmptyCell + 4 * EachQuarter;  // as if joined to empty cells on all sides
-    const size_t index = WholeIndex(tile);
-    const bool drawn = tile != MapData::EmptyCell && tile != alsoEmpty && index < wholes.size();
-    return drawn && wholes[index].image ? &wholes[index] : nullptr;
+    const size_t index = SeparateImageIndex(tile);
+    const bool drawn = tile != MapData::EmptyCell && tile != alsoEmpty && index < separateImages.size();
+    return drawn && separateImages[index].image ? &separateImages[index] : nullptr;
 }
 
-void TileRenderer::LoadWholes(Game& game) {
+void TileRenderer::LoadSeparateImages(Game& game) {
     const auto& list = game.state.system.tileImages;
     const int tileSize = game.run.start.tileSize;
-    if (wholes.size() != list.size()) {
-        wholes.clear();
-        reach = {};
+    if (separateImages.size() != list.size()) {
+        separateImages.clear();
+        margin = {};
         for (const TileImage& from : list) {
-            auto& [image, place] = wholes.emplace_back(LoadTexture(game, from.file));
+            auto& [image, area] = separateImages.emplace_back(LoadTexture(game, from.file));
             if (!image) continue;
             const auto [width, height] = image->size;
-            place = {from.x, from.y, from.x + width / std::max(1, from.frames), from.y + height};
+            area = {from.x, from.y, from.x + width / std::max(1, from.frames), from.y + height};
             const auto take = [tileSize](int& cells, int pixels) {
                 constexpr int most = 512;  // in cells; enough for the largest images
                 cells = std::max(cells, std::min((pixels + tileSize - 1) / tileSize, most));
             };
-            take(reach.left, place.right - tileSize);
-            take(reach.top, place.bottom - tileSize);
-            take(reach.right, -place.left);
-            take(reach.bottom, -place.top);
+            take(margin.left, area.right - tileSize);
+            take(margin.top, area.bottom - tileSize);
+            take(margin.right, -area.left);
+            take(margin.bottom, -area.top);
         }
         covered.clear();
     }
@@ -180,17 +180,18 @@ void TileRenderer::FindCovered(const Game& game) {
         for (int row = 0; row < height; ++row)
             for (int column = 0; column < width; ++column) {
                 const int tile = map.GetTile(layer, column, row);
-                const Whole* whole = tile < MapData::EmptyCell ? FindWhole(tile) : nullptr;
+                const SeparateImage* separateImage = tile < MapData::EmptyCell ? FindSeparateImage(tile) : nullptr;
                 const auto cell = [&](int x, int y) { return covered[size_t((layer * width + x) * height + y)]; };
-                if (!whole || cell(column, row)) continue;
-                const int right = std::min(width, column + whole->place.right / tileSize);
-                const int bottom = std::min(height, row + whole->place.bottom / tileSize);
+                if (!separateImage || cell(column, row)) continue;
+                const int right = std::min(width, column + separateImage->area.right / tileSize);
+                const int bottom = std::min(height, row + separateImage->area.bottom / tileSize);
                 for (int y = row; y < bottom; ++y)
                     for (int x = y == row ? column + 1 : column; x < right; ++x) cell(x, y) = true;
             }
 }
 
-void TileRenderer::DrawWholes(Game& game, const ViewScale& scale, int pass, int from, int to, library::Ink ink) {
+void TileRenderer::DrawSeparateImages(Game& game, const ViewScale& scale, int pass, int from, int to,
+                                      library::Ink ink) {
     const Map& map = game.state.map;
     const int tileSize = game.run.start.tileSize;
     for (int layer = 0; layer < 3; ++layer)
@@ -198,17 +199,17 @@ void TileRenderer::DrawWholes(Game& game, const ViewScale& scale, int pass, int 
             for (int column = firstColumn; column <= lastColumn; ++column) {
                 const int x = Wrap(column, map.x.cells), y = Wrap(row, map.y.cells);
                 const int tile = map.GetTile(layer, x, y);
-                const Whole* whole = FindWhole(tile);
-                if (!whole || covered[size_t((layer * map.x.cells + x) * map.y.cells + y)]) continue;
+                const SeparateImage* separateImage = FindSeparateImage(tile);
+                if (!separateImage || covered[size_t((layer * map.x.cells + x) * map.y.cells + y)]) continue;
                 int level = 0;
                 for (int below = 0; below <= layer; ++below)
                     level = std::max(level, PassOf(map, map.GetTile(below, x, y)));
                 if (level != pass) continue;
-                const TileImage& what = game.state.system.tileImages[WholeIndex(tile)];
-                const auto [left, top, right, bottom] = whole->place;
+                const TileImage& what = game.state.system.tileImages[SeparateImageIndex(tile)];
+                const auto [left, top, right, bottom] = separateImage->area;
                 const Point corner = {column * tileSize - display.x, row * tileSize - display.y};
                 const int frame = map.frames / std::max(1, what.period) % std::max(1, what.frames);
-                scale.Draw(*whole->image, {frame * (right - left), 0}, {right - left, bottom - top},
+                scale.Draw(*separateImage->image, {frame * (right - left), 0}, {right - left, bottom - top},
                            {corner.x + left, corner.y + top, corner.x + right, corner.y + bottom}, ink);
             }
 }

@@ -28,20 +28,20 @@ private:
     std::array<std::string, 32> names;
     std::array<TexturePtr, 32> images;
 
-    struct Whole {  // a separate tile image and its area, in pixels from its cell's top-left corner
+    struct SeparateImage {  // a tile's own image and its area, in pixels from its cell's top-left corner
         TexturePtr image;
-        library::Rect place;
+        library::Rect area;
     };
-    std::vector<Whole> wholes;
-    library::Rect reach;  // margin around the screen, in cells, from which these images can extend into view
-    Shared<Map::Layers> coveredLayers;
+    std::vector<SeparateImage> separateImages;
+    library::Rect margin;  // margin around the screen, in cells, from which these images can extend into view
+    CopyOnWrite<Map::Layers> coveredLayers;
     std::vector<bool> covered;  // whether each cell of `coveredLayers` is covered by an image
 
     // The tiles for one call to Draw. Tiles in one layer don't overlap, so the base tiles, which share an image, are
     // drawn together: switching images costs more than drawing many tiles.
     struct AutoTile {
         int tile;
-        library::Point place;
+        library::Point area;
     };
     struct Layer {
         std::vector<library::TexturePart> baseTiles;
@@ -54,10 +54,10 @@ private:
     Step& StepOf(int pass, int row) { return steps[pass == 1 ? size_t(2 + row - firstRow) : size_t(pass / 2)]; }
     void FindTiles(const Game& game);
     void DrawAutoTile(const Game& game, const ViewScale& scale, const AutoTile& tile, library::Ink ink) const;
-    void LoadWholes(Game& game);
+    void LoadSeparateImages(Game& game);
     void FindCovered(const Game& game);
-    const Whole* FindWhole(int tile) const;  // returns null if there is nothing to draw
-    void DrawWholes(Game& game, const ViewScale& scale, int pass, int firstRow, int lastRow, library::Ink ink);
+    const SeparateImage* FindSeparateImage(int tile) const;  // returns null if there is nothing to draw
+    void DrawSeparateImages(Game& game, const ViewScale& scale, int pass, int firstRow, int lastRow, library::Ink ink);
 };
 
 }  // namespace varn

@@ -17,21 +17,22 @@ ViewScale::ViewScale(const Game& game) : screen(game.run.start.screenScale), per
     centre = {game.state.map.zoom.current[0], game.state.map.zoom.current[1]};
 }
 
-Point ViewScale::operator()(Point place) const {
+Point ViewScale::operator()(Point position) const {
     const auto move = [&](int64_t from, int64_t middle) {
         return Bounded(from * screen + (from - middle) * screen * (percent - 100) / 100);
     };
-    return {move(place.x, centre.x), move(place.y, centre.y)};
+    return {move(position.x, centre.x), move(position.y, centre.y)};
 }
 
-void ViewScale::Draw(const Texture& image, Point from, library::Size size, Rect place, library::Ink ink) const {
+void ViewScale::Draw(const Texture& image, Point from, library::Size size, Rect destination, library::Ink ink) const {
     const Rect part = library::AreaAt(from, size);
-    if (IsPlain() && part.Width() == place.Width() && part.Height() == place.Height()) {
-        library::DrawPart(image.handle, part, {place.left, place.top}, ink);
+    if (IsPlain() && part.Width() == destination.Width() && part.Height() == destination.Height()) {
+        library::DrawPart(image.handle, part, {destination.left, destination.top}, ink);
         return;
     }
-    const Point first = (*this)({place.left, place.top}), last = (*this)({place.right, place.bottom});
-    if (!ink.smooth || !library::DrawsOnDevice()) {
+    const Point first = (*this)({destination.left, destination.top}),
+                last = (*this)({destination.right, destination.bottom});
+    if (!ink.smooth || !library::UsesGpu()) {
         library::DrawPartStretched(image.handle, part, {first.x, first.y, last.x, last.y}, ink);
         return;
     }

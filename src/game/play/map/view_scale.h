@@ -18,10 +18,10 @@ struct ViewScale {
 
     explicit ViewScale(const Game& game);
     bool IsPlain() const { return screen == 1 && percent == 100; }
-    library::Point operator()(library::Point place) const;
+    library::Point operator()(library::Point position) const;
 
-    // Draws part of an image, stretched to fill `place`.
-    void Draw(const Texture& image, library::Point from, library::Size size, library::Rect place,
+    // Draws part of an image, stretched to fill `destination`.
+    void Draw(const Texture& image, library::Point from, library::Size size, library::Rect destination,
               library::Ink ink) const;
     void Draw(const Texture& image, std::span<const library::TexturePart> parts, library::Ink ink) const;
 };

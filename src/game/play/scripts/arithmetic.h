@@ -9,7 +9,7 @@
 namespace varn {
 
 enum class Operator : uint8_t {
-    Take,  // yields b, or a when it is the second operator of `Set`
+    Assign,  // yields b, or a when it is the second operator of `Set`
     Add,
     Subtract,
     Multiply,
@@ -35,13 +35,13 @@ enum class Operator : uint8_t {
 };
 
 // Saturating addition and subtraction, using the CPU's overflow check for speed.
-constexpr int Sum(int a, int b) {
+constexpr int SaturatingAdd(int a, int b) {
     int sum = 0;
     if (__builtin_add_overflow(a, b, &sum)) [[unlikely]]
         return Saturate(int64_t{a} + b);
     return sum;
 }
-constexpr int Difference(int a, int b) {
+constexpr int SaturatingSubtract(int a, int b) {
     int difference = 0;
     if (__builtin_sub_overflow(a, b, &difference)) [[unlikely]]
         return Saturate(int64_t{a} - b);

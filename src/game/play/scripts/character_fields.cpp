@@ -18,7 +18,7 @@ constexpr int NoShadow = 0xFF;
 
 // A step across the edge of a looping map is only wrapped by the character's next update.
 library::Point PositionOnMap(const Map& map, const Character& character) {
-    return {map.x.Inside(character.x), map.y.Inside(character.y)};
+    return {map.x.Wrapped(character.x), map.y.Wrapped(character.y)};
 }
 
 // An event's shadow comes from its page. The party's shadows are system settings, which persist across maps.
@@ -93,20 +93,20 @@ bool WriteCharacterField(Game& game, SavedGame& state, int id, int field, int va
         character->*axis = value;
         character->Arrive(game);
     };
-    const int place = std::clamp(value, -BeyondAnyMap, BeyondAnyMap);
+    const int position = std::clamp(value, -BeyondAnyMap, BeyondAnyMap);
     const library::Point before = PositionOnMap(state.map, *character);
     switch (field) {
-        case CellX: moveTo(place * 2, before.y); break;
-        case CellY: moveTo(before.x, place * 2); break;
-        case HalfTileX: moveTo(place, before.y); break;
-        case HalfTileY: moveTo(before.x, place); break;
+        case CellX: moveTo(position * 2, before.y); break;
+        case CellY: moveTo(before.x, position * 2); break;
+        case HalfTileX: moveTo(position, before.y); break;
+        case HalfTileY: moveTo(before.x, position); break;
         case Height: character->height = std::clamp(value, -BeyondAnyMap, BeyondAnyMap); break;
         case Shadow: WriteShadow(state.system, *character, value); break;
         case Facing:
             if (value >= 1 && value <= 9 && value != 5) character->Face(value);
             break;
-        case ShiftX: shift(&Character::shiftX, place - character->shiftX, 0); break;
-        case ShiftY: shift(&Character::shiftY, 0, place - character->shiftY); break;
+        case ShiftX: shift(&Character::shiftX, position - character->shiftX, 0); break;
+        case ShiftY: shift(&Character::shiftY, 0, position - character->shiftY); break;
         default: break;
     }
     character->facingBefore = 0;

@@ -7,7 +7,7 @@ namespace varn {
 
 int CommandRun::Int(size_t i) const {
     const auto parameter = info.intParameters[i];
-    const int value = i < IntCount() ? command.args[i + 1] : parameter.otherwise;
+    const int value = i < IntCount() ? command.args[i + 1] : parameter.fallback;
     return parameter.kind == 'v' ? Variables(game).Number(value) : value;
 }
 
@@ -29,7 +29,7 @@ void CommandRun::WaitUntil(WaitFor thing, int a, int b) const {
     if (!IsOver(game, thing, a, b)) Wait(thing, a, b);
 }
 
-void CommandRun::TryAgain() const {
+void CommandRun::RunAgain() const {
     --Call().next;
     Wait(WaitFor::Frames);
 }

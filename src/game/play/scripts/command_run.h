@@ -51,7 +51,7 @@ public:
     void Wait(WaitFor what, int a = 0, int b = 0) const;
     void WaitFrames(int frames) const;                          // doesn't wait if `frames` is less than 1
     void WaitUntil(WaitFor thing, int a = 0, int b = 0) const;  // doesn't wait if `thing` has already finished
-    void TryAgain() const;                                      // runs this command again in the next frame
+    void RunAgain() const;                                      // in the next frame
 };
 
 }  // namespace varn

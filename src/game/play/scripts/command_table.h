@@ -28,7 +28,7 @@ class CommandRun;
 struct Parameters {
     struct Parameter {
         char kind = 0;
-        int otherwise = 0;
+        int fallback = 0;
     };
     static constexpr size_t Max = 28;
 

@@ -29,26 +29,27 @@ bool HasUnmarkedCase(std::span<const EventCommand> body) {
 
 // The opcodes for each comparison and for its negation.
 constexpr struct {
-    Do holds, opposite;
+    Opcode holds, opposite;
 } Comparisons[] = {
     // indexed by Compare
-    {Do::IfEqual, Do::IfNotEqual},      {Do::IfNotEqual, Do::IfEqual},      {Do::IfLess, Do::IfGreaterOrEqual},
-    {Do::IfLessOrEqual, Do::IfGreater}, {Do::IfGreater, Do::IfLessOrEqual}, {Do::IfGreaterOrEqual, Do::IfLess},
-    {Do::IfAllBits, Do::IfNotAllBits},  {Do::IfNoBits, Do::IfAnyBit},
+    {Opcode::IfEqual, Opcode::IfNotEqual},      {Opcode::IfNotEqual, Opcode::IfEqual},
+    {Opcode::IfLess, Opcode::IfGreaterOrEqual}, {Opcode::IfLessOrEqual, Opcode::IfGreater},
+    {Opcode::IfGreater, Opcode::IfLessOrEqual}, {Opcode::IfGreaterOrEqual, Opcode::IfLess},
+    {Opcode::IfAllBits, Opcode::IfNotAllBits},  {Opcode::IfNoBits, Opcode::IfAnyBit},
 };
 
 // The most common operators have dedicated opcodes, both for updating a variable (`assigned`) and for combining two
-// operands (`calculated`). Do::Calculate handles all other cases.
+// operands (`calculated`). Opcode::Calculate handles all other cases.
 constexpr struct {
     Operator what;
-    Do assigned, calculated;
+    Opcode assigned, calculated;
 } Arithmetic[] = {
-    {Operator::Take, Do::Set, Do::Calculate},
-    {Operator::Add, Do::Add, Do::SetSum},
-    {Operator::Subtract, Do::Subtract, Do::SetDifference},
-    {Operator::Multiply, Do::Multiply, Do::SetProduct},
-    {Operator::Divide, Do::Calculate, Do::SetQuotient},
-    {Operator::Remainder, Do::Calculate, Do::SetRemainder},
+    {Operator::Assign, Opcode::Set, Opcode::Calculate},
+    {Operator::Add, Opcode::Add, Opcode::SetSum},
+    {Operator::Subtract, Opcode::Subtract, Opcode::SetDifference},
+    {Operator::Multiply, Opcode::Multiply, Opcode::SetProduct},
+    {Operator::Divide, Opcode::Calculate, Opcode::SetQuotient},
+    {Operator::Remainder, Opcode::Calculate, Opcode::SetRemainder},
 };
 
 struct Block {
@@ -56,7 +57,7 @@ struct Block {
     bool loop = false;
     // Each case's number and the line of its marker, or of the opener if it has none. The first match wins.
     std::vector<std::pair<int, int>> cases;
-    int otherwise = -1;  // line of the Else marker; -1 if there is none
+    int fallback = -1;  // line of the Else marker; -1 if there is none
     int end = 0;
     int around = -1;  // the enclosing block
 
@@ -65,13 +66,13 @@ struct Block {
         if (found != cases.end()) return found->second + 1;
         return number == 0 ? opener + 1 : end + 1;
     }
-    int Otherwise() const { return otherwise < 0 ? end + 1 : otherwise + 1; }
+    int Otherwise() const { return fallback < 0 ? end + 1 : fallback + 1; }
 };
 
 class Compiler {
 public:
-    Compiler(const Game& game, CommandList list, int commonEvent, std::vector<ScriptMistake>* mistakes)
-        : game(game), store(game.state.variables), mistakes(mistakes) {
+    Compiler(const Game& game, CommandList list, int commonEvent, std::vector<ScriptError>* errors)
+        : game(game), store(game.state.variables), errors(errors) {
         script->commands = std::move(list);
         script->commonEvent = commonEvent;
         script->layout = store.layout;
@@ -82,7 +83,7 @@ public:
         FindBlocks();
         for (line = 0; line < int(lineBlock.size()); ++line) Write();
         line = int(lineBlock.size());
-        Add({Do::End});
+        Add({Opcode::End});
         ResolveJumps();
         return std::move(script);
     }
@@ -90,7 +91,7 @@ public:
 private:
     const Game& game;
     const VariableStore& store;
-    std::vector<ScriptMistake>* mistakes;
+    std::vector<ScriptError>* errors;
     std::shared_ptr<Script> script = std::make_shared<Script>();
     std::span<const EventCommand> commands;
     std::vector<Block> blocks;
@@ -106,8 +107,8 @@ private:
     };
     std::vector<LoopBody> loops;  // the loops emitted so far
 
-    void Mistake(std::string what) {
-        if (mistakes) mistakes->push_back({line, std::move(what)});
+    void AddError(std::string what) {
+        if (errors) errors->push_back({line, std::move(what)});
     }
 
     // A block without an End is closed after the last command, innermost first. Each adds a line to `lineBlock`.
@@ -120,7 +121,7 @@ private:
             const Code code = command.Code();
             const bool opens = OpensBlock(code), parts = PartsBlock(code);
             if ((opens || parts) && command.indent > EventCommand::MaxIndent) {
-                Mistake(std::to_string(int(code)));
+                AddError(std::to_string(int(code)));
                 lineBlock.push_back(Ignored);
                 continue;
             }
@@ -133,11 +134,11 @@ private:
                 const int block = open[command.indent];
                 lineBlock.push_back(block < 0 ? Ignored : block);
                 if (block < 0) {
-                    Mistake(std::to_string(int(code)));
+                    AddError(std::to_string(int(code)));
                     continue;
                 }
                 if (code == Code::Case) blocks[size_t(block)].cases.emplace_back(command.Arg(1), line);
-                if (code == Code::Else && blocks[size_t(block)].otherwise < 0) blocks[size_t(block)].otherwise = line;
+                if (code == Code::Else && blocks[size_t(block)].fallback < 0) blocks[size_t(block)].fallback = line;
                 if (code == Code::End) {
                     blocks[size_t(block)].end = line;
                     open[command.indent] = -1;
@@ -150,7 +151,7 @@ private:
         for (const Block& block : blocks) {
             if (block.end >= 0) continue;
             line = block.opener;
-            Mistake(Say("%s has no matching End", FindCommand(commands[size_t(line)].Code())->name));
+            AddError(Localize("%s has no matching End", FindCommand(commands[size_t(line)].Code())->name));
         }
         for (int block = int(blocks.size()) - 1; block >= 0; --block) {
             if (blocks[size_t(block)].end >= 0) continue;
@@ -173,32 +174,33 @@ private:
     }
 
     // Self variables are compared without their owner, since a watched one may belong to any running event.
-    bool IsWatched(const Place& place) const {
-        const auto ofAnyone = [](Place self) {
-            if (self.kind == Place::EventSelf) self = {Place::OwnEventSelf, 0, self.index};
-            if (self.kind == Place::CommonSelf) self = {Place::OwnCommonSelf, 0, self.index};
+    bool IsWatched(const VariableAddress& address) const {
+        const auto ofAnyone = [](VariableAddress self) {
+            if (self.kind == VariableAddress::EventSelf) self = {VariableAddress::OwnEventSelf, 0, self.index};
+            if (self.kind == VariableAddress::CommonSelf) self = {VariableAddress::OwnCommonSelf, 0, self.index};
             return self;
         };
-        return std::ranges::any_of(game.now.scripts->watchedVariables,
-                                   [&](VariableId watched) { return ofAnyone(FindPlace(watched)) == ofAnyone(place); });
+        return std::ranges::any_of(game.now.scripts->watchedVariables, [&](VariableId watched) {
+            return ofAnyone(DecodeVariableId(watched)) == ofAnyone(address);
+        });
     }
 
     // Returns an operand for an integer variable if steps can access it directly. Watched variables are excluded,
     // because every write to them must be logged.
     std::optional<Operand> Reach(VariableId id) const {
-        Place place = FindPlace(id);
-        if (IsWatched(place)) return {};
-        if (place.kind == Place::OwnCommonSelf && script->commonEvent >= 0)
-            place = {Place::CommonSelf, script->commonEvent, place.index};
-        const size_t index = size_t(place.index);
-        switch (place.kind) {
-            case Place::Variable:
-                if (place.index >= store.SetSize(place.owner)) return {};
-                return Operand(Space::Store, size_t(store.setStart[size_t(place.owner)]) + index);
-            case Place::CommonSelf:
-                if (place.owner >= store.CommonEvents()) return {};
-                return Operand(Space::Store, store.CommonStart(place.owner) + index);
-            case Place::OwnEventSelf:
+        VariableAddress address = DecodeVariableId(id);
+        if (IsWatched(address)) return {};
+        if (address.kind == VariableAddress::OwnCommonSelf && script->commonEvent >= 0)
+            address = {VariableAddress::CommonSelf, script->commonEvent, address.index};
+        const size_t index = size_t(address.index);
+        switch (address.kind) {
+            case VariableAddress::Variable:
+                if (address.index >= store.SetSize(address.owner)) return {};
+                return Operand(Space::Store, size_t(store.setStart[size_t(address.owner)]) + index);
+            case VariableAddress::CommonSelf:
+                if (address.owner >= store.CommonEvents()) return {};
+                return Operand(Space::Store, store.CommonStart(address.owner) + index);
+            case VariableAddress::OwnEventSelf:
                 if (script->commonEvent >= 0) return {};  // the caller might not be a map event
                 return Operand(Space::Event, index);
             default: return {};
@@ -208,25 +210,25 @@ private:
     std::optional<Operand> ReachValue(int value) { return value < FirstId ? Constant(value) : Reach(value); }
 
     Operand Value(int value) {
-        if (const auto place = ReachValue(value)) return *place;
-        const Operand place = TakeScratch();
-        Add({.what = Do::Load, .target = uint32_t(value), .to = place});
-        return place;
+        if (const auto operand = ReachValue(value)) return *operand;
+        const Operand operand = AllocateScratch();
+        Add({.opcode = Opcode::Load, .target = uint32_t(value), .to = operand});
+        return operand;
     }
 
-    Operand TakeScratch() {
+    Operand AllocateScratch() {
         script->scratch = std::max(script->scratch, scratch + 1);
         return Operand(Space::Scratch, scratch++);
     }
 
     Operand Text(std::string_view text) {
-        script->texts.push_back(CutText(text));
+        script->texts.push_back(ParseText(text));
         return Operand(Space::Constant, script->texts.size() - 1);
     }
 
     int Int(const EventCommand& command, size_t i) const {
         if (i + 1 < command.args.size()) return command.args[i + 1];
-        return FindCommand(command.Code())->intParameters[i].otherwise;
+        return FindCommand(command.Code())->intParameters[i].fallback;
     }
 
     void Write() {
@@ -249,7 +251,7 @@ private:
             case Code::Switch: return WriteSwitch(command, blocks[size_t(block)]);
             case Code::SwitchText: return WriteSwitchText(command, blocks[size_t(block)]);
             case Code::Case:
-            case Code::Else: Add({.what = Do::Jump, .target = uint32_t(blocks[size_t(block)].end + 1)}); return;
+            case Code::Else: Add({.opcode = Opcode::Jump, .target = uint32_t(blocks[size_t(block)].end + 1)}); return;
             case Code::End: return WriteEnd(blocks[size_t(block)]);
             case Code::Call: return WriteCall(command);
             case Code::Set: return WriteSet(command);
@@ -259,18 +261,18 @@ private:
                 if (FindCommand(command.Code()))
                     WriteCommand();
                 else
-                    Mistake(std::to_string(int(command.Code())));
+                    AddError(std::to_string(int(command.Code())));
         }
     }
 
-    Step& WriteCommand() { return Add({.what = Do::Command, .extra = uint16_t(commands[size_t(line)].Code())}); }
+    Step& WriteCommand() { return Add({.opcode = Opcode::Command, .extra = uint16_t(commands[size_t(line)].Code())}); }
 
     void WriteJump(const EventCommand& command) {
         const std::string_view name = command.Text(0);
         if (name.find('\\') != name.npos) return void(WriteCommand());
         for (size_t i = 0; i < commands.size(); ++i)
             if (commands[i].Code() == Code::Label && commands[i].Text(0) == name)
-                return void(Add({.what = Do::Jump, .target = uint32_t(i + 1)}));
+                return void(Add({.opcode = Opcode::Jump, .target = uint32_t(i + 1)}));
         WriteCommand();  // the handler reports the missing label
     }
 
@@ -279,17 +281,17 @@ private:
         const Operand count = Value(Int(command, 0));
         script->loops = std::max(script->loops, size_t(command.indent) + 1);
         const VariableId counter = Int(command, 1);
-        const auto place = Reach(counter);
-        const Operand to = place ? *place : TakeScratch();
-        Add({.what = Do::Loop, .extra = command.indent, .target = uint32_t(block.end + 1), .to = to, .a = count});
-        if (!place && counter) Add({.what = Do::Store, .target = uint32_t(counter), .a = to});
-        loops.push_back({block.opener, script->steps.size() - (!place && counter), to});
+        const auto operand = Reach(counter);
+        const Operand to = operand ? *operand : AllocateScratch();
+        Add({.opcode = Opcode::Loop, .extra = command.indent, .target = uint32_t(block.end + 1), .to = to, .a = count});
+        if (!operand && counter) Add({.opcode = Opcode::Store, .target = uint32_t(counter), .a = to});
+        loops.push_back({block.opener, script->steps.size() - (!operand && counter), to});
     }
 
     void WriteEnd(const Block& block) {
         if (!block.loop) return;
         const LoopBody& body = *std::ranges::find(loops, block.opener, &LoopBody::opener);
-        Add({.what = Do::NextPass,
+        Add({.opcode = Opcode::NextPass,
              .extra = commands[size_t(block.opener)].indent,
              .target = uint32_t(body.start),
              .to = body.counter});
@@ -299,15 +301,15 @@ private:
         int levels = std::max(1, Int(command, 0));
         for (; block >= 0; block = blocks[size_t(block)].around)
             if (blocks[size_t(block)].loop && --levels == 0) break;
-        if (block < 0) return Mistake(std::string(FindCommand(command.Code())->name));
+        if (block < 0) return AddError(std::string(FindCommand(command.Code())->name));
         const int end = blocks[size_t(block)].end;
-        Add({.what = Do::Jump, .target = uint32_t(command.Code() == Code::Break ? end + 1 : end)});
+        Add({.opcode = Opcode::Jump, .target = uint32_t(command.Code() == Code::Break ? end + 1 : end)});
     }
 
     void WriteReturn(const EventCommand& command) {
         const auto number = ReachValue(Int(command, 0));
         if (!number || !command.Text(0).empty()) return void(WriteCommand());
-        Add({.what = Do::Return, .a = *number});
+        Add({.opcode = Opcode::Return, .a = *number});
     }
 
     // Multiple conditions become a chain of steps. To jump when a condition holds, a step tests its negation.
@@ -327,7 +329,7 @@ private:
         WriteConditions(mode, conditions, block, [&](int i, bool opposite, int target) {
             const Condition& condition = list[size_t(i)];
             const auto& steps = Comparisons[condition.compare];
-            Add({.what = opposite ? steps.opposite : steps.holds,
+            Add({.opcode = opposite ? steps.opposite : steps.holds,
                  .target = uint32_t(target),
                  .a = condition.left,
                  .b = condition.right});
@@ -339,7 +341,7 @@ private:
         const int conditions = std::max(1, (int(command.texts.size()) + 1) / 2);
         WriteConditions(mode, conditions, block, [&](int i, bool opposite, int target) {
             const Operand left = Text(command.Text(size_t(i) * 2)), right = Text(command.Text(size_t(i) * 2 + 1));
-            Add({.what = opposite ? Do::IfNotText : Do::IfText,
+            Add({.opcode = opposite ? Opcode::IfNotText : Opcode::IfText,
                  .how = uint8_t(Int(command, size_t(i) + 1)),
                  .target = uint32_t(target),
                  .a = left,
@@ -359,7 +361,7 @@ private:
                 write(i, true, block.CaseStart(mode == Any ? 0 : i));
         }
         const int behind = mode == FirstThatHolds && count > 1 ? block.Otherwise() : block.CaseStart(0);
-        if (behind != line + 1) Add({.what = Do::Jump, .target = uint32_t(behind)});
+        if (behind != line + 1) Add({.opcode = Opcode::Jump, .target = uint32_t(behind)});
     }
 
     template <class Key, class GetKey>
@@ -368,7 +370,7 @@ private:
         for (int i = 0; i < count; ++i) table.targets.emplace_back(key(i), uint32_t(block.CaseStart(i)));
         // The sort is stable so that the first of several equal keys wins.
         std::ranges::stable_sort(table.targets, {}, &std::pair<Key, uint32_t>::first);
-        table.otherwise = uint32_t(block.Otherwise());
+        table.fallback = uint32_t(block.Otherwise());
         return uint32_t(tables.size()) - 1;
     }
 
@@ -376,14 +378,14 @@ private:
         const Operand value = Value(Int(command, 0));
         const uint32_t table = AddCases(script->cases, block, int(command.args.size()) - 2,
                                         [&](int i) { return command.Arg(size_t(i) + 2); });
-        Add({.what = Do::Switch, .target = table, .a = value});
+        Add({.opcode = Opcode::Switch, .target = table, .a = value});
     }
 
     void WriteSwitchText(const EventCommand& command, const Block& block) {
         const Operand value = Text(command.Text(0));
         const uint32_t table = AddCases(script->textCases, block, int(command.texts.size()) - 1,
                                         [&](int i) { return std::string(command.Text(size_t(i) + 1)); });
-        Add({.what = Do::SwitchText, .target = table, .a = value});
+        Add({.opcode = Opcode::SwitchText, .target = table, .a = value});
     }
 
     void WriteChoices(const Block& block) {
@@ -392,7 +394,7 @@ private:
         for (const auto& [number, marker] : block.cases)
             if (number) table.targets.emplace_back(number, uint32_t(marker + 1));
         std::ranges::stable_sort(table.targets, {}, &std::pair<int, uint32_t>::first);
-        table.otherwise = uint32_t(block.Otherwise());
+        table.fallback = uint32_t(block.Otherwise());
         WriteCommand().target = uint32_t(script->cases.size()) - 1;
     }
 
@@ -407,7 +409,7 @@ private:
         const bool watched = !game.now.scripts->watchedVariables.empty();
         if (!known || !reached || texts || watched || ReadsWhatItWrites(call)) return void(WriteCommand());
         script->calls.push_back(std::move(call));
-        Add({.what = Do::Call, .target = uint32_t(script->calls.size()) - 1});
+        Add({.opcode = Opcode::Call, .target = uint32_t(script->calls.size()) - 1});
     }
 
     // A recursive event may pass its own self variables in a different order, overwriting one before it is read.
@@ -426,17 +428,17 @@ private:
         const auto operand = [&](size_t i, int plainFlag) {
             return flags & plainFlag ? Constant(Int(command, i)) : ReachValue(Int(command, i));
         };
-        const auto a = operand(1, PlainA), b = calculate ? operand(4, PlainB) : Constant(0);
+        const auto a = operand(1, LiteralA), b = calculate ? operand(4, LiteralB) : Constant(0);
         if (!to || indirect || !a || !b || !IsOperator(assign) || !IsOperator(calculate)) return void(WriteCommand());
         if (DividesInTestPlay(assign, calculate)) return void(WriteCommand());  // the handler reports division by zero
         const bool wraps = flags & Wraps;
-        Do step = Do::Calculate;
+        Opcode step = Opcode::Calculate;
         if (!wraps)
             for (const auto& row : Arithmetic) {
-                if (assign == int(Operator::Take) && calculate == int(row.what)) step = row.calculated;
-                if (calculate == int(Operator::Take) && assign == int(row.what)) step = row.assigned;
+                if (assign == int(Operator::Assign) && calculate == int(row.what)) step = row.calculated;
+                if (calculate == int(Operator::Assign) && assign == int(row.what)) step = row.assigned;
             }
-        Add({.what = step,
+        Add({.opcode = step,
              .how = uint8_t(assign),
              .extra = uint16_t(calculate),
              .target = wraps,
@@ -452,25 +454,25 @@ private:
     }
 
     void WriteSetText(const EventCommand& command) {
-        const Place place = FindPlace(Int(command, 0));
-        if (place.kind != Place::Text || IsWatched(place)) return void(WriteCommand());
+        const VariableAddress address = DecodeVariableId(Int(command, 0));
+        if (address.kind != VariableAddress::Text || IsWatched(address)) return void(WriteCommand());
         const Operand text = Text(command.Text(0));
-        Add({.what = Do::SetText, .how = uint8_t(Int(command, 1)), .target = uint32_t(place.index), .b = text});
+        Add({.opcode = Opcode::SetText, .how = uint8_t(Int(command, 1)), .target = uint32_t(address.index), .b = text});
     }
 
     void ResolveJumps() {
         const auto resolve = [this](uint32_t& target) { target = script->StepOf(int(target)); };
         for (Step& step : script->steps) {
-            const bool isIf = step.what >= Do::IfEqual && step.what <= Do::IfNotText;
-            const bool jumps = isIf || step.what == Do::Jump || step.what == Do::Loop;
+            const bool isIf = step.opcode >= Opcode::IfEqual && step.opcode <= Opcode::IfNotText;
+            const bool jumps = isIf || step.opcode == Opcode::Jump || step.opcode == Opcode::Loop;
             if (jumps) resolve(step.target);
-            if (jumps || step.what == Do::NextPass)
+            if (jumps || step.opcode == Opcode::NextPass)
                 step.target = (step.target - uint32_t(&step - script->steps.data())) * uint32_t(sizeof(Step));
         }
         const auto resolveAll = [&](auto& tables) {
             for (auto& table : tables) {
                 for (auto& [key, target] : table.targets) resolve(target);
-                resolve(table.otherwise);
+                resolve(table.fallback);
             }
         };
         resolveAll(script->cases);
@@ -482,8 +484,8 @@ private:
 }  // namespace
 
 std::shared_ptr<const Script> Compile(const Game& game, CommandList commands, int commonEvent,
-                                      std::vector<ScriptMistake>* mistakes) {
-    return Compiler(game, std::move(commands), commonEvent, mistakes).Run();
+                                      std::vector<ScriptError>* errors) {
+    return Compiler(game, std::move(commands), commonEvent, errors).Run();
 }
 
 // These commands are compiled entirely into steps and need no handler.

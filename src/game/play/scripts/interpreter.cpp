@@ -23,14 +23,14 @@ std::vector<std::string> DescribeCalls(const Interpreter& interpreter) {
         const auto id = [](int number) { return number < 0 ? std::string() : std::to_string(number); };
         const int commonEvent = call.script->commonEvent;
         const bool event = call.eventId >= 0, common = commonEvent >= 0;
-        calls.push_back(Say("<%s%s%s%s line %d>", event ? "Ev" : "", id(call.eventId),
-                            common ? Say(" Common") : std::string(), id(commonEvent), call.Location().line));
+        calls.push_back(Localize("<%s%s%s%s line %d>", event ? "Ev" : "", id(call.eventId),
+                                 common ? Localize(" Common") : std::string(), id(commonEvent), call.Location().line));
     }
     return calls;
 }
 
 std::string DescribeCommonEvent(const Game& game, int id) {
-    return Say("Common Event %d [%s]", id, game.data.commonEvents[size_t(id)].name);
+    return Localize("Common Event %d [%s]", id, game.data.commonEvents[size_t(id)].name);
 }
 
 std::string DescribeRunningScript(const Game& game) {
@@ -55,7 +55,7 @@ void Interpreter::Clear(Game& game) {
     if (asked(WaitFor::Choice, dialogue.choices.request)) dialogue.choices.closes = true;
     if (dialogue.message.held && dialogue.message.request.number == heldMessage && dialogue.choices.lines.empty())
         dialogue.message.held = false;
-    const auto unfinished = [](const Call& call) { return call.next->what != Do::End; };
+    const auto unfinished = [](const Call& call) { return call.next->opcode != Opcode::End; };
     if (heldScreen && heldScreen == game.now.screen.transition.request && std::ranges::any_of(calls, unfinished))
         ShowScreen(game);
     calls.clear();
@@ -74,7 +74,8 @@ bool Interpreter::CallCommonEvent(Game& game, int commonEvent, VariableId result
     if (calls.size() >= limits::CallLevels) {
         ReportLines(
             game,
-            Say("[ERROR] Common event calls are nested more than 500 levels deep. The following event was not called."),
+            Localize(
+                "[ERROR] Common event calls are nested more than 500 levels deep. The following event was not called."),
             DescribeCommonEvent(game, commonEvent));
         return false;
     }

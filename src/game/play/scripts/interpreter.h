@@ -36,7 +36,7 @@ enum class WaitFor : int {
     Movie,  // movie in picture a
     MusicFade,
     Zoom,
-    Things,  // number of `WaitUntil` conditions
+    ConditionCount,  // number of `WaitUntil` conditions
 
     Frames,
     Message,     // request a
@@ -52,12 +52,12 @@ struct Interpreter {
     // A call stack entry. The first is the script itself, followed by the events that it has called.
     struct Call {
         const Script* script = nullptr;
-        std::shared_ptr<const Script> own;  // owns `script`, unless the interpreter's `common` does
-        const Step* next = nullptr;         // next step to run
-        int mapId = -1;                     // map on which the script started
-        int eventId = -1;                   // "this event"; a called common event inherits its caller's
-        VariableId result = 0;              // the caller's variable that receives the return value
-        int firstLoop = 0;                  // index of this call's first entry in `loops`
+        std::shared_ptr<const Script> owned;  // owns `script`, unless the interpreter's `common` does
+        const Step* next = nullptr;           // next step to run
+        int mapId = -1;                       // map on which the script started
+        int eventId = -1;                     // "this event"; a called common event inherits its caller's
+        VariableId result = 0;                // the caller's variable that receives the return value
+        int firstLoop = 0;                    // index of this call's first entry in `loops`
 
         ScriptLocation Location() const;  // returns the location of the current or most recent command
     };
@@ -81,7 +81,7 @@ struct Interpreter {
     int textInput = -1;   // the text field that the script has open
     bool main = false;
     int startedEvent = -1;  // the map event whose script the main interpreter is running
-    int lastAsked = -1;     // the candidate event checked last; the search resumes after it
+    int lastChecked = -1;   // the candidate event checked last; the search resumes after it
 
     bool Running() const { return !calls.empty(); }
     ScriptLocation Location() const { return calls.empty() ? ScriptLocation() : calls.back().Location(); }
@@ -116,7 +116,7 @@ struct Interpreter {
     }
     void Push(std::shared_ptr<const Script> script, int map, int event, VariableId result = 0) {
         Push(*script, map, event, result);
-        calls.back().own = std::move(script);
+        calls.back().owned = std::move(script);
     }
     [[gnu::always_inline]] void Pop() {
         if (calls.back().script->loops) loops.resize(size_t(calls.back().firstLoop));

@@ -45,14 +45,14 @@ bool CheckEventPageConditions(Game& game, const StartCondition& start, int event
     return ConditionsHold(start, event, [&](int id) { return variables.Number(id); });
 }
 
-bool ChangesByItself(const StartCondition& start) {
+bool CanChangeUnnoticed(const StartCondition& start) {
     const auto changes = [](VariableId id) {
-        switch (FindPlace(id).kind) {
-            case Place::Random:
-            case Place::SystemVariable:
-            case Place::SystemText:
-            case Place::Field:
-            case Place::Image: return true;
+        switch (DecodeVariableId(id).kind) {
+            case VariableAddress::Random:
+            case VariableAddress::SystemVariable:
+            case VariableAddress::SystemText:
+            case VariableAddress::Field:
+            case VariableAddress::Image: return true;
             default: return false;
         }
     };

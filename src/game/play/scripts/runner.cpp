@@ -20,26 +20,26 @@ namespace varn {
 namespace {
 
 constexpr int FrameCommands = 5000000;  // per-frame limit for all interpreters; the rest runs in the next frame
-constexpr int OwnCommands = 100000;     // guaranteed to each interpreter, so an infinite loop can't starve the others
-constexpr int StepsPerLook = 65536;     // steps between clock checks; there is also a check after every command handler
-constexpr int AnswerMs = 100;           // interval at which window events are processed during a long frame
+constexpr int MinCommands = 100000;     // guaranteed to each interpreter, so an infinite loop can't starve the others
+constexpr int StepsPerCheck = 65536;    // steps between clock checks; there is also a check after every command handler
+constexpr int PumpMs = 100;             // interval at which window events are processed during a long frame
 constexpr int MaxFrameMs = 500;         // a longer frame is reported in test play
 
 // After the common events are recompiled, resumes each call at the same command of its recompiled script.
-void TakeNewLists(Game& game, Interpreter& interpreter) {
+void UpdateScripts(Game& game, Interpreter& interpreter) {
     const auto& common = game.now.scripts->common;
     if (interpreter.common == common) return;
     for (Interpreter::Call& call : interpreter.calls) {
         if (call.script->layout == game.state.variables.layout) continue;
         const int line = call.script->lines[size_t(call.next - call.script->steps.data())];
-        call.own = FindScript(game, call.script->commands, call.Location());
-        call.script = call.own.get();
+        call.owned = FindScript(game, call.script->commands, call.Location());
+        call.script = call.owned.get();
         call.next = call.script->At(call.script->StepOf(line));
     }
     interpreter.common = common;
 }
 
-bool MapGoesOn(const Game& game) { return game.now.outcome == Outcome::GoesOn; }
+bool IsContinuing(const Game& game) { return game.now.outcome == Outcome::Continue; }
 
 // The position in the running script, and all the data that its steps access. It stays in registers as long as its
 // address doesn't escape, so functions that aren't inlined must be passed the individual values they need.
@@ -57,7 +57,7 @@ struct Cursor {
     int selfMap = -1, selfEvent = -1;  // the event whose self variables are in the Space::Event block
     bool wrote = false;                // a step has written a variable directly
 
-    [[gnu::always_inline]] void ComeBack() {  // reloads all pointers, which a command may have invalidated
+    [[gnu::always_inline]] void ReloadPointers() {  // a command may have invalidated them
         block[int(Space::Store)] = store.numbers.data();
         block[int(Space::Scratch)] = scratch.data();
         Enter();
@@ -73,15 +73,15 @@ struct Cursor {
         loops = interpreter.loops.data() + call->firstLoop;
         block[int(Space::Constant)] = const_cast<int*>(script->constants.data());  // never written
     }
-    void Leave() { call->next = at; }  // saves the position for code that reads it or runs another script
-    void Jump(const Step& step) {      // uses a byte offset, since all later work depends on this address
+    void SavePosition() { call->next = at; }  // for code that reads it or runs another script
+    void Jump(const Step& step) {             // uses a byte offset, since all later work depends on this address
         at = reinterpret_cast<const Step*>(reinterpret_cast<const std::byte*>(&step) + int32_t(step.target));
     }
 
-    int Value(Operand place) const { return block[int(place.space)][place.index]; }
-    int& Place(Operand place) {
+    int Value(Operand operand) const { return block[int(operand.space)][operand.index]; }
+    int& Destination(Operand operand) {
         wrote = true;
-        return block[int(place.space)][place.index];
+        return block[int(operand.space)][operand.index];
     }
 };
 
@@ -89,7 +89,7 @@ struct Cursor {
 class Runner {
 public:
     Runner(Game& game, Interpreter& interpreter) : game(game), interpreter(interpreter) {
-        if (game.now.commandsRun == 0) scripts.answeredMs = startMs;  // the frame begins
+        if (game.now.commandsRun == 0) scripts.lastPumpMs = startMs;  // the frame begins
     }
 
     [[gnu::noinline]] void Run();  // until the script waits or ends
@@ -102,15 +102,15 @@ private:
 
     int own = 0;      // number of steps that this interpreter has run in this frame
     int given = 0;    // number of steps allowed until the next check
-    size_t slow = 0;  // estimated work of potentially slow steps since `Look` last checked the clock
+    size_t slow = 0;  // estimated work of potentially slow steps since the clock was last checked
     int64_t startMs = library::GetMillisecondTime();
     int reports = CountReports();  // used to exclude the time for which an error report is open
 
     void Count(int left, bool wrote);
-    int StepsToGo();
-    bool MayGoOn();
-    bool MustRest(Cursor& cursor);
-    void Look(Cursor& cursor, size_t bytes);
+    int StepsAllowed();
+    bool MayContinue();
+    bool MustYield(Cursor& cursor);
+    void CheckClock(Cursor& cursor, size_t bytes);
     std::string_view Text(Cursor& cursor, Operand index, std::string& buffer);
     int Calculate(const Step& step, int to, int a, int b);
     bool RunCommand(const Step& step);
@@ -118,12 +118,12 @@ private:
 
 // A long frame stalls the whole game, so this keeps the window responsive and, in test play, warns the author once per
 // script. Returns false if the program is quitting.
-bool Runner::MayGoOn() {
+bool Runner::MayContinue() {
     const int64_t now = library::GetMillisecondTime();
     if (std::exchange(reports, CountReports()) != CountReports()) startMs = now;
-    if (now - scripts.answeredMs > AnswerMs) {
+    if (now - scripts.lastPumpMs > PumpMs) {
         library::PumpMessages();
-        scripts.answeredMs = now;
+        scripts.lastPumpMs = now;
     }
     if (now - startMs > MaxFrameMs && game.run.start.testPlay &&
         scripts.slow.insert(interpreter.calls.front().script->commands.get()).second)
@@ -131,17 +131,17 @@ bool Runner::MayGoOn() {
                "The processing time of one frame is %d ms. Please try to keep the processing time of one frame under "
                "%d ms.",
                now - startMs, game.run.start.frameStep * 1000 / 60);
-    return !library::GetLibraryEndRequest();
+    return !library::IsQuitRequested();
 }
 
 // Returns how many steps may run before the next check of the clock and the limits; 0 means yield until the next frame.
-int Runner::StepsToGo() {
-    if (!MayGoOn()) return 0;
-    const int rest = std::max(FrameCommands - game.now.commandsRun, OwnCommands - own);
+int Runner::StepsAllowed() {
+    if (!MayContinue()) return 0;
+    const int rest = std::max(FrameCommands - game.now.commandsRun, MinCommands - own);
     if (rest <= 0)
         Report(game,
                "Processed per frame is greater than 5 000 000 pieces! The process may have entered an infinite loop.");
-    return given = std::clamp(rest, 0, StepsPerLook);
+    return given = std::clamp(rest, 0, StepsPerCheck);
 }
 
 // Adds the steps run so far to the totals. `left` is the number of allowed steps that remain.
@@ -153,39 +153,39 @@ void Runner::Count(int left, bool wrote) {
 }
 
 // Returns whether the script must yield. Called before every step that jumps backwards or makes a call.
-[[gnu::always_inline]] inline bool Runner::MustRest(Cursor& cursor) {
+[[gnu::always_inline]] inline bool Runner::MustYield(Cursor& cursor) {
     if (cursor.left >= 0) [[likely]]
         return false;
     --cursor.at;
-    cursor.Leave();
+    cursor.SavePosition();
     Count(cursor.left, cursor.wrote);
-    cursor.left = StepsToGo();
+    cursor.left = StepsAllowed();
     ++cursor.at;
     return cursor.left == 0;
 }
 
 // Steps that process strings or look up variables can also be slow, so this checks the clock after enough of them.
-[[gnu::always_inline]] inline void Runner::Look(Cursor& cursor, size_t bytes) {
+[[gnu::always_inline]] inline void Runner::CheckClock(Cursor& cursor, size_t bytes) {
     constexpr size_t together = 1024;
     slow += 1 + bytes / together;
     if (slow < together) [[likely]]
         return;
     slow = 0;
-    if (!MayGoOn()) cursor.left = -1;  // yield at the next jump
+    if (!MayContinue()) cursor.left = -1;  // yield at the next jump
 }
 
 [[gnu::always_inline]] inline std::string_view Runner::Text(Cursor& cursor, Operand index, std::string& buffer) {
     const ScriptText& text = cursor.script->texts[index.index];
     if (text.kind == ScriptText::Constant) return text.rest;
     if (text.kind == ScriptText::Variable && text.variable < store.texts.size()) return store.texts[text.variable];
-    cursor.Leave();
+    cursor.SavePosition();
     return BuildText(game, *cursor.call, text, buffer);
 }
 
 [[gnu::noinline]] int Runner::Calculate(const Step& step, int to, int a, int b) {
     const bool wrap = step.target;
     const auto calculate = Operator(step.extra);
-    if (calculate != Operator::Take) a = varn::Calculate(calculate, a, b, store.random, wrap);
+    if (calculate != Operator::Assign) a = varn::Calculate(calculate, a, b, store.random, wrap);
     return varn::Calculate(Operator(step.how), to, a, store.random, wrap);
 }
 
@@ -195,141 +195,147 @@ void Runner::Count(int left, bool wrote) {
     const CommandInfo& info = *FindCommand(Code(step.extra));
     CommandRun run(game, interpreter, (*call.script->commands)[size_t(call.Location().line)], info);
     info.run(run);
-    if (interpreter.wait.what != WaitFor::Nothing || !interpreter.Running() || !MapGoesOn(game) || !MayGoOn())
+    if (interpreter.wait.what != WaitFor::Nothing || !interpreter.Running() || !IsContinuing(game) || !MayContinue())
         return false;
-    TakeNewLists(game, interpreter);
+    UpdateScripts(game, interpreter);
     return true;
 }
 
 void Runner::Run() {
-    if (!StepsToGo()) return;
+    if (!StepsAllowed()) return;
     int* block[Spaces];
     Cursor cursor{store, interpreter, scripts.scratch, block, given};
-    cursor.ComeBack();
+    cursor.ReloadPointers();
     for (;;) {
         const Step& step = *cursor.at++;
         --cursor.left;
-        switch (step.what) {
-            case Do::Set: cursor.Place(step.to) = cursor.Value(step.a); break;
-            case Do::Add: cursor.Place(step.to) = Sum(cursor.Value(step.to), cursor.Value(step.a)); break;
-            case Do::Subtract: cursor.Place(step.to) = Difference(cursor.Value(step.to), cursor.Value(step.a)); break;
-            case Do::Multiply:
-                cursor.Place(step.to) = Saturate(int64_t{cursor.Value(step.to)} * cursor.Value(step.a));
+        switch (step.opcode) {
+            case Opcode::Set: cursor.Destination(step.to) = cursor.Value(step.a); break;
+            case Opcode::Add:
+                cursor.Destination(step.to) = SaturatingAdd(cursor.Value(step.to), cursor.Value(step.a));
                 break;
-            case Do::SetSum: cursor.Place(step.to) = Sum(cursor.Value(step.a), cursor.Value(step.b)); break;
-            case Do::SetDifference:
-                cursor.Place(step.to) = Difference(cursor.Value(step.a), cursor.Value(step.b));
+            case Opcode::Subtract:
+                cursor.Destination(step.to) = SaturatingSubtract(cursor.Value(step.to), cursor.Value(step.a));
                 break;
-            case Do::SetProduct:
-                cursor.Place(step.to) = Saturate(int64_t{cursor.Value(step.a)} * cursor.Value(step.b));
+            case Opcode::Multiply:
+                cursor.Destination(step.to) = Saturate(int64_t{cursor.Value(step.to)} * cursor.Value(step.a));
                 break;
-            case Do::SetQuotient: {
+            case Opcode::SetSum:
+                cursor.Destination(step.to) = SaturatingAdd(cursor.Value(step.a), cursor.Value(step.b));
+                break;
+            case Opcode::SetDifference:
+                cursor.Destination(step.to) = SaturatingSubtract(cursor.Value(step.a), cursor.Value(step.b));
+                break;
+            case Opcode::SetProduct:
+                cursor.Destination(step.to) = Saturate(int64_t{cursor.Value(step.a)} * cursor.Value(step.b));
+                break;
+            case Opcode::SetQuotient: {
                 const int64_t divisor = cursor.Value(step.b);
-                cursor.Place(step.to) = divisor ? Saturate(cursor.Value(step.a) / divisor) : 0;
+                cursor.Destination(step.to) = divisor ? Saturate(cursor.Value(step.a) / divisor) : 0;
                 break;
             }
-            case Do::SetRemainder: {
+            case Opcode::SetRemainder: {
                 const int64_t divisor = cursor.Value(step.b);
-                cursor.Place(step.to) = divisor ? int(cursor.Value(step.a) % divisor) : 0;
+                cursor.Destination(step.to) = divisor ? int(cursor.Value(step.a) % divisor) : 0;
                 break;
             }
-            case Do::Calculate:
-                cursor.Place(step.to) =
+            case Opcode::Calculate:
+                cursor.Destination(step.to) =
                     Calculate(step, cursor.Value(step.to), cursor.Value(step.a), cursor.Value(step.b));
                 break;
 
-            case Do::IfEqual:
+            case Opcode::IfEqual:
                 if (cursor.Value(step.a) != cursor.Value(step.b)) cursor.Jump(step);
                 break;
-            case Do::IfNotEqual:
+            case Opcode::IfNotEqual:
                 if (cursor.Value(step.a) == cursor.Value(step.b)) cursor.Jump(step);
                 break;
-            case Do::IfLess:
+            case Opcode::IfLess:
                 if (cursor.Value(step.a) >= cursor.Value(step.b)) cursor.Jump(step);
                 break;
-            case Do::IfLessOrEqual:
+            case Opcode::IfLessOrEqual:
                 if (cursor.Value(step.a) > cursor.Value(step.b)) cursor.Jump(step);
                 break;
-            case Do::IfGreater:
+            case Opcode::IfGreater:
                 if (cursor.Value(step.a) <= cursor.Value(step.b)) cursor.Jump(step);
                 break;
-            case Do::IfGreaterOrEqual:
+            case Opcode::IfGreaterOrEqual:
                 if (cursor.Value(step.a) < cursor.Value(step.b)) cursor.Jump(step);
                 break;
-            case Do::IfAllBits:
+            case Opcode::IfAllBits:
                 if (!Holds(cursor.Value(step.a), Compare::AllBits, cursor.Value(step.b))) cursor.Jump(step);
                 break;
-            case Do::IfNoBits:
+            case Opcode::IfNoBits:
                 if (!Holds(cursor.Value(step.a), Compare::NoBits, cursor.Value(step.b))) cursor.Jump(step);
                 break;
-            case Do::IfNotAllBits:
+            case Opcode::IfNotAllBits:
                 if (Holds(cursor.Value(step.a), Compare::AllBits, cursor.Value(step.b))) cursor.Jump(step);
                 break;
-            case Do::IfAnyBit:
+            case Opcode::IfAnyBit:
                 if (Holds(cursor.Value(step.a), Compare::NoBits, cursor.Value(step.b))) cursor.Jump(step);
                 break;
-            case Do::IfText:
-            case Do::IfNotText: {
+            case Opcode::IfText:
+            case Opcode::IfNotText: {
                 const std::string_view a = Text(cursor, step.a, scripts.leftText);
                 const std::string_view b = Text(cursor, step.b, scripts.rightText);
-                if (Holds(a, TextCompare(step.how), b) != (step.what == Do::IfText)) cursor.Jump(step);
-                Look(cursor, a.size() + b.size());
+                if (Holds(a, TextCompare(step.how), b) != (step.opcode == Opcode::IfText)) cursor.Jump(step);
+                CheckClock(cursor, a.size() + b.size());
                 break;
             }
-            case Do::Switch:
+            case Opcode::Switch:
                 cursor.at = cursor.script->At(cursor.script->cases[step.target].Find(cursor.Value(step.a)));
                 break;
-            case Do::SwitchText:
+            case Opcode::SwitchText:
                 cursor.at = cursor.script->At(
                     cursor.script->textCases[step.target].Find(Text(cursor, step.a, scripts.leftText)));
                 break;
 
-            case Do::Jump:
-                if (MustRest(cursor)) return;
+            case Opcode::Jump:
+                if (MustYield(cursor)) return;
                 cursor.Jump(step);
                 break;
-            case Do::Loop: {
+            case Opcode::Loop: {
                 const int passes = cursor.Value(step.a);
                 cursor.loops[step.extra] = {passes < 0 ? Interpreter::Loop::Endless : std::max(passes - 1, 0), 0};
                 if (passes)
-                    cursor.Place(step.to) = 0;
+                    cursor.Destination(step.to) = 0;
                 else
                     cursor.Jump(step);
                 break;
             }
-            case Do::NextPass: {
+            case Opcode::NextPass: {
                 Interpreter::Loop& loop = cursor.loops[step.extra];
                 if (!loop.left) break;
-                if (MustRest(cursor)) return;
+                if (MustYield(cursor)) return;
                 --loop.left;
-                cursor.Place(step.to) = loop.pass = Sum(loop.pass, 1);
+                cursor.Destination(step.to) = loop.pass = SaturatingAdd(loop.pass, 1);
                 cursor.Jump(step);
                 break;
             }
 
-            case Do::SetText: {
+            case Opcode::SetText: {
                 if (step.target >= store.texts.size()) store.texts.resize(size_t{step.target} + 1);
                 const std::string_view from = Text(cursor, step.b, scripts.rightText);
-                cursor.Leave();
+                cursor.SavePosition();
                 std::string& to = store.texts[step.target];
                 if (ReserveTextBytes(game, from.size())) PutText(to, TextPlacement(step.how), from);
-                Look(cursor, to.size());
+                CheckClock(cursor, to.size());
                 break;
             }
-            case Do::Load:
-                cursor.Leave();
+            case Opcode::Load:
+                cursor.SavePosition();
                 Count(cursor.left, cursor.wrote);  // the script may be reading the number of commands run
                 block[int(step.to.space)][step.to.index] = Variables(game).Number(VariableId(step.target));
                 break;
-            case Do::Store:
-                cursor.Leave();
+            case Opcode::Store:
+                cursor.SavePosition();
                 Variables(game).Put(VariableId(step.target), cursor.Value(step.a));
-                Look(cursor, 1 << 16);
+                CheckClock(cursor, 1 << 16);
                 break;
 
-            case Do::Call: {
-                if (MustRest(cursor)) return;
-                cursor.Leave();
+            case Opcode::Call: {
+                if (MustYield(cursor)) return;
+                cursor.SavePosition();
                 const ScriptCall& next = cursor.script->calls[step.target];
                 int* self = store.numbers.data() + next.self;
                 for (const Operand number : next.numbers) *self++ = cursor.Value(number), cursor.wrote = true;
@@ -342,9 +348,9 @@ void Runner::Run() {
                 cursor.Enter();
                 break;
             }
-            case Do::Return:
-            case Do::End: {
-                const int number = step.what == Do::Return ? cursor.Value(step.a) : 0;
+            case Opcode::Return:
+            case Opcode::End: {
+                const int number = step.opcode == Opcode::Return ? cursor.Value(step.a) : 0;
                 const bool common = cursor.script->commonEvent >= 0;
                 if (cursor.call->result)
                     cursor.interpreter.EndCall(game, number, {});
@@ -354,15 +360,16 @@ void Runner::Run() {
                 if (common)
                     cursor.Enter();
                 else
-                    cursor.ComeBack();  // the caller may belong to another map event
+                    cursor.ReloadPointers();  // the caller may belong to another map event
                 break;
             }
-            case Do::Command:
-                cursor.Leave();
+            case Opcode::Command:
+                cursor.SavePosition();
                 Count(cursor.left, cursor.wrote);
                 if (!RunCommand(step)) return;
-                if (cursor.left < 0 && !(cursor.left = StepsToGo())) return;  // the command may have jumped backwards
-                cursor.ComeBack();
+                // The command may have jumped backwards.
+                if (cursor.left < 0 && !(cursor.left = StepsAllowed())) return;
+                cursor.ReloadPointers();
                 break;
         }
     }
@@ -378,13 +385,13 @@ void Interpreter::RunFrame(Game& game) {
     const Interpreter* outer = std::exchange(game.now.scripts->running, this);
     if (wait.what == WaitFor::Nothing || WaitIsOver(game, *this)) {
         wait = {};
-        TakeNewLists(game, *this);
+        UpdateScripts(game, *this);
         Runner runner(game, *this);
         int left = main ? CountStarts(game) : 0;
         if (main) game.now.scripts->reservedRan.clear();
         while (Running() || (main && StartNext(game, left))) {
             runner.Run();
-            if (Running() || !MapGoesOn(game)) break;
+            if (Running() || !IsContinuing(game)) break;
             if (main) EndEvent(game);
         }
     }

@@ -31,7 +31,7 @@ struct Operand {
 
 // A step's opcode. `to`, `a` and `b` are integer operands unless noted otherwise. An If continues with the next step if
 // its comparison holds, and otherwise jumps to `target`. Jump targets are byte offsets from the step itself.
-enum class Do : uint8_t {
+enum class Opcode : uint8_t {
     End,      // ends the command list
     Command,  // runs the handler of the source command, whose code is `extra`; `target` is its case table, if any
     Load,     // to := the variable with the id `target`
@@ -69,7 +69,7 @@ enum class Do : uint8_t {
 };
 
 struct Step {
-    Do what = Do::End;
+    Opcode opcode = Opcode::End;
     uint8_t how = 0;
     uint16_t extra = 0;
     uint32_t target = 0;
@@ -100,11 +100,11 @@ struct ScriptText {
 template <class Key>
 struct Cases {
     std::vector<std::pair<Key, uint32_t>> targets;  // sorted
-    uint32_t otherwise = 0;
+    uint32_t fallback = 0;
 
     uint32_t Find(const auto& value) const {
         const auto found = std::ranges::lower_bound(targets, value, {}, &std::pair<Key, uint32_t>::first);
-        return found != targets.end() && found->first == value ? found->second : otherwise;
+        return found != targets.end() && found->first == value ? found->second : fallback;
     }
 };
 
@@ -141,12 +141,12 @@ struct Script {
 using CommonScripts = std::vector<std::shared_ptr<const Script>>;  // all common events, indexed by number
 
 // An error in a command list: the index of the command and a description of the problem.
-struct ScriptMistake {
+struct ScriptError {
     int line = 0;
     std::string what;
 };
 
 std::shared_ptr<const Script> Compile(const Game& game, CommandList commands, int commonEvent,
-                                      std::vector<ScriptMistake>* mistakes = nullptr);
+                                      std::vector<ScriptError>* errors = nullptr);
 
 }  // namespace varn

@@ -7,14 +7,14 @@
 
 namespace varn {
 
-void CutLongText(std::string& text) {
+void TruncateText(std::string& text) {
     if (text.size() <= limits::ScriptText) return;
     size_t size = limits::ScriptText;
     while (size && (text[size] & 0xC0) == 0x80) --size;
     text.resize(size);
 }
 
-ScriptText CutText(std::string_view source) {
+ScriptText ParseText(std::string_view source) {
     ScriptText text;
     std::string_view rest = source;
     for (size_t at; (at = rest.find_first_of("\\<\r\x01")) != rest.npos;) {
@@ -27,7 +27,7 @@ ScriptText CutText(std::string_view source) {
     if (text.pieces.empty()) return text;
     const ScriptText::Piece& first = text.pieces[0];
     const bool alone = text.pieces.size() == 1 && first.before.empty() && rest.empty();
-    text.kind = alone && first.value == TextValue::Text && FindPlace(first.id).kind == Place::Text
+    text.kind = alone && first.value == TextValue::Text && DecodeVariableId(first.id).kind == VariableAddress::Text
                     ? ScriptText::Variable
                     : ScriptText::Pieces;
     if (text.kind == ScriptText::Variable) text.variable = size_t(first.id - TextIds);
@@ -37,7 +37,7 @@ ScriptText CutText(std::string_view source) {
 bool IsUtf8(std::string_view text) {
     for (size_t at = 0; at < text.size();) {
         const size_t start = at;
-        if (library::ReadCharCode(text, at) == library::BrokenCharacter && text.substr(start, 3) != "\xEF\xBF\xBD")
+        if (library::ReadCharCode(text, at) == library::ReplacementCharacter && text.substr(start, 3) != "\xEF\xBF\xBD")
             return false;
     }
     return true;

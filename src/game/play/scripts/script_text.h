@@ -10,11 +10,11 @@
 
 namespace varn {
 
-void CutLongText(std::string& text);  // truncates to limits::ScriptText bytes, at a character boundary
+void TruncateText(std::string& text);  // truncates to limits::ScriptText bytes, at a character boundary
 bool IsUtf8(std::string_view text);
 
 // Splits a string into pieces if all its codes are variables with a literal index. Any other code makes it General.
-ScriptText CutText(std::string_view source);
+ScriptText ParseText(std::string_view source);
 
 // Returns the string's current value. The view points into `buffer`, the script or a variable, so use it before any of
 // them changes.
@@ -33,7 +33,7 @@ inline void PutText(std::string& to, TextPlacement placement, std::string_view t
         case TextPlacement::Append: to.append(text); break;
         case TextPlacement::InFront: to.insert(0, text); break;
     }
-    if (to.size() > limits::ScriptText) CutLongText(to);
+    if (to.size() > limits::ScriptText) TruncateText(to);
 }
 
 enum class TextCompare : uint8_t { Equal, NotEqual, Contains, ContainsNot, BeginsWith, EndsWith, Before, After };

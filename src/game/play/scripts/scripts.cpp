@@ -12,8 +12,8 @@ namespace varn {
 namespace {
 
 std::shared_ptr<const Script> CompileWithScratch(Game& game, const CommandList& commands, int commonEvent,
-                                                 std::vector<ScriptMistake>* mistakes = nullptr) {
-    auto script = Compile(game, commands, commonEvent, mistakes);
+                                                 std::vector<ScriptError>* errors = nullptr) {
+    auto script = Compile(game, commands, commonEvent, errors);
     auto& scratch = game.now.scripts->scratch;
     scratch.resize(std::max(scratch.size(), script->scratch));
     return script;
@@ -21,23 +21,23 @@ std::shared_ptr<const Script> CompileWithScratch(Game& game, const CommandList& 
 
 // Command lists are recompiled often, so the same errors are reported only once.
 std::shared_ptr<const Script> CompileAndReport(Game& game, const CommandList& commands, ScriptLocation location) {
-    std::vector<ScriptMistake> mistakes;
+    std::vector<ScriptError> errors;
     const bool common = location.commonEvent >= 0;
-    auto script = CompileWithScratch(game, commands, location.commonEvent, &mistakes);
+    auto script = CompileWithScratch(game, commands, location.commonEvent, &errors);
     if (!game.run.start.testPlay) return script;
     constexpr size_t shown = 10;
     std::string lines;
-    for (const ScriptMistake& mistake : std::span(mistakes).first(std::min(shown, mistakes.size()))) {
+    for (const ScriptError& mistake : std::span(errors).first(std::min(shown, errors.size()))) {
         location.line = mistake.line;
         if (!lines.empty()) lines += '\n';
         lines += DescribeLocation(location) + ": " + mistake.what;
     }
     // A map event has several command lists, so they are identified by their errors.
-    std::string& told =
+    std::string& reported =
         game.run
-            .toldMistakes[common ? std::to_string(location.commonEvent) : std::to_string(location.map) + " " + lines];
-    if (std::exchange(told, lines) != lines && !lines.empty())
-        ShowErrorBox(Say("[Script: Error for Test Play only]"), lines);
+            .reportedErrors[common ? std::to_string(location.commonEvent) : std::to_string(location.map) + " " + lines];
+    if (std::exchange(reported, lines) != lines && !lines.empty())
+        ShowErrorBox(Localize("[Script: Error for Test Play only]"), lines);
     return script;
 }
 
@@ -53,7 +53,7 @@ void RestartScripts(Game& game) {
     CollectParallelEvents(game);
 }
 
-void CallArguments::Give(Game& game) const {
+void CallArguments::Store(Game& game) const {
     const Variables variables(game);
     VariableId number = CommonSelfId(commonEvent, 0), text = CommonSelfId(commonEvent, FirstCommonText);
     for (const int value : numbers) variables.Put(number++, value);

@@ -23,7 +23,7 @@ struct CallArguments {
     std::vector<int> numbers;        // stored in self variables 0 to 4; there may be fewer
     std::vector<std::string> texts;  // stored in self variables 5 to 9
 
-    void Give(Game& game) const;
+    void Store(Game& game) const;
 };
 
 struct Scripts {
@@ -47,7 +47,7 @@ struct Scripts {
     int lastLayout = 0;  // last layout number given to the variable store; increases when its variables may have moved
     std::vector<int> watchedVariables, watchedPictures;
     std::unordered_set<const void*> slow;  // command lists already reported as too slow
-    int64_t answeredMs = 0;                // when window events were last processed
+    int64_t lastPumpMs = 0;                // when window events were last processed
     std::deque<CallArguments> reserved;    // queued common events; the main interpreter runs them once it is idle
     std::vector<int> reservedRan;          // queued events started in this frame; each may start only once
 

@@ -66,7 +66,7 @@ template <auto... path>
 constexpr SystemVariable Pixels(VariableId id, std::string_view name) {
     return Plain<path...>(id, name).Within(-limits::Pixels, limits::Pixels);
 }
-constexpr int LargestLetters = 999;  // in pixels; the same limit as in formatting codes
+constexpr int MaxFontSize = 999;  // in pixels; the same limit as in formatting codes
 template <auto... path>
 constexpr SystemVariable ReadOnly(VariableId id, std::string_view name) {
     return {id, name, [](Game&, Saved& saved) { return int(Follow<path...>(saved.system)); }, nullptr};
@@ -116,7 +116,7 @@ constexpr SystemVariable BackdropNumber(VariableId id, std::string_view name) {
                 (saved.system.*backdrop).number = chosen;
                 if (chosen >= 0) (saved.system.*backdrop).image.clear();
             },
-            [](Game& game, int chosen) { ChooseBackdrop(game, game.state.system.*backdrop, chosen); }};
+            [](Game& game, int chosen) { SetBackdrop(game, game.state.system.*backdrop, chosen); }};
 }
 
 // Defines a variable for the map position of the screen's top-left pixel.
@@ -132,7 +132,7 @@ constexpr SystemVariable MapScroll(VariableId id, std::string_view name) {
 
 // Writing -1 restores the value that the field has at the start of a game.
 template <int16_t State::*place>
-void TakeUsual(Game& game, int chosen) {
+void ApplyDefault(Game& game, int chosen) {
     if (chosen == -1) game.state.system.*place = State(game.run.start, game.data.basic).*place;
 }
 
@@ -152,12 +152,12 @@ constexpr SystemVariable Table[] = {
     Pixels<&State::messageY>(MessageY, "message y"),
     Pixels<&State::choiceX>(ChoicesX, "choices x"),
     Pixels<&State::choiceY>(ChoicesY, "choices y"),
-    Plain<&State::waitCursorX>(WaitCursorX, "wait cursor x", TakeUsual<&State::waitCursorX>),
-    Plain<&State::waitCursorY>(WaitCursorY, "wait cursor y", TakeUsual<&State::waitCursorY>),
+    Plain<&State::waitCursorX>(WaitCursorX, "wait cursor x", ApplyDefault<&State::waitCursorX>),
+    Plain<&State::waitCursorY>(WaitCursorY, "wait cursor y", ApplyDefault<&State::waitCursorY>),
     Plain<&State::choiceStart>(FirstChoice, "initial line of the next choices"),
     Plain<&State::messageFontSize>(
         FontSize, "font size", [](Game& game, int) { library::SetDefaultFontSize(game.state.system.messageFontSize); })
-        .Within(1, LargestLetters),
+        .Within(1, MaxFontSize),
     Plain<&State::messageSpeed>(MessageSpeed, "message speed"),
     Plain<&State::messageDelay>(MessageDelay, "frames before a message opens"),
     Plain<&State::pictureTextSpeed>(PictureTextSpeed, "picture text speed"),
@@ -168,14 +168,14 @@ constexpr SystemVariable Table[] = {
     Plain<&State::choiceFrame>(ChoiceFrame, "choice frame visible"),
     Plain<&State::keyRepeatDelay>(KeyRepeatDelay, "key repeat delay"),
     Plain<&State::keyRepeatInterval>(KeyRepeatInterval, "key repeat interval"),
-    Plain<&State::choiceSounds, 0>(DecideSound, "choice sound: confirm"),
+    Plain<&State::choiceSounds, 0>(ConfirmSound, "choice sound: confirm"),
     Plain<&State::choiceSounds, 1>(MoveSound, "choice sound: move"),
     Plain<&State::choiceSounds, 2>(CancelSound, "choice sound: cancel"),
     {ChoiceCursorLine, "choice cursor line", [](Game& game, Saved&) { return game.now.dialogue.choices.line; },
      nullptr},
-    Plain<&State::textShadow>(TextShadow, "text shadow").Within(0, LargestLetters),
+    Plain<&State::textShadow>(TextShadow, "text shadow").Within(0, MaxFontSize),
     Plain<&State::choiceCursorBlend>(ChoiceCursorAdded, "choice cursor blend mode").Within(0, 1),
-    Plain<&State::rubySize>(RubySize, "ruby size").Within(1, LargestLetters),
+    Plain<&State::rubySize>(RubySize, "ruby size").Within(1, MaxFontSize),
     ReadOnly<&State::holdsSave>(HoldsSave, "is a saved game"),
     Plain<&State::saveSlot>(SaveSlot, "save slot"),
     Pixels<&State::choiceMargin, 0>(ChoiceMarginX, "choice margin x"),
@@ -213,13 +213,13 @@ constexpr SystemVariable Table[] = {
      }},
     Pixels<&State::characterShiftY>(CharacterShiftY, "character y offset"),
     Plain<&State::immediateMoveRoute>(ImmediateRoutes, "forced routes start immediately"),
-    KeyChoice<0, true>(DecideKeyCode, "confirm key"),
+    KeyChoice<0, true>(ConfirmKeyCode, "confirm key"),
     KeyChoice<1, true>(CancelKeyCode, "cancel key"),
     KeyChoice<2, true>(SubKeyCode, "sub key"),
-    KeyChoice<0, false>(DecideButtonCode, "confirm button"),
+    KeyChoice<0, false>(ConfirmButtonCode, "confirm button"),
     KeyChoice<1, false>(CancelButtonCode, "cancel button"),
     KeyChoice<2, false>(SubButtonCode, "sub button"),
-    Plain<&State::decideRepeat>(DecideRepeats, "WaitInput accepts confirm repeats"),
+    Plain<&State::confirmRepeat>(ConfirmRepeats, "WaitInput accepts confirm repeats"),
     Plain<&State::cancelRepeat>(CancelRepeats, "WaitInput accepts cancel repeats"),
     BackdropNumber<&State::fog>(FogNumber, "fog number"),
     Pixels<&State::fog, &BackdropSettings::x>(FogDriftX, "fog drift x"),
@@ -305,7 +305,7 @@ constexpr SystemVariable Table[] = {
     {ShownLanguage, "language", [](Game&, Saved& saved) { return saved.system.language; },
      [](Saved& saved, int value) { saved.system.language = value == -1 ? -1 : std::clamp(value, 0, 1); },
      [](Game& game, int language) {  // -1 selects the game's initial language
-         ChooseLanguage(language == -1 ? game.data.basic.FirstLanguage() : LanguageOf(language));
+         SetLanguage(language == -1 ? game.data.basic.FirstLanguage() : LanguageOf(language));
      }},
     OfStart<&StartValues::screenScale>(ScreenScale, "screen scale"),
     {MouseLockable, "mouse lock allowed", [](Game& game, Saved&) { return int(game.run.mouse.allowed); },
@@ -402,16 +402,17 @@ std::string ReadClipboard(Game& game) {
     if (!consent)
         consent = game.run.ask(
             game,
-            Say("The game is requesting clipboard information.\r\nIs it safe to send clipboard information ?\r\nIf you "
+            Localize(
+                "The game is requesting clipboard information.\r\nIs it safe to send clipboard information ?\r\nIf you "
                 "choose No, the game will not pass clipboard information during this play."));
     return *consent ? library::ReadClipboardText() : std::string();
 }
 
 constexpr SystemText Texts[] = {
-    KeyName<0, true>(DecideKeyName, "name of the confirm key"),
+    KeyName<0, true>(ConfirmKeyName, "name of the confirm key"),
     KeyName<1, true>(CancelKeyName, "name of the cancel key"),
     KeyName<2, true>(SubKeyName, "name of the sub key"),
-    KeyName<0, false>(DecideButtonName, "name of the confirm button"),
+    KeyName<0, false>(ConfirmButtonName, "name of the confirm button"),
     KeyName<1, false>(CancelButtonName, "name of the cancel button"),
     KeyName<2, false>(SubButtonName, "name of the sub button"),
     CharacterImage<Hero>("image of the hero"),
@@ -478,7 +479,7 @@ void WriteClipboard(Game& game, std::string_view text) {
 
 std::span<const SystemVariable> SystemVariables() { return Table; }
 std::span<const SystemText> SystemTexts() { return Texts; }
-void CutSystemVariables(Game& game, SavedGame& saved) {
+void ClampSystemVariables(Game& game, SavedGame& saved) {
     for (const SystemVariable& variable : Table) {
         if (!variable.write) continue;
         const int value = variable.read(game, saved), cut = std::clamp(value, variable.lowest, variable.highest);

@@ -38,7 +38,7 @@ struct SystemText {
 
 std::span<const SystemVariable> SystemVariables();
 std::span<const SystemText> SystemTexts();
-void CutSystemVariables(Game& game, SavedGame& saved);    // clamps loaded values to the range that writes allow
+void ClampSystemVariables(Game& game, SavedGame& saved);  // clamps loaded values to the range that writes allow
 const SystemVariable* FindSystemVariable(VariableId id);  // null if unknown; such ids read as 0 and reject writes
 const SystemText* FindSystemText(VariableId id);
 

@@ -66,15 +66,15 @@ constexpr TextCode Codes[] = {
     Number(Token::Color, "\\c", 0, 9999),
     Number(Token::FontSize, "\\f", 2, 999),
     Number(Token::LineHeight, "\\m", 1, 0),
-    Plain(Token::EdgeOn),
-    Plain(Token::EdgeOff),
+    Plain(Token::OutlineOn),
+    Plain(Token::OutlineOff),
     Number(Token::LetterSpacing, "\\-", -100, 100),
     Plain(Token::Ruby),
     Plain(Token::InstantOff),
     Number(Token::Speed, "\\sp", 0, 60000),
     Plain(Token::ShortWait),
     Plain(Token::KeyWait),
-    Plain(Token::CloseByItself),
+    Plain(Token::AutoClose),
     Number(Token::Face, "\\font", 0, 3),
     Number(Token::LineSpacing, "\\space", -1000, 1000),
     Plain(Token::Left),
@@ -82,21 +82,21 @@ constexpr TextCode Codes[] = {
     Plain(Token::Right),
     Number(Token::Icon, "\\i", 0, 9999),
     Plain(Token::Image),
-    Number(Token::MoveX, "\\mx", -FarthestPlace, FarthestPlace),
-    Number(Token::MoveY, "\\my", -FarthestPlace, FarthestPlace),
+    Number(Token::MoveX, "\\mx", -MaxTextPosition, MaxTextPosition),
+    Number(Token::MoveY, "\\my", -MaxTextPosition, MaxTextPosition),
     Plain(Token::SmoothOn),
     Plain(Token::SmoothOff),
-    Number(Token::PlaceX, "\\ax", -FarthestPlace, FarthestPlace),
-    Number(Token::PlaceY, "\\ay", -FarthestPlace, FarthestPlace),
+    Number(Token::PositionX, "\\ax", -MaxTextPosition, MaxTextPosition),
+    Number(Token::PositionY, "\\ay", -MaxTextPosition, MaxTextPosition),
     Number(Token::SharpIcon, "\\i", 0, 9999),
     Plain(Token::InstantOn),
-    Number(Token::EdgeColor, "\\cE[", -1, 9999),
+    Number(Token::OutlineColor, "\\cE[", -1, 9999),
     Plain(Token::SharpImage),
-    Number(Token::EdgeWidth, "\\wE[", 1, 5),
+    Number(Token::OutlineWidth, "\\wE[", 1, 5),
     Number(Token::ShadowColor, "\\cS[", -1, 9999),
     Number(Token::IconSize, "\\isize[", 0, 999),
-    Number(Token::LineStart, "\\bx[", -FarthestPlace, FarthestPlace),
-    Number(Token::FontSizeChange, "\\f+[", -FarthestPlace, FarthestPlace),
+    Number(Token::LineStart, "\\bx[", -MaxTextPosition, MaxTextPosition),
+    Number(Token::FontSizeChange, "\\f+[", -MaxTextPosition, MaxTextPosition),
     Plain(Token::ShadowOn),
     Plain(Token::ShadowOff),
 };
@@ -228,14 +228,15 @@ private:
         const int given = std::exchange(number, std::clamp(number, code.low, high));
         if (code.form.token == Token::Speed && given <= 0) number = DefaultSpeed;
         if (code.form.token == Token::Color && given > high) {
-            ReportLines(game, Say("ERROR: \\c of [] can only be taken equal or under 9999"),
-                        Say("Specified color > %d", given));
+            ReportLines(game, Localize("ERROR: \\c of [] can only be taken equal or under 9999"),
+                        Localize("Specified color > %d", given));
             return false;
         }
         if (code.form.token == Token::Face && given != number)
             Report(game, "ERROR: The value of \\font[ ] is outside the range 0-3");
         if (code.form.token == Token::LetterSpacing && given != number && game.run.start.testPlay)
-            ReportLines(game, Say("ERROR: The value of \\- is outside the range -100 to 100"), std::to_string(given));
+            ReportLines(game, Localize("ERROR: The value of \\- is outside the range -100 to 100"),
+                        std::to_string(given));
         return true;
     }
 

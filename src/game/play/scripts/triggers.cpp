@@ -26,15 +26,15 @@ bool Interpreter::StartNext(Game& game, int& left) {
         reserved.pop_front();
         ran.push_back(arguments.commonEvent);
         startCommon(arguments.commonEvent);
-        arguments.Give(game);
+        arguments.Store(game);
         return true;
     }
     const auto& automatic = game.now.scripts->automatic;
     auto& events = game.state.people->events;
     while (left > 0 && automatic.size() + events.size() > 0) {
         --left;
-        lastAsked = (lastAsked + 1) % int(automatic.size() + events.size());
-        const size_t next = size_t(lastAsked);
+        lastChecked = (lastChecked + 1) % int(automatic.size() + events.size());
+        const size_t next = size_t(lastChecked);
         if (next >= automatic.size()) {
             if (StartEvent(game, events[next - automatic.size()])) return true;
         } else if (CheckEventPageConditions(game, game.data.commonEvents[size_t(automatic[next])].start, -1)) {
@@ -56,7 +56,7 @@ bool Interpreter::StartEvent(Game& game, Event& event) {
     startedEvent = event.id;
     if (byHero) {
         event.facingBefore = event.direction;
-        event.TurnTowardPlayer(game);
+        event.TurnTowardHero(game);
         event.turnedAtStart = true;
     }
     return true;

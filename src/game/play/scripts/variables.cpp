@@ -16,37 +16,38 @@ namespace varn {
 namespace {
 
 // A resolved variable id, in the running game or in a saved one.
-struct Spot {
+struct ResolvedVariable {
     Game& game;
     SavedGame& state;
     VariableId id;
-    Place place;
+    VariableAddress address;
 
-    Spot(Game& game, SavedGame* saved, int map, VariableId id)
-        : game(game), state(saved ? *saved : game.state), id(id), place(FindPlace(id)) {
-        if (place.kind == Place::EventSelf) place.map = map < 0 ? state.map.id : map;
+    ResolvedVariable(Game& game, SavedGame* saved, int map, VariableId id)
+        : game(game), state(saved ? *saved : game.state), id(id), address(DecodeVariableId(id)) {
+        if (address.kind == VariableAddress::EventSelf) address.map = map < 0 ? state.map.id : map;
         if (!IsLive()) return;
         if (const Interpreter::Call* call = game.now.scripts->RunningCall()) FindOwner(*call);
     }
 
     // Resolves "this event" and "this common event" to the ones that are running.
     void FindOwner(const Interpreter::Call& call) {
-        switch (place.kind) {
-            case Place::OwnEventSelf:
+        switch (address.kind) {
+            case VariableAddress::OwnEventSelf:
                 if (call.eventId < 0) return;
-                place.kind = Place::EventSelf;
-                place.owner = call.eventId;
-                place.map = call.mapId;
+                address.kind = VariableAddress::EventSelf;
+                address.owner = call.eventId;
+                address.map = call.mapId;
                 return;
-            case Place::OwnCommonSelf:
-            case Place::OwnCommonText:
+            case VariableAddress::OwnCommonSelf:
+            case VariableAddress::OwnCommonText:
                 if (call.script->commonEvent < 0) return;
-                place.kind = place.kind == Place::OwnCommonSelf ? Place::CommonSelf : Place::CommonText;
-                place.owner = call.script->commonEvent;
+                address.kind = address.kind == VariableAddress::OwnCommonSelf ? VariableAddress::CommonSelf
+                                                                              : VariableAddress::CommonText;
+                address.owner = call.script->commonEvent;
                 return;
-            case Place::Field:
-            case Place::Image:
-                if (place.owner == ThisEvent) place.owner = RunningEvent(game);
+            case VariableAddress::Field:
+            case VariableAddress::Image:
+                if (address.owner == ThisEvent) address.owner = RunningEvent(game);
                 return;
             default: return;
         }
@@ -56,165 +57,173 @@ struct Spot {
     // Returns a pointer to the variable in the store, or null if its index is out of range.
     int* Variable() const {
         VariableStore& store = state.variables;
-        return place.index < store.SetSize(place.owner)
-                   ? &store.numbers[size_t(store.setStart[size_t(place.owner)] + place.index)]
+        return address.index < store.SetSize(address.owner)
+                   ? &store.numbers[size_t(store.setStart[size_t(address.owner)] + address.index)]
                    : nullptr;
     }
     int* CommonNumber() const {
         VariableStore& store = state.variables;
-        return place.owner < store.CommonEvents() ? &store.numbers[store.CommonStart(place.owner) + size_t(place.index)]
-                                                  : nullptr;
+        return address.owner < store.CommonEvents()
+                   ? &store.numbers[store.CommonStart(address.owner) + size_t(address.index)]
+                   : nullptr;
     }
     std::string* CommonText() const {
         auto& texts = state.variables.commonTexts;
-        return size_t(place.owner) < texts.size() ? &texts[size_t(place.owner)][size_t(place.index - FirstCommonText)]
-                                                  : nullptr;
+        return size_t(address.owner) < texts.size()
+                   ? &texts[size_t(address.owner)][size_t(address.index - FirstCommonText)]
+                   : nullptr;
     }
     Database& Cells() const {
-        return place.owner == Database::Changeable ? state.changeable : *FindDatabase(game, place.owner);
+        return address.owner == Database::Changeable ? state.changeable : *FindDatabase(game, address.owner);
     }
-    Cell Address() const { return {place.type, place.data, place.index}; }
+    Cell Address() const { return {address.type, address.data, address.index}; }
     bool CellExists() const { return Exists(Cells(), Address()); }
-    bool CellIsText() const { return Cells()[place.type].IsText(place.index); }
+    bool CellIsText() const { return Cells()[address.type].IsText(address.index); }
     void ReportMissing() const { ReportMissingCell(game, Cells(), Address()); }
 };
 
 // The accessors for each kind of variable. An accessor that fails is responsible for reporting why. Those that a row of
 // `Table` omits default to the ones below, which treat the access as an invalid id or a type mismatch.
-int NoNumber(const Spot& at) {
+int NoNumber(const ResolvedVariable& at) {
     Report(at.game, "Attempted to read a variable with an invalid ID => ID %d", at.id);
     return 0;
 }
-std::string NoPlace(const Spot& at) {
+std::string NoPlace(const ResolvedVariable& at) {
     NoNumber(at);
     return {};
 }
-std::string NoText(const Spot&) { return "<<ERROR>>"; }
+std::string NoText(const ResolvedVariable&) { return "<<ERROR>>"; }
 
-bool Refuse(const Spot& at, int value) {
+bool Refuse(const ResolvedVariable& at, int value) {
     Report(at.game, "Storage loc %d  Substitute  %d  Variable Process error, unable to replace", at.id, value);
     return false;
 }
-bool RefuseText(const Spot& at, std::string_view text) {
+bool RefuseText(const ResolvedVariable& at, std::string_view text) {
     Report(at.game, "Destination %d  Value [%s]  String operation: Attempted to store a string where none is allowed",
            at.id, text);
     return false;
 }
 
 struct Access {
-    Place::Kind kind;
+    VariableAddress::Kind kind;
     bool isText = false;
-    int (*number)(const Spot&) = NoNumber;
-    std::string (*text)(const Spot&) = NoText;
-    bool (*put)(const Spot&, int) = Refuse;  // returns true if the value was stored
-    bool (*putText)(const Spot&, std::string_view) = RefuseText;
+    int (*number)(const ResolvedVariable&) = NoNumber;
+    std::string (*text)(const ResolvedVariable&) = NoText;
+    bool (*put)(const ResolvedVariable&, int) = Refuse;  // returns true if the value was stored
+    bool (*putText)(const ResolvedVariable&, std::string_view) = RefuseText;
 };
 
 // Rejects a write that players needn't know about, reporting it only in test play.
-bool RefuseQuietly(const Spot& at, int value) { return at.game.run.start.testPlay && Refuse(at, value); }
+bool RefuseQuietly(const ResolvedVariable& at, int value) { return at.game.run.start.testPlay && Refuse(at, value); }
 
-std::string Target(const Spot& at) { return Say("Storage loc  %d", at.id); }
+std::string Target(const ResolvedVariable& at) { return Localize("Storage loc  %d", at.id); }
 
 template <auto read>
-std::string AsText(const Spot& at) {
+std::string AsText(const ResolvedVariable& at) {
     return std::to_string(read(at));
 }
 
-int ReadLiteral(const Spot& at) { return at.place.index; }
-int ReadRandom(const Spot& at) { return at.game.state.variables.random.Next() % (at.place.index + 1); }
+int ReadLiteral(const ResolvedVariable& at) { return at.address.index; }
+int ReadRandom(const ResolvedVariable& at) { return at.game.state.variables.random.Next() % (at.address.index + 1); }
 
 template <auto find>
-int Read(const Spot& at) {
+int Read(const ResolvedVariable& at) {
     const int* number = (at.*find)();
     return number ? *number : 0;
 }
 
-bool PutVariable(const Spot& at, int value) {
+bool PutVariable(const ResolvedVariable& at, int value) {
     if (int* number = at.Variable()) {
         *number = value;
         return true;
     }
-    const int set = at.place.owner, size = at.place.index + 1;
+    const int set = at.address.owner, size = at.address.index + 1;
     ReportLines(
         at.game,
         set == 0
-            ? Say("ERROR: The following variable is out of range. Please increase the number of normal variables to %d",
+            ? Localize(
+                  "ERROR: The following variable is out of range. Please increase the number of normal variables to %d",
                   size)
-            : Say("ERROR: The following variable is out of range. Please increase the size of spare variable set %d to "
+            : Localize(
+                  "ERROR: The following variable is out of range. Please increase the size of spare variable set %d to "
                   "%d",
                   set, size),
         Target(at));
     return false;
 }
 
-std::string ReadText(const Spot& at) {
+std::string ReadText(const ResolvedVariable& at) {
     const auto& texts = at.state.variables.texts;
-    return size_t(at.place.index) < texts.size() ? texts[size_t(at.place.index)] : std::string();
+    return size_t(at.address.index) < texts.size() ? texts[size_t(at.address.index)] : std::string();
 }
-bool PutText(const Spot& at, std::string_view text) {
+bool PutText(const ResolvedVariable& at, std::string_view text) {
     auto& texts = at.state.variables.texts;
-    if (size_t(at.place.index) >= texts.size()) texts.resize(size_t(at.place.index) + 1);
-    texts[size_t(at.place.index)] = text;
+    if (size_t(at.address.index) >= texts.size()) texts.resize(size_t(at.address.index) + 1);
+    texts[size_t(at.address.index)] = text;
     return true;
 }
 
-int NoOldSelf(const Spot& at) {
+int NoOldSelf(const ResolvedVariable& at) {
     Report(at.game, "Cannot read from an ID between 1500000 and 1600000 (obsolete Common Self variables).");
     return 0;
 }
-std::string NoOldText(const Spot& at) {
+std::string NoOldText(const ResolvedVariable& at) {
     NoOldSelf(at);
     return {};
 }
-bool RefuseOldSelf(const Spot& at, int) {
+bool RefuseOldSelf(const ResolvedVariable& at, int) {
     Report(at.game, "Cannot write to an ID between 1500000 and 1600000 (obsolete Common Self variables).");
     return false;
 }
 
-int ReadEventSelf(const Spot& at) { return at.state.variables.FindSelf(at.place.map, at.place.owner, at.place.index); }
-bool PutEventSelf(const Spot& at, int value) {
-    at.state.variables.OfEvent(at.place.map, at.place.owner)[size_t(at.place.index)] = value;
+int ReadEventSelf(const ResolvedVariable& at) {
+    return at.state.variables.FindSelf(at.address.map, at.address.owner, at.address.index);
+}
+bool PutEventSelf(const ResolvedVariable& at, int value) {
+    at.state.variables.OfEvent(at.address.map, at.address.owner)[size_t(at.address.index)] = value;
     return true;
 }
-bool RefuseWithoutEvent(const Spot& at, int) {
+bool RefuseWithoutEvent(const ResolvedVariable& at, int) {
     Report(at.game, "Attempted to use a map event's Self variable, but there is no calling map event => %d", at.id);
     return false;
 }
 
-bool PutCommonNumber(const Spot& at, int value) {
+bool PutCommonNumber(const ResolvedVariable& at, int value) {
     int* number = at.CommonNumber();
     if (!number) return Refuse(at, value);
     *number = value;
     return true;
 }
-bool RefuseCommonText(const Spot& at, std::string_view) {
-    ReportLines(at.game, Say("Attempted to store a string in a Common Self variable that holds numbers"), Target(at));
+bool RefuseCommonText(const ResolvedVariable& at, std::string_view) {
+    ReportLines(at.game, Localize("Attempted to store a string in a Common Self variable that holds numbers"),
+                Target(at));
     return false;
 }
-std::string ReadCommonText(const Spot& at) {
+std::string ReadCommonText(const ResolvedVariable& at) {
     const std::string* text = at.CommonText();
     return text ? *text : std::string();
 }
-bool PutCommonText(const Spot& at, std::string_view text) {
+bool PutCommonText(const ResolvedVariable& at, std::string_view text) {
     std::string* place = at.CommonText();
     if (!place) return Refuse(at, 0);
     *place = text;
     return true;
 }
-bool RefuseCommonNumber(const Spot& at, int) {
-    ReportLines(at.game, Say("Attempted to store a number in a Common Self variable that holds strings"), Target(at));
+bool RefuseCommonNumber(const ResolvedVariable& at, int) {
+    ReportLines(at.game, Localize("Attempted to store a number in a Common Self variable that holds strings"),
+                Target(at));
     return false;
 }
 
-int ReadSystem(const Spot& at) {
+int ReadSystem(const ResolvedVariable& at) {
     const SystemVariable* variable = FindSystemVariable(at.id);
     return variable ? variable->read(at.game, at.state) : 0;
 }
-std::string ReadSystemAsText(const Spot& at) {  // read-only variables are often used in strings
+std::string ReadSystemAsText(const ResolvedVariable& at) {  // read-only variables are often used in strings
     const SystemVariable* variable = FindSystemVariable(at.id);
     return variable && variable->write ? NoText(at) : std::to_string(ReadSystem(at));
 }
-bool PutSystem(const Spot& at, int value) {
+bool PutSystem(const ResolvedVariable& at, int value) {
     const SystemVariable* variable = FindSystemVariable(at.id);
     if (!variable || !variable->write) return RefuseQuietly(at, value);
     value = std::clamp(value, variable->lowest, variable->highest);
@@ -222,11 +231,11 @@ bool PutSystem(const Spot& at, int value) {
     if (at.IsLive() && variable->effect) variable->effect(at.game, value);
     return true;
 }
-std::string ReadSystemText(const Spot& at) {
+std::string ReadSystemText(const ResolvedVariable& at) {
     const SystemText* text = FindSystemText(at.id);
     return text ? text->read(at.game, at.state) : std::string();
 }
-bool PutSystemText(const Spot& at, std::string_view text) {
+bool PutSystemText(const ResolvedVariable& at, std::string_view text) {
     const SystemText* system = FindSystemText(at.id);
     if (!system || !system->write) return RefuseQuietly(at, 0);
     system->write(at.state, text);
@@ -234,46 +243,46 @@ bool PutSystemText(const Spot& at, std::string_view text) {
     return true;
 }
 
-int ReadField(const Spot& at) {
-    const auto value = ReadCharacterField(at.game, at.state, at.place.owner, at.place.index);
-    if (!value) ReportMissingCharacter(at.game, at.place.owner);
+int ReadField(const ResolvedVariable& at) {
+    const auto value = ReadCharacterField(at.game, at.state, at.address.owner, at.address.index);
+    if (!value) ReportMissingCharacter(at.game, at.address.owner);
     return value.value_or(0);
 }
-bool PutField(const Spot& at, int value) {
-    const bool done = WriteCharacterField(at.game, at.state, at.place.owner, at.place.index, value);
-    if (!done) ReportMissingCharacter(at.game, at.place.owner);
+bool PutField(const ResolvedVariable& at, int value) {
+    const bool done = WriteCharacterField(at.game, at.state, at.address.owner, at.address.index, value);
+    if (!done) ReportMissingCharacter(at.game, at.address.owner);
     return done;
 }
-std::string ReadImage(const Spot& at) {
-    const auto image = ReadCharacterImage(at.state, at.place.owner);
-    if (!image) ReportMissingCharacter(at.game, at.place.owner);
+std::string ReadImage(const ResolvedVariable& at) {
+    const auto image = ReadCharacterImage(at.state, at.address.owner);
+    if (!image) ReportMissingCharacter(at.game, at.address.owner);
     return image.value_or(std::string());
 }
-bool PutImage(const Spot& at, std::string_view image) {
-    const bool done = WriteCharacterImage(at.state, at.place.owner, image);
-    if (!done) ReportMissingCharacter(at.game, at.place.owner);
+bool PutImage(const ResolvedVariable& at, std::string_view image) {
+    const bool done = WriteCharacterImage(at.state, at.address.owner, image);
+    if (!done) ReportMissingCharacter(at.game, at.address.owner);
     return done;
 }
 
-int ReadCell(const Spot& at) {
+int ReadCell(const ResolvedVariable& at) {
     const bool reported = std::exchange(at.game.now.scripts->reportedCell, 0) == at.id;
     if (!reported && !at.CellExists()) at.ReportMissing();
     return NumberOr(at.Cells(), at.Address(), 0);
 }
-std::string ReadCellText(const Spot& at) {
+std::string ReadCellText(const ResolvedVariable& at) {
     if (!at.CellExists()) {
         at.game.now.scripts->reportedCell = at.id;
         at.ReportMissing();
     }
     return std::string(TextOr(at.Cells(), at.Address(), "<<ERROR>>"));
 }
-bool PutCell(const Spot& at, int value) {
+bool PutCell(const ResolvedVariable& at, int value) {
     if (Put(at.Cells(), at.Address(), value)) return true;
     if (!at.CellExists()) return Refuse(at, value);
-    ReportLines(at.game, Say("Attempted to store a number in a string field of a DB"), Target(at));
+    ReportLines(at.game, Localize("Attempted to store a number in a string field of a DB"), Target(at));
     return false;
 }
-bool PutCellText(const Spot& at, std::string_view text) {
+bool PutCellText(const ResolvedVariable& at, std::string_view text) {
     if (Put(at.Cells(), at.Address(), text)) return true;
     if (!at.CellExists()) return Refuse(at, 0);
     static constexpr Text ofDatabase[] = {
@@ -281,84 +290,84 @@ bool PutCellText(const Spot& at, std::string_view text) {
         "Attempted to store a string in a numeric field of the Variant DB",
         "Attempted to store a string in a numeric field of the System DB",
     };
-    ReportLines(at.game, Say(ofDatabase[at.place.owner]), Target(at));
+    ReportLines(at.game, Localize(ofDatabase[at.address.owner]), Target(at));
     return false;
 }
 
 constexpr Access Table[] = {
-    {.kind = Place::Nothing, .text = NoPlace},
-    {.kind = Place::Literal, .number = ReadLiteral, .text = AsText<ReadLiteral>, .put = RefuseQuietly},
-    {.kind = Place::Old, .number = NoOldSelf, .text = NoOldText, .put = RefuseOldSelf},
-    {.kind = Place::Random, .number = ReadRandom, .text = AsText<ReadRandom>, .put = RefuseQuietly},
-    {.kind = Place::Variable, .number = Read<&Spot::Variable>, .put = PutVariable},
-    {.kind = Place::Text, .isText = true, .text = ReadText, .putText = PutText},
-    {.kind = Place::EventSelf, .number = ReadEventSelf, .put = PutEventSelf},
-    {.kind = Place::OwnEventSelf, .text = NoPlace, .put = RefuseWithoutEvent},
-    {.kind = Place::CommonSelf,
-     .number = Read<&Spot::CommonNumber>,
+    {.kind = VariableAddress::Nothing, .text = NoPlace},
+    {.kind = VariableAddress::Literal, .number = ReadLiteral, .text = AsText<ReadLiteral>, .put = RefuseQuietly},
+    {.kind = VariableAddress::Old, .number = NoOldSelf, .text = NoOldText, .put = RefuseOldSelf},
+    {.kind = VariableAddress::Random, .number = ReadRandom, .text = AsText<ReadRandom>, .put = RefuseQuietly},
+    {.kind = VariableAddress::Variable, .number = Read<&ResolvedVariable::Variable>, .put = PutVariable},
+    {.kind = VariableAddress::Text, .isText = true, .text = ReadText, .putText = PutText},
+    {.kind = VariableAddress::EventSelf, .number = ReadEventSelf, .put = PutEventSelf},
+    {.kind = VariableAddress::OwnEventSelf, .text = NoPlace, .put = RefuseWithoutEvent},
+    {.kind = VariableAddress::CommonSelf,
+     .number = Read<&ResolvedVariable::CommonNumber>,
      .put = PutCommonNumber,
      .putText = RefuseCommonText},
-    {.kind = Place::CommonText,
+    {.kind = VariableAddress::CommonText,
      .isText = true,
      .text = ReadCommonText,
      .put = RefuseCommonNumber,
      .putText = PutCommonText},
-    {.kind = Place::OwnCommonSelf, .text = NoPlace},
-    {.kind = Place::OwnCommonText, .isText = true, .text = NoPlace},
-    {.kind = Place::SystemVariable, .number = ReadSystem, .text = ReadSystemAsText, .put = PutSystem},
-    {.kind = Place::SystemText, .isText = true, .text = ReadSystemText, .putText = PutSystemText},
-    {.kind = Place::Field, .number = ReadField, .put = PutField},
-    {.kind = Place::Image,
+    {.kind = VariableAddress::OwnCommonSelf, .text = NoPlace},
+    {.kind = VariableAddress::OwnCommonText, .isText = true, .text = NoPlace},
+    {.kind = VariableAddress::SystemVariable, .number = ReadSystem, .text = ReadSystemAsText, .put = PutSystem},
+    {.kind = VariableAddress::SystemText, .isText = true, .text = ReadSystemText, .putText = PutSystemText},
+    {.kind = VariableAddress::Field, .number = ReadField, .put = PutField},
+    {.kind = VariableAddress::Image,
      .isText = true,
      .number = ReadField,
      .text = ReadImage,
      .put = PutField,
      .putText = PutImage},
-    {.kind = Place::Cell, .number = ReadCell, .text = ReadCellText, .put = PutCell, .putText = PutCellText},
+    {.kind = VariableAddress::Cell, .number = ReadCell, .text = ReadCellText, .put = PutCell, .putText = PutCellText},
 };
-static_assert(std::size(Table) == Place::Kinds && std::ranges::is_sorted(Table, {}, &Access::kind));
+static_assert(std::size(Table) == VariableAddress::Kinds && std::ranges::is_sorted(Table, {}, &Access::kind));
 
-const Access& AccessOf(const Spot& at) { return Table[at.place.kind]; }
+const Access& AccessOf(const ResolvedVariable& at) { return Table[at.address.kind]; }
 
 // After a write, makes pages and parallel events recheck their conditions, and logs the value if it is being watched.
-void Written(const Spot& at) {
+void Written(const ResolvedVariable& at) {
     if (!at.IsLive()) return;
     at.game.state.people->refreshRequested = true;
     for (const VariableId id : at.game.now.scripts->watchedVariables) {
-        const Spot watched(at.game, nullptr, -1, id);
-        if (watched.place != at.place) continue;
+        const ResolvedVariable watched(at.game, nullptr, -1, id);
+        if (watched.address != at.address) continue;
         const Variables variables(at.game);
         const std::string text = variables.HoldsText(id) ? variables.Text(id) : std::to_string(variables.Number(id));
-        WriteDebugLine(at.game, Say("# ValWatch=> %d=%s", id, SpellOutTokens(text)));
+        WriteDebugLine(at.game, Localize("# ValWatch=> %d=%s", id, SpellOutTokens(text)));
     }
 }
 
 }  // namespace
 
 int Variables::ReadNumber(VariableId id) const {
-    const Spot at(game, saved, map, id);
+    const ResolvedVariable at(game, saved, map, id);
     return AccessOf(at).number(at);
 }
 
 std::string Variables::Text(VariableId id) const {
-    const Spot at(game, saved, map, id);
+    const ResolvedVariable at(game, saved, map, id);
     return AccessOf(at).text(at);
 }
 
 void Variables::Put(VariableId id, int value) const {
-    const Spot at(game, saved, map, id);
+    const ResolvedVariable at(game, saved, map, id);
     if (AccessOf(at).put(at, value)) Written(at);
 }
 
 void Variables::Put(VariableId id, std::string_view text) const {
     if (!ReserveTextBytes(game, text.size())) return;
-    const Spot at(game, saved, map, id);
+    const ResolvedVariable at(game, saved, map, id);
     if (AccessOf(at).putText(at, text)) Written(at);
 }
 
 bool Variables::HoldsText(VariableId id) const {
-    const Spot at(game, saved, map, id);
-    return at.place.kind == Place::Cell ? at.CellIsText() : AccessOf(at).isText;
+    const ResolvedVariable at(game, saved, map, id);
+    return at.address.kind == VariableAddress::Cell ? at.CellIsText() : AccessOf(at).isText;
 }
 
 }  // namespace varn

@@ -15,7 +15,7 @@ namespace {
 bool IsAnswered(const WindowRequest& request, int number) { return !request.open || request.number != number; }
 
 // Continues the script at the chosen case.
-void TakeChoice(Game& game, Interpreter& interpreter, int chosen) {
+void ApplyChoice(Game& game, Interpreter& interpreter, int chosen) {
     auto& call = interpreter.calls.back();
     const Step& choices = call.next[-1];
     call.next = call.script->At(call.script->cases[choices.target].Find(chosen));
@@ -75,11 +75,11 @@ bool WaitIsOver(Game& game, Interpreter& interpreter) {
         case WaitFor::Message: return IsAnswered(game.now.dialogue.message.request, a);
         case WaitFor::Choice:
             if (!IsAnswered(game.now.dialogue.choices.request, a)) return false;
-            TakeChoice(game, interpreter, game.now.dialogue.choices.request.ResultOf(a));
+            ApplyChoice(game, interpreter, game.now.dialogue.choices.request.ResultOf(a));
             return true;
-        case WaitFor::NoChoice: TakeChoice(game, interpreter, a); return true;
-        case WaitFor::Input: return TakeInput(game, a, b);
-        case WaitFor::TextInput: return TakeTypedText(game, interpreter, a);
+        case WaitFor::NoChoice: ApplyChoice(game, interpreter, a); return true;
+        case WaitFor::Input: return PollInput(game, a, b);
+        case WaitFor::TextInput: return PollTypedText(game, interpreter, a);
         case WaitFor::Transfer: return game.now.transfersDone != b && (!a || TransitionsAreOver(game));
         case WaitFor::FailedLoad:
             if (a) Variables(game).Put(a, 0);

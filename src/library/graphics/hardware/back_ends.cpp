@@ -2,8 +2,8 @@
 // `drawRotated`.
 #include <cmath>
 
+#include "library/graphics/hardware/command_queue.h"
 #include "library/graphics/hardware/device_images.h"
-#include "library/graphics/hardware/frame.h"
 #include "library/graphics/hardware/operations.h"
 
 namespace library {
@@ -12,11 +12,11 @@ namespace hardware {
 static constexpr BackEnd Shared = {
     .close = Close,
     .resizeScreen = ResizeScreen,
-    .sendScreen = SendScreen,
+    .submitScreen = SubmitScreen,
     .showScreen = ShowScreen,
     .showAgain = ShowAgain,
-    .drawApart = DrawApart,
-    .tellsOfLoss = TellsOfLoss,
+    .drawOutsideFrame = DrawOutsideFrame,
+    .canDetectLoss = CanDetectLoss,
     .isLost = IsLost,
 
     .makePixels = MakePixels,
@@ -31,15 +31,15 @@ static constexpr BackEnd Shared = {
 
     .setScreen = SetScreen,
     .setArea = SetArea,
-    .setSecondPicture = SetSecondPicture,
+    .setSecondTexture = SetSecondTexture,
 
     .drawPlain = DrawPlain,
-    .drawPicture = DrawPicture,
+    .drawImage = DrawImage,
     .drawQuad = DrawQuad,
     .drawRotated = DrawRotated,
     .drawQuads = DrawQuads,
-    .drawLetters = nullptr,
-    .drawPageLetters = DrawPageLetters,
+    .drawMemoryGlyphs = nullptr,
+    .drawPageGlyphs = DrawPageGlyphs,
     .drawTriangles = DrawTriangles,
     .fillAreas = FillAreas,
     .fillQuad = FillQuad,
@@ -70,7 +70,7 @@ static void DrawRotatedOld(Texture& texture, Ink ink, const Rotation& rotation) 
 template <bool old>
 static constexpr BackEnd MakeBackEnd() {
     BackEnd table = Shared;
-    table.open = [](bool cardOnly) { return Open(old, cardOnly); };
+    table.open = [](bool gpuOnly) { return Open(old, gpuOnly); };
     if (old) table.drawRotated = DrawRotatedOld;
     return table;
 }

@@ -8,11 +8,11 @@
 
 #include "library/core/log.h"
 #include "library/core/shelf_packer.h"
-#include "library/graphics/hardware/frame.h"
+#include "library/graphics/hardware/command_queue.h"
 
 namespace library::hardware {
 
-constexpr int SheetSide = 2048;
+constexpr int AtlasSide = 2048;
 // Limits for placing an image in an atlas: its longer side is at most LongestShared and its shorter side is less than
 // NarrowestOwn. Tilesets are long and narrow, and should be in the same atlas as the autotiles drawn with them.
 constexpr int LongestShared = 1982, NarrowestOwn = 513;
@@ -22,11 +22,11 @@ constexpr int PieceSide = 1920;
 // The first slot of every atlas holds a white pixel and its border.
 constexpr Size FlatPlace = {3, 3};
 
-struct Sheet {
+struct Atlas {
     std::shared_ptr<gpu::Texture> texture;
-    ShelfPacker packer{{SheetSide, SheetSide}};
+    ShelfPacker packer{{AtlasSide, AtlasSide}};
 };
-static std::vector<std::shared_ptr<Sheet>> sheets;
+static std::vector<std::shared_ptr<Atlas>> atlases;
 
 // Returns the first format that the GPU supports from a list of fallbacks, which are wider formats where possible.
 static gpu::Format GetTextureFormat(const TextureImage& image) {
@@ -47,7 +47,7 @@ static gpu::Format GetTextureFormat(const TextureImage& image) {
         {RG32F, RGBA32F, RGBA16F},
         {RGBA32F, RGBA16F},
     };
-    const unsigned wanted = image.target ? gpu::Sampled | gpu::Target : gpu::Sampled;
+    const unsigned wanted = image.renderTarget ? gpu::Sampled | gpu::Target : gpu::Sampled;
     const auto& choice = formats[size_t(image.format)];
     const auto found = std::ranges::find_if(choice, [wanted](gpu::Format format) {
         return format != None && (GetDevice()->FormatSupport(format) & wanted) == wanted;
@@ -91,7 +91,7 @@ static std::shared_ptr<gpu::Texture> MakeUnfilledTexture(Size size, gpu::Format 
         return nullptr;
     }
     BeforeTextureChange();
-    OutdateLevels(texture.get());
+    InvalidateMipmaps(texture.get());
     return texture;
 }
 
@@ -109,62 +109,62 @@ std::shared_ptr<gpu::Texture> MakeDeviceTexture(Size size, gpu::Format format, b
     return texture;
 }
 
-static std::shared_ptr<Sheet> MakeSheet() {
-    auto sheet = std::make_shared<Sheet>();
-    sheet->texture = MakeDeviceTexture({SheetSide, SheetSide}, gpu::Format::BGRA8);
-    if (!sheet->texture) return nullptr;
-    sheet->packer.Take(FlatPlace);
+static std::shared_ptr<Atlas> MakeAtlas() {
+    auto atlas = std::make_shared<Atlas>();
+    atlas->texture = MakeDeviceTexture({AtlasSide, AtlasSide}, gpu::Format::BGRA8);
+    if (!atlas->texture) return nullptr;
+    atlas->packer.Allocate(FlatPlace);
     std::array<uint32_t, FlatPlace.width * FlatPlace.height> pixels;
     pixels.fill(0xFFFFFFFF);
-    GetDevice()->Update({sheet->texture.get()}, {0, 0, FlatPlace.width, FlatPlace.height}, pixels.data(),
+    GetDevice()->Update({atlas->texture.get()}, {0, 0, FlatPlace.width, FlatPlace.height}, pixels.data(),
                         FlatPlace.width * 4);
-    return sheet;
+    return atlas;
 }
 
 FlatTexture GetFlatTexture(const gpu::Texture* wanted) {
-    if (sheets.empty()) {
-        auto sheet = MakeSheet();
-        if (!sheet) return {};
-        sheets.push_back(std::move(sheet));
+    if (atlases.empty()) {
+        auto atlas = MakeAtlas();
+        if (!atlas) return {};
+        atlases.push_back(std::move(atlas));
     }
-    const auto found = std::ranges::find(sheets, wanted, [](const auto& sheet) { return sheet->texture.get(); });
-    const auto& sheet = found == sheets.end() ? sheets.front() : *found;
-    return {sheet->texture.get(), {1.5f / SheetSide, 1.5f / SheetSide}};
+    const auto found = std::ranges::find(atlases, wanted, [](const auto& atlas) { return atlas->texture.get(); });
+    const auto& atlas = found == atlases.end() ? atlases.front() : *found;
+    return {atlas->texture.get(), {1.5f / AtlasSide, 1.5f / AtlasSide}};
 }
 
-void ReleaseSheets() { sheets.clear(); }
+void ReleaseAtlases() { atlases.clear(); }
 
-static void SetPlace(DeviceImage& onDevice, std::shared_ptr<gpu::Texture> where, Point place) {
+static void SetPlace(DeviceImage& onDevice, std::shared_ptr<gpu::Texture> where, Point position) {
     onDevice.texture = std::move(where);
-    onDevice.left = float(place.x), onDevice.top = float(place.y);
+    onDevice.left = float(position.x), onDevice.top = float(position.y);
     onDevice.pixelWidth = 1.f / onDevice.texture->desc.width,
     onDevice.pixelHeight = 1.f / onDevice.texture->desc.height;
 }
 
 static Size WithBorder(Size size) { return {size.width + 2, size.height + 2}; }
 
-static bool MoveIntoSheet(DeviceImage& onDevice) {
-    const auto take = [&](const std::shared_ptr<Sheet>& sheet) {
-        const auto place = sheet->packer.Take(WithBorder(onDevice.size));
-        if (!place) return false;
-        SetPlace(onDevice, sheet->texture, {place->x + 1, place->y + 1});
-        onDevice.sheet = sheet;
+static bool MoveIntoAtlas(DeviceImage& onDevice) {
+    const auto take = [&](const std::shared_ptr<Atlas>& atlas) {
+        const auto position = atlas->packer.Allocate(WithBorder(onDevice.size));
+        if (!position) return false;
+        SetPlace(onDevice, atlas->texture, {position->x + 1, position->y + 1});
+        onDevice.atlas = atlas;
         return true;
     };
-    if (std::ranges::any_of(sheets, take)) return true;
-    auto sheet = MakeSheet();
-    if (!sheet) return false;
-    sheets.push_back(std::move(sheet));
-    return take(sheets.back());
+    if (std::ranges::any_of(atlases, take)) return true;
+    auto atlas = MakeAtlas();
+    if (!atlas) return false;
+    atlases.push_back(std::move(atlas));
+    return take(atlases.back());
 }
 
-static void LeaveSheet(DeviceImage& onDevice) {
-    if (onDevice.sheet)
-        onDevice.sheet->packer.GiveBack({int(onDevice.left) - 1, int(onDevice.top) - 1}, WithBorder(onDevice.size));
-    onDevice.sheet = nullptr;
+static void LeaveAtlas(DeviceImage& onDevice) {
+    if (onDevice.atlas)
+        onDevice.atlas->packer.Release({int(onDevice.left) - 1, int(onDevice.top) - 1}, WithBorder(onDevice.size));
+    onDevice.atlas = nullptr;
 }
 
-DeviceImage::~DeviceImage() { LeaveSheet(*this); }
+DeviceImage::~DeviceImage() { LeaveAtlas(*this); }
 
 static int sideLimit = std::numeric_limits<int>::max();
 void LimitTextures(int side) { sideLimit = side; }
@@ -179,7 +179,7 @@ static Result<void> MakePieces(TextureImage& image, int side) {
             auto piece = std::make_shared<TextureImage>();
             piece->size = SizeOf(held);
             piece->format = image.format;
-            piece->rewritten = image.rewritten;
+            piece->dynamic = image.dynamic;
             piece->wipe = image.wipe;
             if (const auto made = MakePixels(*piece); !made) return made;
             image.onDevice->pieces.push_back({area, held, std::move(piece)});
@@ -187,19 +187,19 @@ static Result<void> MakePieces(TextureImage& image, int side) {
     return {};
 }
 
-static const Fault NoMemory = {"Not enough GPU memory for the image"};
+static const Error NoMemory = {"Not enough GPU memory for the image"};
 
 Result<void> MakePixels(TextureImage& image) {
     if (!(GetDevice()->FormatSupport(GetTextureFormat(image)) & gpu::Sampled))
-        return Fault{"The GPU does not support this texture format"};
+        return Error{"The GPU does not support this texture format"};
     const int largest = GetDevice()->MaxTextureSize(), side = std::max(image.size.width, image.size.height);
     image.onDevice = std::make_shared<DeviceImage>();
     image.onDevice->size = image.size;
-    if (image.target) {
-        if (side > largest) return Fault{FormatText("A render target can be at most %d pixels wide or high", largest)};
-        const gpu::Texture* texture = TakeOwnTexture(image);
+    if (image.renderTarget) {
+        if (side > largest) return Error{FormatText("A render target can be at most %d pixels wide or high", largest)};
+        const gpu::Texture* texture = GetDedicatedTexture(image);
         if (!texture) return NoMemory;
-        if (!CanBeDrawnOn(*texture)) return Fault{"The GPU can't render to this texture format"};
+        if (!CanBeDrawnOn(*texture)) return Error{"The GPU can't render to this texture format"};
         gpu::TextureDesc desc = texture->desc;
         desc.samples = std::min(image.samples, GetDevice()->MaxSamples(desc.format));
         desc.usage = gpu::Target;
@@ -239,20 +239,20 @@ static bool Decompress(TextureImage& image) {
     return true;
 }
 
-gpu::Texture* TakeOwnTexture(TextureImage& image) {
+gpu::Texture* GetDedicatedTexture(TextureImage& image) {
     if (IsInPieces(image)) return nullptr;
     DeviceImage& onDevice = *image.onDevice;
     if (IsCompressed(onDevice) && !Decompress(image)) return nullptr;
-    if (onDevice.texture && !onDevice.sheet) return onDevice.texture.get();
+    if (onDevice.texture && !onDevice.atlas) return onDevice.texture.get();
     auto own = MakeDeviceTexture(image.size, GetTextureFormat(image), image.cube, image.levels);
     if (!own) return nullptr;
-    if (onDevice.sheet) {
+    if (onDevice.atlas) {
         BeforeTextureChange(onDevice.texture.get());
         const int left = int(onDevice.left), top = int(onDevice.top), width = image.size.width,
                   height = image.size.height;
         GetDevice()->Copy({onDevice.texture.get()}, {left, top, left + width, top + height}, {own.get()},
                           {0, 0, width, height});
-        LeaveSheet(onDevice);
+        LeaveAtlas(onDevice);
     }
     SetPlace(onDevice, std::move(own), {});
     return onDevice.texture.get();
@@ -274,33 +274,35 @@ static Image CopyWithBorder(const ImageView& image, Rect area, const ColorFormat
     return result;
 }
 
-// Writes to `place` in an image that is in an atlas, and to the border where `place` touches the image's edge.
-static Result<void> WriteToSheet(const ImageView& image, Rect area, const TextureImage& original, Rect place,
+// Writes to `destination` in an image that is in an atlas, and to the border where `destination` touches the image's
+// edge.
+static Result<void> WriteToAtlas(const ImageView& image, Rect area, const TextureImage& original, Rect destination,
                                  bool fresh) {
     const DeviceImage& onDevice = *original.onDevice;
     const Image pixels = CopyWithBorder(image, area, GetPixelFormat(original));
     if (!pixels) return NoMemory;
-    // A `grows` image is written only in areas that no draw has used yet, so there is no need to flush.
-    BeforeTextureChange(fresh || original.grows ? nullptr : onDevice.texture.get());
+    // A `writeOnce` image is written only in areas that no draw has used yet, so there is no need to flush.
+    BeforeTextureChange(fresh || original.writeOnce ? nullptr : onDevice.texture.get());
     const Size size = original.size;
     const int left = int(onDevice.left), top = int(onDevice.top);
-    if (fresh && SizeOf(place) != size) {
+    if (fresh && SizeOf(destination) != size) {
         const Rect all = {left - 1, top - 1, left + size.width + 1, top + size.height + 1};
         GetDevice()->Clear({onDevice.texture.get()}, {}, &all);
     }
-    const Rect part = {place.left ? 1 : 0, place.top ? 1 : 0, pixels.width - (place.right < size.width),
-                       pixels.height - (place.bottom < size.height)};
-    GetDevice()->Update({onDevice.texture.get()}, Moved(part, left + place.left - 1, top + place.top - 1),
+    const Rect part = {destination.left ? 1 : 0, destination.top ? 1 : 0,
+                       pixels.width - (destination.right < size.width),
+                       pixels.height - (destination.bottom < size.height)};
+    GetDevice()->Update({onDevice.texture.get()}, Moved(part, left + destination.left - 1, top + destination.top - 1),
                         pixels.At(part.left, part.top), pixels.pitch);
     return {};
 }
 
-// Returns whether the image may be stored in an atlas, given that `place` is the area being written.
-static bool MayShare(const TextureImage& image, const Rect& place) {
+// Returns whether the image may be stored in an atlas, given that `destination` is the area being written.
+static bool MayShare(const TextureImage& image, const Rect& destination) {
     const auto [width, height] = image.size;
-    const bool whole = place == AreaAt({}, image.size), small = std::min(width, height) < NarrowestOwn;
+    const bool whole = destination == AreaAt({}, image.size), small = std::min(width, height) < NarrowestOwn;
     const bool color = image.format <= TextureFormat::XRGB8;
-    return (image.grows || (whole && small)) && color && !image.rewritten && !image.target && !image.wipe &&
+    return (image.writeOnce || (whole && small)) && color && !image.dynamic && !image.renderTarget && !image.wipe &&
            image.levels == 1 && std::max(width, height) <= LongestShared;
 }
 
@@ -336,19 +338,19 @@ static bool WriteLevels(const ImageView& image, TextureImage& original) {
             level.pitch = blocks ? 0 : level.width * level.format.bytesPerPixel;
         }
     }
-    KeepLevels(texture.get());  // a destroyed texture may have had the same address
+    MarkMipmapsValid(texture.get());  // a destroyed texture may have had the same address
     SetPlace(*original.onDevice, std::move(texture), {});
     return true;
 }
 
 static Result<void> Write(const ImageView& image, Rect area, TextureImage& original, Point position) {
     DeviceImage& onDevice = *original.onDevice;
-    const Rect place = AreaAt(position, SizeOf(area));
+    const Rect destination = AreaAt(position, SizeOf(area));
     for (const Piece& piece : onDevice.pieces) {
-        Rect part = place;
+        Rect part = destination;
         ClipRectToRect(part, piece.held);
         if (part.IsEmpty()) continue;
-        const int x = area.left - place.left, y = area.top - place.top;
+        const int x = area.left - destination.left, y = area.top - destination.top;
         const auto written = Write(image, {part.left + x, part.top + y, part.right + x, part.bottom + y}, *piece.image,
                                    {part.left - piece.held.left, part.top - piece.held.top});
         if (!written) return written;
@@ -356,11 +358,11 @@ static Result<void> Write(const ImageView& image, Rect area, TextureImage& origi
     if (!onDevice.pieces.empty()) return {};
 
     const bool fresh = !onDevice.texture;  // if so, no queued draw can refer to it yet
-    if (fresh && std::exchange(original.asInFile, false) && place == AreaAt({}, original.size) &&
+    if (fresh && std::exchange(original.asInFile, false) && destination == AreaAt({}, original.size) &&
         area == image.Bounds() && WriteLevels(image, original))
         return {};
-    if (MayShare(original, place) && (onDevice.sheet || (fresh && MoveIntoSheet(onDevice))))
-        return WriteToSheet(image, area, original, place, fresh);
+    if (MayShare(original, destination) && (onDevice.atlas || (fresh && MoveIntoAtlas(onDevice))))
+        return WriteToAtlas(image, area, original, destination, fresh);
 
     const ColorFormat& format = GetPixelFormat(original);
     Image converted;
@@ -370,16 +372,16 @@ static Result<void> Write(const ImageView& image, Rect area, TextureImage& origi
         if (!converted || !CopyArea(image, area, converted, {})) return NoMemory;
         pixels = converted;
     }
-    if (fresh && place == AreaAt({}, original.size) && !original.cube) {
+    if (fresh && destination == AreaAt({}, original.size) && !original.cube) {
         auto own = MakeUnfilledTexture(original.size, GetTextureFormat(original), false, original.levels);
         if (!own) return NoMemory;
         SetPlace(onDevice, std::move(own), {});
-    } else if (!TakeOwnTexture(original)) {
+    } else if (!GetDedicatedTexture(original)) {
         return NoMemory;
     }
     BeforeTextureChange(onDevice.texture.get());
-    GetDevice()->Update({onDevice.texture.get()}, place, pixels.pixels, pixels.pitch);
-    OutdateLevels(onDevice.texture.get());
+    GetDevice()->Update({onDevice.texture.get()}, destination, pixels.pixels, pixels.pitch);
+    InvalidateMipmaps(onDevice.texture.get());
     return {};
 }
 
@@ -397,8 +399,9 @@ void FillImage(TextureImage& image, Rect area, Color color) {
     }
     if (!onDevice.pieces.empty()) return;
     const bool whole = area == AreaAt({}, image.size);
-    if (IsCompressed(onDevice) && !TakeOwnTexture(image)) return;
-    if (!onDevice.texture && !(whole && MayShare(image, area) && MoveIntoSheet(onDevice)) && !TakeOwnTexture(image))
+    if (IsCompressed(onDevice) && !GetDedicatedTexture(image)) return;
+    if (!onDevice.texture && !(whole && MayShare(image, area) && MoveIntoAtlas(onDevice)) &&
+        !GetDedicatedTexture(image))
         return;
     if (!CanBeDrawnOn(*onDevice.texture)) {  // it can't be cleared either, so upload the colour
         Image pixels = MakeImage(area.Width(), area.Height(), ARGB32);
@@ -406,7 +409,7 @@ void FillImage(TextureImage& image, Rect area, Color color) {
         library::FillImage(pixels, color);
         return (void)Write(pixels, pixels.Bounds(), image, {area.left, area.top});
     }
-    if (onDevice.sheet) {
+    if (onDevice.atlas) {
         // Include the border where the area touches the image's edge. Atlases have an alpha channel.
         area = {area.left - !area.left, area.top - !area.top, area.right + (area.right == image.size.width),
                 area.bottom + (area.bottom == image.size.height)};
@@ -415,7 +418,7 @@ void FillImage(TextureImage& image, Rect area, Color color) {
     const auto part = [](uint8_t value) { return float(value) / 255; };
     area = Moved(area, int(onDevice.left), int(onDevice.top));
     ClearTarget({onDevice.texture.get()}, {part(color.red), part(color.green), part(color.blue), part(color.alpha)},
-                whole && !onDevice.sheet ? nullptr : &area);
+                whole && !onDevice.atlas ? nullptr : &area);
 }
 
 }  // namespace library::hardware

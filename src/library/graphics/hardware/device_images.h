@@ -1,6 +1,6 @@
 // Storage of images on the GPU. In this file, "texture" means a gpu::Texture.
 //
-// Small images share atlases (`Sheet`), which are ordinary 2048 x 2048 textures, so that different images can be drawn
+// Small images share an `Atlas`. Atlases are ordinary 2048 x 2048 textures, so that different images can be drawn
 // in one draw call. Each image has a border that repeats its edge pixels, so linear filtering gives the same result as
 // clamping a dedicated texture. An image moves to a dedicated texture, keeping its handle, the first time it is used
 // for anything other than plain drawing.
@@ -15,7 +15,7 @@
 
 namespace library::hardware {
 
-struct Sheet;
+struct Atlas;
 
 struct Piece {
     Rect area;  // the area of the whole image that this piece displays
@@ -33,7 +33,7 @@ struct DeviceImage {
     std::shared_ptr<gpu::Texture> texture;  // null until the image is first written or used
     float left = 0, top = 0;                // the image's position in the texture
     float pixelWidth = 0, pixelHeight = 0;  // 1 / the texture's size
-    std::shared_ptr<Sheet> sheet;           // the atlas; null if the image has a dedicated texture
+    std::shared_ptr<Atlas> atlas;           // null if the image has a dedicated texture
     std::shared_ptr<gpu::Texture> samples;  // multisampled texture that is rendered to in place of `texture`
     Size size;                              // image size, in pixels
     std::vector<Piece> pieces;              // if there are any, `texture` is null
@@ -57,10 +57,10 @@ const ColorFormat& GetPixelFormat(const TextureImage& image);  // returns the fo
 
 // Returns the image's dedicated texture, moving the image out of its atlas or decompressing it if necessary. Returns
 // null if the GPU is out of memory or the image is in pieces.
-gpu::Texture* TakeOwnTexture(TextureImage& image);
+gpu::Texture* GetDedicatedTexture(TextureImage& image);
 // Prepares an image for drawing, creating its texture if it has none yet. The texture may be compressed.
 inline const DeviceImage* ImageToDraw(TextureImage& image) {
-    if (!image.onDevice->texture && !TakeOwnTexture(image)) [[unlikely]]
+    if (!image.onDevice->texture && !GetDedicatedTexture(image)) [[unlikely]]
         return nullptr;
     return image.onDevice.get();
 }
@@ -72,7 +72,7 @@ inline bool IsCompressed(const DeviceImage& onDevice) {
 // Like ImageToDraw, but also decompresses the image so that its pixels can be accessed.
 inline const DeviceImage* ImageToRead(TextureImage& image) {
     const DeviceImage* onDevice = ImageToDraw(image);
-    return !onDevice || !IsCompressed(*onDevice) || TakeOwnTexture(image) ? onDevice : nullptr;
+    return !onDevice || !IsCompressed(*onDevice) || GetDedicatedTexture(image) ? onDevice : nullptr;
 }
 
 // A texture with a white pixel, for flat shapes. Every atlas has one, so `wanted` is used if it is an atlas.
@@ -85,6 +85,6 @@ FlatTexture GetFlatTexture(const gpu::Texture* wanted);
 // Creates a zero-filled texture, or returns null on failure. Older GPUs can't render to every format.
 std::shared_ptr<gpu::Texture> MakeDeviceTexture(Size size, gpu::Format format, bool cube = false, int levels = 1);
 inline bool CanBeDrawnOn(const gpu::Texture& texture) { return texture.desc.usage & gpu::Target; }
-void ReleaseSheets();
+void ReleaseAtlases();
 
 }  // namespace library::hardware

@@ -97,7 +97,7 @@ gpu::Program* FindProgram(std::string_view file, std::string_view keys) {
     return found->second.get();
 }
 
-const Quad* SendQuads(const Quad* quads, int count) {
+const Quad* UploadQuads(const Quad* quads, int count) {
     auto* to = reinterpret_cast<Vertex*>(state.device->Map(*state.vertices));
     for (const Vertex* end = to + count * 4; to != end; to += 4, ++quads) {
         const auto [corners, color, kind] = *quads;
@@ -150,7 +150,7 @@ static void DrawCorners(const gpu::Surface& target, const Paint& paint, gpu::Buf
     const gpu::Sampler sampler{.filter = paint.smooth ? gpu::Filter::Linear : gpu::Filter::Point};
     gpu::Sampler between = sampler;  // also interpolates between mipmap levels
     between.mipLinear = paint.smooth && paint.texture && paint.texture->desc.levels > 1;
-    if (between.mipLinear && paint.squeezed) between.filter = gpu::Filter::Anisotropic;
+    if (between.mipLinear && paint.anisotropic) between.filter = gpu::Filter::Anisotropic;
     device.SetTexture(0, paint.texture, between);
     device.SetTexture(1, paint.second, sampler);
     device.SetTexture(2, paint.mask);
@@ -163,7 +163,7 @@ static void DrawCorners(const gpu::Surface& target, const Paint& paint, gpu::Buf
         device.Draw(primitive, count, first);
     };
     const gpu::BlendState blend = paint.blend ? *paint.blend : gpu::BlendState{};
-    if (!paint.lastStep) return draw(paint.program, blend, count);
+    if (!paint.subtractPass) return draw(paint.program, blend, count);
     // Shapes may overlap, so each one needs both passes before the next is drawn.
     using enum gpu::Factor;
     using enum gpu::BlendOperation;
@@ -171,7 +171,7 @@ static void DrawCorners(const gpu::Surface& target, const Paint& paint, gpu::Buf
     const int size = primitive == gpu::Primitive::Quads ? 4 : 3;
     for (const int end = first + count; first < end; first += size) {
         draw(paint.program, blend, size);
-        draw(paint.lastStep, taken, size);
+        draw(paint.subtractPass, taken, size);
     }
 }
 void DrawQuads(const gpu::Surface& target, const Paint& paint, int first, int count) {

@@ -1,8 +1,8 @@
 // The GPU device and the resources shared by all draws. Quads are drawn here and meshes in draw_3d.cpp. Each draw sets
 // all the state it needs, and the device passes only the changes on to the driver.
 //
-// Draws are not submitted immediately: frame.h queues them, and provides BeginDirect for code that uses the device
-// directly.
+// Draws are not submitted immediately: command_queue.h queues them, and provides BeginDirect for code that uses the
+// device directly.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -39,13 +39,13 @@ private:
 // All the state that a draw needs apart from its quads.
 struct Paint {
     gpu::Program* program = nullptr;
-    gpu::Program* lastStep = nullptr;  // optional second pass whose output is subtracted from the target
+    gpu::Program* subtractPass = nullptr;  // optional second pass whose output is subtracted from the target
     gpu::Texture* texture = nullptr;
     gpu::Texture* second = nullptr;  // wipe image, chroma plane of a movie, or gamma table
     gpu::Texture* mask = nullptr;
     const gpu::BlendState* blend = nullptr;  // points into a table; null disables blending
     bool smooth = false;                     // linear filtering for `texture` and `second`
-    bool squeezed = false;                   // anisotropic filtering, to keep the less minified axis sharp
+    bool anisotropic = false;                // keeps the less minified axis sharp
     bool exact = false;                      // opacity unit is 1/255, not the software renderer's 1/256
     Point corner;                            // origin of the target's pixel coordinates
     gpu::Texture* depth = nullptr;           // null disables the depth test
@@ -102,7 +102,7 @@ constexpr int MaxBatchQuads = 16384;
 void SetBatchCapacity(int quads);  // for tests; at most MaxBatchQuads
 int GetBatchCapacity();
 // Uploads `count` quads, at most the batch capacity, replacing the previous ones. Returns a pointer to the next quad.
-const Quad* SendQuads(const Quad* quads, int count);
+const Quad* UploadQuads(const Quad* quads, int count);
 void DrawQuads(const gpu::Surface& target, const Paint& paint, int first, int count);
 // Draws any number of triangles, regardless of the batch capacity.
 void DrawTriangles(const gpu::Surface& target, const Paint& paint, std::span<const Triangle> triangles);

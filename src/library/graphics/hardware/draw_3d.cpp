@@ -1,14 +1,14 @@
-// 3D draws are submitted to the GPU immediately, after the commands queued in frame.h.
+// 3D draws are submitted to the GPU immediately, after the commands queued in command_queue.h.
 #include <algorithm>
 #include <cmath>
 #include <cstring>
 
+#include "library/graphics/hardware/batch.h"
 #include "library/graphics/hardware/blend_rows.h"
+#include "library/graphics/hardware/command_queue.h"
 #include "library/graphics/hardware/device_images.h"
-#include "library/graphics/hardware/frame.h"
 #include "library/graphics/hardware/mesh_programs.h"
 #include "library/graphics/hardware/operations.h"
-#include "library/graphics/hardware/run.h"
 #include "library/graphics/hardware/vertex_light.h"
 #include "library/graphics/mesh.h"
 #include "library/graphics/state.h"
@@ -31,12 +31,12 @@ struct SceneValues {
     };
     std::array<Light, 6> lights;
 };
-struct SurfaceValues {
+struct MaterialValues {
     ColorF diffuse, specular, ambient, emissive;
-    Four bright, added, fogColor;  // the w components hold opacity, specular power and outline width
-    ColorF outlineColor, own;
-    Four placeU, placeV, tested, joins;
-    float matrixCount, strength, room[2];
+    Four tint, added, fogColor;  // the w components hold opacity, specular power and outline width
+    ColorF outlineColor, custom;
+    Four uvTransformU, uvTransformV, tested, blends;
+    float matrixCount, inkOpacity, room[2];
     std::array<Four, 3> toCamera;  // used if the draw has a single matrix
 };
 
@@ -58,18 +58,18 @@ struct Sent {
 
 static struct {
     Sent<SceneValues> scene;
-    Sent<SurfaceValues> surface;
+    Sent<MaterialValues> surface;
     std::shared_ptr<gpu::Buffer> matrices;
     std::vector<gpu::Surface> targets;  // render targets of the current draw
-    ShaderConstants noConstants;        // zeros, bound to the slots for which a surface supplies no constants
+    ShaderConstants noConstants;        // zeros, bound to the slots for which a material supplies no constants
     DepthTexture screenDepth;
 } state;
 
 // After a GPU context loss a new device is opened. Resources with an older device number are then recreated on use.
 static int deviceNumber = 1;
-void Forget3D() {
+void Release3D() {
     state = {};
-    ForgetMeshPrograms();
+    ReleaseMeshPrograms();
     ++deviceNumber;
 }
 template <class Made>
@@ -80,7 +80,7 @@ static bool IsGone(const Made& made) {
 int CountTargets() { return GetDevice()->MaxTargets(); }
 int CountMatrices() {
     constexpr int Others = 46;  // vertex shader constants other than the matrices
-    return std::min((GetDevice()->MaxConstants() - Others) / 3, MostMatrices);
+    return std::min((GetDevice()->MaxConstants() - Others) / 3, MaxMatrices);
 }
 
 static gpu::Format FindDepthFormat() {
@@ -116,17 +116,18 @@ static SceneValues::Light Describe(const Light& light, const Matrix4D& view) {
             .shadows = With(light.shadows, 0)};
 }
 
-// The textures of a surface, each with its texture unit and the shader option that it enables.
+// The textures of a material, each with its texture unit and the shader option that it enables.
 static constexpr struct {
-    SurfaceTexture Surface::*texture;
+    MaterialTexture Material::*texture;
     int unit;
-    Word word;
+    MeshOption word;
     bool needsLight;
     bool ends;  // always clamped, because the strongest light maps to the texture's edge or beyond
-} Pictures[] = {{&Surface::texture, 0, Textured, false, false}, {&Surface::layer, 7, Layered, false, false},
-                {&Surface::normals, 1, Bumped, true, false},    {&Surface::shine, 2, Shiny, true, false},
-                {&Surface::toon, 3, ToonMap, true, true},       {&Surface::toonShine, 4, ToonShineMap, true, true},
-                {&Surface::sphere, 5, Sphere, true, true}};
+} TextureSlots[] = {
+    {&Material::texture, 0, Textured, false, false}, {&Material::layer, 7, Layered, false, false},
+    {&Material::normalMap, 1, Bumped, true, false},  {&Material::specularMap, 2, SpecularMapped, true, false},
+    {&Material::toonRamp, 3, ToonRamp, true, true},  {&Material::toonSpecularRamp, 4, ToonSpecularRamp, true, true},
+    {&Material::sphereMap, 5, Sphere, true, true}};
 // The first units of the remaining textures: three shadow maps, four for custom shaders, and the mask.
 constexpr int ShadowUnit = 8, CustomUnit = 11, MaskUnit = 15;
 
@@ -145,7 +146,7 @@ static gpu::Texture* FindTexture(int handle) {
     if (!texture) return FindShadowDepth(LookupHandle<ShadowMap>(handle));
     // Leave compressed textures as they are: decompressing is itself a draw, and would overwrite this draw's GPU state.
     const DeviceImage& onDevice = *texture->image->onDevice;
-    gpu::Texture* wanted = IsCompressed(onDevice) ? onDevice.texture.get() : TakeOwnTexture(*texture->image);
+    gpu::Texture* wanted = IsCompressed(onDevice) ? onDevice.texture.get() : GetDedicatedTexture(*texture->image);
     const bool isTarget = IsDrawnOn(wanted) || std::ranges::count(state.targets, wanted, &gpu::Surface::texture);
     return isTarget ? nullptr : wanted;
 }
@@ -161,9 +162,9 @@ static const gpu::VertexLayout& GetLayout(int weights) {
                                      {Float3, offsetof(Vertex3D, binormal)},
                                      {Color, offsetof(Vertex3D, diffuse)},
                                      {Color, offsetof(Vertex3D, specular)},
-                                     {Float2, offsetof(Vertex3D, place)},
-                                     {Float2, offsetof(Vertex3D, layerPlace)},
-                                     {Float4, offsetof(Vertex3D, own)}}};
+                                     {Float2, offsetof(Vertex3D, uv)},
+                                     {Float2, offsetof(Vertex3D, layerUv)},
+                                     {Float4, offsetof(Vertex3D, custom)}}};
         for (int first = size; first < layout.stride; first += 20) {
             layout.attributes.push_back({UByte4, first});
             layout.attributes.push_back({Float4, first + 4});
@@ -186,7 +187,7 @@ static gpu::Buffer* Update(MeshBuffer& buffer) {
     return buffer.device.get();
 }
 
-static gpu::Texture* TakeShadowDepth(ShadowMap& map) {
+static gpu::Texture* EnsureShadowDepth(ShadowMap& map) {
     ShadowTexture& own = *map.texture;
     if (!own.depth || IsGone(own)) {
         own.depth = GetDevice()->CreateTexture({.width = map.size.width,
@@ -242,12 +243,12 @@ static std::array<Four, 3> GetColumns(const Matrix4D& m) {
         columns[c] = {float(m.rows[0][c]), float(m.rows[1][c]), float(m.rows[2][c]), float(m.rows[3][c])};
     return columns;
 }
-static void SendMatrices(std::span<const Matrix4D> matrices) {
+static void UploadMatrices(std::span<const Matrix4D> matrices) {
     static std::vector<std::array<Four, 3>> columns;
     columns.clear();
     for (const Matrix4D& matrix : matrices) columns.push_back(GetColumns(matrix));
     gpu::Device& device = *GetDevice();
-    if (!state.matrices) state.matrices = device.CreateBuffer(MostMatrices * sizeof columns[0]);
+    if (!state.matrices) state.matrices = device.CreateBuffer(MaxMatrices * sizeof columns[0]);
     device.UpdateBuffer(*state.matrices, 0, std::as_bytes(std::span(columns)));
     device.SetConstants(2, state.matrices.get());
 }
@@ -255,7 +256,7 @@ static void SendMatrices(std::span<const Matrix4D> matrices) {
 static DepthTexture& GetDepth() {
     return graphics.target ? graphics.target->image->onDevice->depth : state.screenDepth;
 }
-gpu::Texture* TakeDrawDepth() {
+gpu::Texture* EnsureDrawDepth() {
     DepthTexture& depth = GetDepth();
     const Size size = GetSurfaceSize(GetDrawTarget());
     if (!depth.texture || GetSurfaceSize({depth.texture.get()}) != size) {
@@ -290,18 +291,18 @@ static bool SetTarget(const SceneView& view, bool further) {
     gpu::Device& device = *GetDevice();
     state.targets.clear();
     if (view.into) {
-        gpu::Texture* depth = TakeShadowDepth(*view.into);
+        gpu::Texture* depth = EnsureShadowDepth(*view.into);
         if (!depth) return false;
         device.SetTargets({}, depth);
         device.SetViewport({0, 0, depth->desc.width, depth->desc.height});
         device.SetScissor(nullptr);
         return true;
     }
-    gpu::Texture* depth = TakeDrawDepth();
+    gpu::Texture* depth = EnsureDrawDepth();
     if (!depth) return false;
     state.targets.assign(1, GetDrawTarget());
-    for (const auto& [texture, face, level] : view.furtherTargets)
-        if (further) state.targets.push_back({TakeOwnTexture(*texture->image), face, level});
+    for (const auto& [texture, face, level] : view.extraTargets)
+        if (further) state.targets.push_back({GetDedicatedTexture(*texture->image), face, level});
     const Point corner = GetDrawCorner();
     const Rect area = Moved(GetDrawSettings().area, corner.x, corner.y);
     for (const gpu::Surface& target : state.targets) MarkDrawn(target);
@@ -312,213 +313,215 @@ static bool SetTarget(const SceneView& view, bool further) {
 }
 
 // Binds the extra textures and constants of custom shaders.
-static void SetOwnInputs(const Surface& surface) {
+static void SetCustomInputs(const Material& material) {
     gpu::Device& device = *GetDevice();
-    const gpu::Filter filter = surface.ink.smooth ? gpu::Filter::Linear : gpu::Filter::Point;
+    const gpu::Filter filter = material.ink.smooth ? gpu::Filter::Linear : gpu::Filter::Point;
     for (int i = 0; i < 4; ++i) {
-        gpu::Texture* texture = FindTexture(surface.ownTextures[size_t(i)]);
-        UpdateLevels(texture);
+        gpu::Texture* texture = FindTexture(material.customTextures[size_t(i)]);
+        UpdateMipmaps(texture);
         device.SetTexture(CustomUnit + i, texture,
                           {.filter = filter, .mipLinear = texture && texture->desc.levels > 1});
     }
     for (int i = 0; i < 5; ++i) {
-        ShaderConstants* constants = LookupHandle<ShaderConstants>(surface.ownConstants[size_t(i)]);
+        ShaderConstants* constants = LookupHandle<ShaderConstants>(material.customConstants[size_t(i)]);
         device.SetConstants(3 + i, Update((constants ? *constants : state.noConstants).data));
     }
 }
 
-static void SetPictures(const Surface& surface, bool lit, Task& task) {
-    for (const auto& [member, unit, word, needsLight, ends] : Pictures) {
-        const SurfaceTexture& picture = surface.*member;
-        gpu::Texture* texture = needsLight && !lit ? nullptr : FindTexture(picture.handle);
+static void SetTextures(const Material& material, bool lit, MeshProgramKey& key) {
+    for (const auto& [member, unit, word, needsLight, ends] : TextureSlots) {
+        const MaterialTexture& slot = material.*member;
+        gpu::Texture* texture = needsLight && !lit ? nullptr : FindTexture(slot.handle);
         if (!texture || texture->desc.cube) continue;
-        task.Do(word, 1);
-        const bool smooth = surface.ink.smooth && picture.filter != SurfaceTexture::Nearest;
-        if (smooth) UpdateLevels(texture);
+        key.Set(word, 1);
+        const bool smooth = material.ink.smooth && slot.filter != MaterialTexture::Nearest;
+        if (smooth) UpdateMipmaps(texture);
         GetDevice()->SetTexture(unit, texture,
-                                {.filter = smooth ? gpu::Filter(picture.filter) : gpu::Filter::Point,
-                                 .samples = std::clamp(picture.samples, 1, 16),
+                                {.filter = smooth ? gpu::Filter(slot.filter) : gpu::Filter::Point,
+                                 .samples = std::clamp(slot.samples, 1, 16),
                                  .mipLinear = smooth && texture->desc.levels > 1,
-                                 .u = ends ? gpu::Address::Clamp : gpu::Address(picture.u - 1),
-                                 .v = ends ? gpu::Address::Clamp : gpu::Address(picture.v - 1)});
+                                 .u = ends ? gpu::Address::Clamp : gpu::Address(slot.u - 1),
+                                 .v = ends ? gpu::Address::Clamp : gpu::Address(slot.v - 1)});
     }
 }
 
 static bool HasColor(const ColorF& c) { return c.red != 0 || c.green != 0 || c.blue != 0; }
 
-static void SetLights(const Surface& surface, const SceneView& view, Task& task) {
-    task.Do(Lit, 1);
-    task.Do(Directional, view.counts[0]), task.Do(Spots, view.counts[1]), task.Do(Points, view.counts[2]);
-    task.Do(Specular, std::max({surface.specular.red, surface.specular.green, surface.specular.blue}) > 1e-5f);
-    task.Do(Glowing, HasColor(surface.emissive) || HasColor(surface.ambient));
-    task.Do(Toon, surface.kind == Surface::Toon ? 1 : surface.kind == Surface::ToonSphere ? 2 : 0);
+static void SetLights(const Material& material, const SceneView& view, MeshProgramKey& key) {
+    key.Set(Lit, 1);
+    key.Set(Directional, view.counts[0]), key.Set(Spots, view.counts[1]), key.Set(Points, view.counts[2]);
+    key.Set(Specular, std::max({material.specular.red, material.specular.green, material.specular.blue}) > 1e-5f);
+    key.Set(Glowing, HasColor(material.emissive) || HasColor(material.ambient));
+    key.Set(Toon, material.kind == Material::Toon ? 1 : material.kind == Material::ToonSphere ? 2 : 0);
     for (int i = 0; i < 3; ++i)
         if (gpu::Texture* depth = FindShadowDepth(view.shadows[size_t(i)])) {
-            task.Do(Shadows, i + 1);
+            key.Set(Shadows, i + 1);
             const int taps = int(std::ceil(GetBlur(*view.shadows[size_t(i)]))) + 1;
-            task.Do(ShadowTaps, std::max({taps, 2, int(task.words[ShadowTaps])}));
+            key.Set(ShadowTaps, std::max({taps, 2, int(key.options[ShadowTaps])}));
             GetDevice()->SetTexture(ShadowUnit + i, depth);
         }
 }
 
 // How a draw is blended into the target.
-struct Meeting {
+struct Blending {
     const BlendRow& row;    // determines how the shader modifies the colours
     const BlendRow& state;  // supplies the blend state; may differ from `row` if the target has premultiplied alpha
-    int strength;           // opacity, 0 to 255
+    int opacity;            // opacity, 0 to 255
     bool translucent;       // some pixels may not be fully opaque
 };
-static Meeting FindMeeting(const MeshDraw& mesh, const Surface& surface) {
-    const Ink ink = surface.ink;
+static Blending FindBlending(const MeshDraw& mesh, const Material& material) {
+    const Ink ink = material.ink;
     const BlendRow& row = ink.blend == Blend::Copy ? BlendRows[0] : RowOf(ink.blend);
-    const int strength = ink.blend == Blend::Copy ? 255 : int(ink.strength);
-    const gpu::Texture* texture = ink.opaque ? nullptr : FindTexture(surface.texture.handle);
-    return {row, surface.premultiplied ? FindPremultipliedRow(ink.blend) : row, strength,
-            !mesh.opaque || strength != 255 || mesh.opacity != 1 || (texture && !HasNoAlpha(*texture))};
+    const int opacity = ink.blend == Blend::Copy ? 255 : int(ink.opacity);
+    const gpu::Texture* texture = ink.opaque ? nullptr : FindTexture(material.texture.handle);
+    return {row, material.premultiplied ? FindPremultipliedRow(ink.blend) : row, opacity,
+            !mesh.opaque || opacity != 255 || mesh.opacity != 1 || (texture && !HasNoAlpha(*texture))};
 }
-static void PrepareColors(const Surface& surface, const Meeting& meeting, bool foggy, Task& task) {
+static void PrepareColors(const Material& material, const Blending& blending, bool foggy, MeshProgramKey& key) {
     using enum BlendRow::Family;
-    const BlendRow::Family family = meeting.row.family;
-    const bool multiplies = &meeting.state != &meeting.row;
-    task.Do(Word::Inverted, family == Inverse || family == StrongInverse);
-    task.Do(Word::Quadruple, family == BlendRow::Quadruple || family == StrongQuadruple);
-    task.Do(Word::Strong, family >= BlendRow::Strong);
-    task.Do(Word::Faded, family == BlendRow::Faded);
-    task.Do(Word::Premultiplied, multiplies);
-    task.Do(Word::Opaque, surface.ink.opaque);
-    task.Do(Word::Translucent, meeting.translucent || task.words[Whole]);  // a custom shader can output any alpha
-    task.Do(Word::Discards, meeting.row.discards && meeting.translucent);
-    task.Do(Word::Tested, surface.alphaTest != Comparison::Always);
-    task.Do(Word::Foggy, foggy);
-    task.Do(Word::Tinted, foggy || multiplies || family != Plain || surface.ink.bright != Ink().bright ||
-                              surface.added != Surface().added);
+    const BlendRow::Family family = blending.row.family;
+    const bool multiplies = &blending.state != &blending.row;
+    key.Set(MeshOption::Inverted, family == Inverse || family == StrongInverse);
+    key.Set(MeshOption::Quadruple, family == BlendRow::Quadruple || family == StrongQuadruple);
+    key.Set(MeshOption::Strong, family >= BlendRow::Strong);
+    key.Set(MeshOption::Faded, family == BlendRow::Faded);
+    key.Set(MeshOption::Premultiplied, multiplies);
+    key.Set(MeshOption::Opaque, material.ink.opaque);
+    key.Set(MeshOption::Translucent,
+            blending.translucent || key.options[Whole]);  // a custom shader can output any alpha
+    key.Set(MeshOption::Discards, blending.row.discards && blending.translucent);
+    key.Set(MeshOption::Tested, material.alphaTest != Comparison::Always);
+    key.Set(MeshOption::Foggy, foggy);
+    key.Set(MeshOption::Tinted, foggy || multiplies || family != Plain || material.ink.tint != Ink().tint ||
+                                    material.added != Material().added);
 }
 
-// Returns the vectors that map (u, v, 1, 1) in the surface's main texture to u and v in the GPU texture.
-static std::array<Four, 2> PlacePicture(const MeshDraw& mesh, const SurfaceTexture& picture) {
-    Matrix4 place = mesh.texturePlace ? *mesh.texturePlace : Matrix4();
-    place.rows[0][0] *= picture.scale.x, place.rows[1][1] *= picture.scale.y;
-    const Texture* texture = picture.handle > 0 ? LookupHandle<Texture>(picture.handle) : nullptr;
+// Returns the vectors that map (u, v, 1, 1) in the material's main texture to u and v in the GPU texture.
+static std::array<Four, 2> GetTextureTransform(const MeshDraw& mesh, const MaterialTexture& slot) {
+    Matrix4 position = mesh.textureTransform ? *mesh.textureTransform : Matrix4();
+    position.rows[0][0] *= slot.scale.x, position.rows[1][1] *= slot.scale.y;
+    const Texture* texture = slot.handle > 0 ? LookupHandle<Texture>(slot.handle) : nullptr;
     const PointF corner = texture ? texture->corner : PointF{};
     const Size all = texture ? texture->image->size : Size{1, 1}, part = texture ? texture->size : all;
-    const auto column = [&place](size_t c, float first, int size, int of) -> Four {
+    const auto column = [&position](size_t c, float first, int size, int of) -> Four {
         const float scale = float(size) / float(of);
-        return {place.rows[0][c] * scale, place.rows[1][c] * scale, place.rows[2][c] * scale,
-                place.rows[3][c] * scale + first / float(of)};
+        return {position.rows[0][c] * scale, position.rows[1][c] * scale, position.rows[2][c] * scale,
+                position.rows[3][c] * scale + first / float(of)};
     };
     return {column(0, corner.x, part.width, all.width), column(1, corner.y, part.height, all.height)};
 }
 
-static SurfaceValues DescribeSurface(const MeshDraw& mesh, const Surface& surface, const Meeting& meeting,
-                                     const SceneView& view) {
-    const auto [placeU, placeV] = PlacePicture(mesh, surface.texture);
+static MaterialValues DescribeMaterial(const MeshDraw& mesh, const Material& material, const Blending& blending,
+                                       const SceneView& view) {
+    const auto [uvTransformU, uvTransformV] = GetTextureTransform(mesh, material.texture);
     const auto share = [](int value) { return float(value) / 255; };
     const auto shares = [share](const auto& three, float last) -> Four {
         const auto& [a, b, c] = three;
         return {share(a), share(b), share(c), last};
     };
-    ColorF emissive = surface.emissive;
+    ColorF emissive = material.emissive;
     for (const Light& light : view.lights.first(size_t(view.counts[0]))) {
-        emissive.red += surface.ambient.red * light.ambient.red;
-        emissive.green += surface.ambient.green * light.ambient.green;
-        emissive.blue += surface.ambient.blue * light.ambient.blue;
+        emissive.red += material.ambient.red * light.ambient.red;
+        emissive.green += material.ambient.green * light.ambient.green;
+        emissive.blue += material.ambient.blue * light.ambient.blue;
     }
     const std::array fogs = {view.fog.color, Color{}, Color{255, 255, 255}};  // indexed by BlendRow::Fog
-    const Color fog = fogs[meeting.row.fog];
-    const int passes = int(surface.alphaTest) - 1;  // one bit each for less, equal and greater
-    const ColorF outline = surface.outlineColor;
+    const Color fog = fogs[blending.row.fog];
+    const int passes = int(material.alphaTest) - 1;  // one bit each for less, equal and greater
+    const ColorF outline = material.outlineColor;
     return {
-        .diffuse = surface.diffuse,
-        .specular = surface.specular,
-        .ambient = surface.ambient,
+        .diffuse = material.diffuse,
+        .specular = material.specular,
+        .ambient = material.ambient,
         .emissive = emissive,
-        .bright = shares(surface.ink.bright, mesh.opacity * share(meeting.strength)),
-        .added = shares(surface.added, std::max(surface.power, 1e-11f)),
+        .tint = shares(material.ink.tint, mesh.opacity * share(blending.opacity)),
+        .added = shares(material.added, std::max(material.power, 1e-11f)),
         .fogColor = shares(std::array{fog.red, fog.green, fog.blue}, mesh.outline),
         .outlineColor = {outline.red, outline.green, outline.blue, 1},
-        .own = surface.own,
-        .placeU = placeU,
-        .placeV = placeV,
-        .tested = {float(passes & 1), float(passes >> 1 & 1), float(passes >> 2 & 1), float(surface.alphaReference)},
-        .joins = {float(surface.layer.join), float(surface.toon.join), float(surface.toonShine.join),
-                  float(surface.sphere.join)},
-        .matrixCount = float(mesh.matrices.size()) / float(mesh.copies),
-        .strength = share(meeting.strength),
+        .custom = material.custom,
+        .uvTransformU = uvTransformU,
+        .uvTransformV = uvTransformV,
+        .tested = {float(passes & 1), float(passes >> 1 & 1), float(passes >> 2 & 1), float(material.alphaReference)},
+        .blends = {float(material.layer.blend), float(material.toonRamp.blend), float(material.toonSpecularRamp.blend),
+                   float(material.sphereMap.blend)},
+        .matrixCount = float(mesh.matrices.size()) / float(mesh.instances),
+        .inkOpacity = share(blending.opacity),
         .toCamera = GetColumns(mesh.matrices[0])};
 }
 
 // Only depth matters in a shadow map. Sloped surfaces are biased by their change in depth over one texel in each of the
 // two directions, because a lookup also samples the neighbouring texels and the surface would otherwise shadow itself.
 // A blurred map samples further away, so it needs a larger bias.
-static void SetDeviceState(const Surface& surface, const Meeting& meeting, const ShadowMap* inMap, bool isOutline) {
+static void SetDeviceState(const Material& material, const Blending& blending, const ShadowMap* inMap, bool isOutline) {
     gpu::Device& device = *GetDevice();
-    const bool covers = inMap || (surface.ink.blend == Blend::Mix && !meeting.translucent);  // faster without blending
-    device.SetBlend(covers ? gpu::BlendState{} : meeting.state.state);
-    const Comparison comparison = inMap ? Comparison::LessEqual : surface.depthComparison;
-    device.SetDepth({surface.depthTest || inMap, surface.depthWrite || inMap, gpu::Comparison(int(comparison) - 1)});
+    const bool covers =
+        inMap || (material.ink.blend == Blend::Mix && !blending.translucent);  // faster without blending
+    device.SetBlend(covers ? gpu::BlendState{} : blending.state.state);
+    const Comparison comparison = inMap ? Comparison::LessEqual : material.depthComparison;
+    device.SetDepth({material.depthTest || inMap, material.depthWrite || inMap, gpu::Comparison(int(comparison) - 1)});
     constexpr std::array culls = {gpu::Cull::None, gpu::Cull::Back, gpu::Cull::Front};
-    const Surface::Cull cull = inMap ? Surface::None : isOutline ? Surface::Front : surface.cull;
+    const Material::Cull cull = inMap ? Material::None : isOutline ? Material::Front : material.cull;
     device.SetRaster({.cull = culls[cull],
-                      .wireframe = surface.wireframe,
-                      .depthBias = float(surface.depthBias),
+                      .wireframe = material.wireframe,
+                      .depthBias = float(material.depthBias),
                       .slopeBias = inMap ? 2 + GetBlur(*inMap) : 0});
 }
 
 // Lights the mesh on the CPU, for GPUs that are too limited for the lighting shaders.
-static void RenderLitByProcessor(const MeshDraw& mesh, const Surface& surface, const SceneView& view) {
+static void RenderLitOnCpu(const MeshDraw& mesh, const Material& material, const SceneView& view) {
     static MeshBuffer buffer;
     static const std::array<Matrix4D, 1> still = {};
     MeshDraw lit = mesh;
-    lit.vertices = &buffer, lit.matrices = still, lit.weights = 0, lit.copies = 1, lit.colored = lit.lit = true;
-    Surface own = surface;
+    lit.vertices = &buffer, lit.matrices = still, lit.weights = 0, lit.instances = 1, lit.colored = lit.lit = true;
+    Material own = material;
     own.diffuse = own.specular = {1, 1, 1, 1};
-    if (own.kind != Surface::Plain) {
-        own.layer = own.toon.handle ? own.toon : own.sphere;
-        own.layer.u = own.layer.v = SurfaceTexture::Clamp;  // as in SetPictures
+    if (own.kind != Material::Plain) {
+        own.layer = own.toonRamp.handle ? own.toonRamp : own.sphereMap;
+        own.layer.u = own.layer.v = MaterialTexture::Clamp;  // as in SetTextures
     }
-    for (int copy = 0; copy < mesh.copies; ++copy) {
-        const std::vector<Vertex3D> vertices = LightVertices(mesh, copy, surface, view);
+    for (int copy = 0; copy < mesh.instances; ++copy) {
+        const std::vector<Vertex3D> vertices = LightVertices(mesh, copy, material, view);
         buffer.bytes.resize(vertices.size() * sizeof(Vertex3D));
         buffer.Write(0, std::as_bytes(std::span(vertices)));
         RenderMesh(lit, own, view);
     }
 }
 
-void RenderMesh(const MeshDraw& mesh, const Surface& surface, const SceneView& view) {
+void RenderMesh(const MeshDraw& mesh, const Material& material, const SceneView& view) {
     gpu::Device& device = BeginDirect();
-    const bool inMap = view.into, isOutline = mesh.outline > 0, plain = mesh.pixels || surface.kind == Surface::Unlit;
+    const bool inMap = view.into, isOutline = mesh.outline > 0, plain = mesh.pixels || material.kind == Material::Unlit;
     const bool lit = !plain && !isOutline && !inMap && view.lighting && !mesh.lit;
     const bool foggy = !plain && !inMap && view.fog.enabled;
-    Task task = {.vertexShader = FindShader(surface.vertexShader, ShaderKind::Vertex),
-                 .pixelShader = isOutline || inMap ? 0 : FindShader(surface.pixelShader, ShaderKind::Pixel)};
-    const bool isOwn = task.vertexShader || task.pixelShader;
-    const bool masked = !inMap && (surface.ink.masked || GetDrawSettings().masked) && GetMaskTexture();
-    task.Do(Whole, isOwn), task.Do(Colored, (mesh.colored || isOwn) && !isOutline), task.Do(Outline, isOutline);
-    task.Do(Copied, mesh.copies > 1), task.Do(Bones, mesh.weights), task.Do(Masked, masked);
-    task.Do(VertexLit, mesh.lit);
+    MeshProgramKey key = {.vertexShader = FindShader(material.vertexShader, ShaderKind::Vertex),
+                          .pixelShader = isOutline || inMap ? 0 : FindShader(material.pixelShader, ShaderKind::Pixel)};
+    const bool isOwn = key.vertexShader || key.pixelShader;
+    const bool masked = !inMap && (material.ink.masked || GetDrawSettings().masked) && GetMaskTexture();
+    key.Set(Whole, isOwn), key.Set(Colored, (mesh.colored || isOwn) && !isOutline), key.Set(Outline, isOutline);
+    key.Set(Instanced, mesh.instances > 1), key.Set(Bones, mesh.weights), key.Set(Masked, masked);
+    key.Set(VertexLit, mesh.lit);
 
-    if (!SetTarget(view, task.pixelShader)) return;
-    if (!isOutline) SetPictures(surface, lit, task);
-    if (lit) SetLights(surface, view, task);
-    if (isOwn) SetOwnInputs(surface);
+    if (!SetTarget(view, key.pixelShader)) return;
+    if (!isOutline) SetTextures(material, lit, key);
+    if (lit) SetLights(material, view, key);
+    if (isOwn) SetCustomInputs(material);
     if (masked) device.SetTexture(MaskUnit, GetMaskTexture());
-    const Meeting meeting = FindMeeting(mesh, surface);
-    PrepareColors(surface, meeting, foggy, task);
-    gpu::Program* program = FindProgram(task);
-    if (!program && lit && !isOwn) return RenderLitByProcessor(mesh, surface, view);
+    const Blending blending = FindBlending(mesh, material);
+    PrepareColors(material, blending, foggy, key);
+    gpu::Program* program = FindProgram(key);
+    if (!program && lit && !isOwn) return RenderLitOnCpu(mesh, material, view);
     gpu::Buffer *vertices = Update(*mesh.vertices), *indices = mesh.indices ? Update(*mesh.indices) : nullptr;
     if (!program || !vertices || (mesh.indices && !indices)) return;  // the error has already been logged
 
-    SetDeviceState(surface, meeting, view.into, isOutline);
+    SetDeviceState(material, blending, view.into, isOutline);
     state.scene.Set(0, DescribeScene(view, foggy));
-    state.surface.Set(1, DescribeSurface(mesh, surface, meeting, view));
-    if (mesh.copies > 1 || mesh.weights) SendMatrices(mesh.matrices);
+    state.surface.Set(1, DescribeMaterial(mesh, material, blending, view));
+    if (mesh.instances > 1 || mesh.weights) UploadMatrices(mesh.matrices);
     device.SetProgram(program);
     device.SetVertexBuffer(vertices, GetLayout(mesh.weights));
     const auto primitive = gpu::Primitive(int(mesh.primitive) - 1);
     if (!indices) return device.Draw(primitive, mesh.count, mesh.first);
     device.SetIndexBuffer(indices);
-    device.DrawIndexed(primitive, mesh.count, mesh.first, mesh.copies);
+    device.DrawIndexed(primitive, mesh.count, mesh.first, mesh.instances);
 }
 
 }  // namespace library::hardware

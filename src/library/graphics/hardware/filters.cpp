@@ -4,8 +4,8 @@
 #include <bit>
 #include <string>
 
+#include "library/graphics/hardware/batch.h"
 #include "library/graphics/hardware/operations.h"
-#include "library/graphics/hardware/run.h"
 #include "library/graphics/mesh.h"
 #include "library/image/filter_rules.h"
 
@@ -39,7 +39,7 @@ static gpu::Texture* GetBetween(Between which, Size size, gpu::Format format = g
     return texture.get();
 }
 
-static gpu::Texture* SendTable(Table which, Size size, gpu::Format format, std::vector<uint8_t> bytes) {
+static gpu::Texture* UploadTable(Table which, Size size, gpu::Format format, std::vector<uint8_t> bytes) {
     auto& [texture, sent] = kept.tables[which];
     if (texture && Size{texture->desc.width, texture->desc.height} != size)
         KeepUntilDrawn(std::exchange(texture, nullptr), size);
@@ -62,11 +62,10 @@ struct Place {
 };
 static Place PlaceOf(Texture* texture, const Rect& area) {
     if (!texture) return {GetScreenTexture(), area.left, area.top};
-    const DeviceImage* picture = IsInPieces(*texture->image) ? nullptr : ImageToDraw(*texture->image);
-    if (!picture || texture->image->cube) return {};
+    const DeviceImage* image = IsInPieces(*texture->image) ? nullptr : ImageToDraw(*texture->image);
+    if (!image || texture->image->cube) return {};
     const Rect pixels = texture->Pixels();
-    return {picture->texture.get(), int(picture->left) + pixels.left + area.left,
-            int(picture->top) + pixels.top + area.top};
+    return {image->texture.get(), int(image->left) + pixels.left + area.left, int(image->top) + pixels.top + area.top};
 }
 
 struct Pass {
@@ -96,7 +95,7 @@ struct Work {
 };
 
 // Returns the macro for premultiplied alpha if the job uses it. Shaders that don't depend on it ignore it.
-static std::string Twin(const Work& work) { return work.job.premultiplied ? "MULTIPLIED" : ""; }
+static std::string AlphaKey(const Work& work) { return work.job.premultiplied ? "MULTIPLIED" : ""; }
 
 static void Add(std::vector<float>& values, const FilterPixel& p) {
     for (const int channel : {p.red, p.green, p.blue, p.alpha}) values.push_back(float(channel));
@@ -104,7 +103,7 @@ static void Add(std::vector<float>& values, const FilterPixel& p) {
 
 static Pass MakePass(const Mono& filter, const Work& work) {
     const MonoRule rule(filter);
-    return {"mono", Twin(work), {float(rule.red), float(rule.green), float(rule.blue)}};
+    return {"mono", AlphaKey(work), {float(rule.red), float(rule.green), float(rule.blue)}};
 }
 
 static Pass MakePass(const DownScale& filter, const Work&) {
@@ -114,46 +113,47 @@ static Pass MakePass(const DownScale& filter, const Work&) {
 
 static Pass MakePass(const BrightClip& filter, const Work& work) {
     const ClipRule rule(filter, work.job.premultiplied);
-    Pass pass = {"bright_clip", Twin(work), {float(rule.least), float(rule.most), float(rule.fills), 0}};
+    Pass pass = {"bright_clip", AlphaKey(work), {float(rule.least), float(rule.most), float(rule.fills), 0}};
     Add(pass.values, rule.fill);
     return pass;
 }
 
 static Pass MakePass(const BrightnessScale& filter, const Work& work) {
     const BrightnessScaleRule rule(filter);
-    return {"hsb", "STRETCHED " + Twin(work), {float(rule.low), float(rule.scale)}};
+    return {"hsb", "STRETCHED " + AlphaKey(work), {float(rule.low), float(rule.scale)}};
 }
 
 static Pass MakePass(const Hsb& filter, const Work& work) {
     const HsbRule rule(filter);
-    return {"hsb", Twin(work), {float(rule.ownHue), float(rule.hue), float(rule.saturation), float(rule.brightness)}};
+    return {
+        "hsb", AlphaKey(work), {float(rule.ownHue), float(rule.hue), float(rule.saturation), float(rule.brightness)}};
 }
 
-static Pass MakePass(const Invert&, const Work& work) { return {"invert", Twin(work), {}}; }
+static Pass MakePass(const Invert&, const Work& work) { return {"invert", AlphaKey(work), {}}; }
 
 static Pass MakeTablePass(const TableRule& rule, std::string keys) {
     std::vector<uint8_t> bytes;
     for (size_t i = 0; i < 256; ++i)
         for (const auto& table : rule.tables) bytes.push_back(table[i]);
-    return {"table", std::move(keys), {}, SendTable(Channels, {256, 1}, gpu::Format::BGRA8, std::move(bytes))};
+    return {"table", std::move(keys), {}, UploadTable(Channels, {256, 1}, gpu::Format::BGRA8, std::move(bytes))};
 }
-static Pass MakePass(const Level& filter, const Work& work) { return MakeTablePass(TableRule(filter), Twin(work)); }
+static Pass MakePass(const Level& filter, const Work& work) { return MakeTablePass(TableRule(filter), AlphaKey(work)); }
 
 static bool HasFloats(const FilterJob& job) {
     const auto has = [](const Texture* texture) { return texture && library::HasFloats(texture->image->format); };
     return has(job.source) || has(job.target);
 }
 static Pass MakePass(const FloatColorScale& filter, const Work& work) {
-    if (!HasFloats(work.job)) return MakeTablePass(TableRule(filter), Twin(work));
+    if (!HasFloats(work.job)) return MakeTablePass(TableRule(filter), AlphaKey(work));
     const auto& [scale, offset] = filter;
     return {"float_scale",
-            Twin(work),
+            AlphaKey(work),
             {scale.red, scale.green, scale.blue, scale.alpha, offset.red, offset.green, offset.blue, offset.alpha}};
 }
 
 static Pass MakePass(const TwoColor& filter, const Work& work) {
     const TwoColorRule rule(filter);
-    Pass pass = {"two_color", Twin(work), {float(rule.threshold), 0, 0, 0}};
+    Pass pass = {"two_color", AlphaKey(work), {float(rule.threshold), 0, 0, 0}};
     Add(pass.values, rule.dark);
     Add(pass.values, rule.bright);
     return pass;
@@ -162,14 +162,14 @@ static Pass MakePass(const TwoColor& filter, const Work& work) {
 static Pass MakePass(const GradientMap& filter, const Work& work) {
     const auto& [texture, left, top] = work.second;
     return {"gradient",
-            Twin(work),
+            AlphaKey(work),
             {float(left), float(top), float(work.job.secondArea.Width()), float(filter.reverse)},
             texture};
 }
 
 static Pass MakePass(const Replacement& filter, const Work& work) {
     const ReplacementRule rule(filter, work.job.premultiplied);
-    Pass pass = {"replacement", Twin(work), {}};
+    Pass pass = {"replacement", AlphaKey(work), {}};
     Add(pass.values, rule.find);
     Add(pass.values, rule.replacement);
     return pass;
@@ -205,10 +205,10 @@ static Pass MakePass(const BlendOver& filter, const Work& work) {
     gpu::Texture* softLight = nullptr;
     if (filter.type == BlendType::SoftLight) {
         const auto& table = GetSoftLightTable();
-        softLight = SendTable(SoftLights, {256, 256}, gpu::Format::R8, {table.begin(), table.end()});
+        softLight = UploadTable(SoftLights, {256, 256}, gpu::Format::R8, {table.begin(), table.end()});
     }
     return {"blend",
-            names[size_t(filter.type)] + (" " + Twin(work)),
+            names[size_t(filter.type)] + (" " + AlphaKey(work)),
             {float(work.second.left), float(work.second.top), float(BlendWeight(filter.ratio))},
             work.second.texture,
             softLight};
@@ -232,7 +232,7 @@ static Pass MakePass(const SSAO& filter, const Work& work) {
     if (!depth || !hidden.texture || !back) return {};
     const std::array matrices = {Matrix4(toTarget), Matrix4(*back)};
     const auto* bytes = reinterpret_cast<const uint8_t*>(matrices.data());
-    gpu::Texture* cameras = SendTable(Cameras, {8, 1}, gpu::Format::RGBA32F, {bytes, bytes + sizeof matrices});
+    gpu::Texture* cameras = UploadTable(Cameras, {8, 1}, gpu::Format::RGBA32F, {bytes, bytes + sizeof matrices});
     const Rect pixels = job.source ? job.source->Pixels() : Rect{};
     const Pass first = {
         "occlusion",
@@ -268,7 +268,7 @@ static bool Blur(GaussWeights gauss, const Place& source, const Place& goal, Siz
 
 // Uploads scaling weights. The first row holds the index of each output pixel's first source pixel, and the other rows
 // hold four weights per texel. Returns null if the table is too wide for a texture.
-static gpu::Texture* SendWeights(Table which, const ScaleWeights& scale, int taps) {
+static gpu::Texture* UploadWeights(Table which, const ScaleWeights& scale, int taps) {
     const int count = int(scale.first.size()), rows = taps / 4 + 1;
     if (count > GetDevice()->MaxTextureSize()) return nullptr;
     std::vector<float> numbers(size_t(count) * size_t(rows) * 4);
@@ -281,7 +281,7 @@ static gpu::Texture* SendWeights(Table which, const ScaleWeights& scale, int tap
             at(x, 1 + i / 4, i % 4) = scale.weights[size_t(x) * size_t(scale.taps) + size_t(i)];
     }
     const auto* bytes = reinterpret_cast<const uint8_t*>(numbers.data());
-    return SendTable(which, {count, rows}, Fine, {bytes, bytes + numbers.size() * sizeof(float)});
+    return UploadTable(which, {count, rows}, Fine, {bytes, bytes + numbers.size() * sizeof(float)});
 }
 
 // Scales an image to the size `full` and draws the area `seen` of the result.
@@ -294,8 +294,8 @@ static bool Scale(const FilterJob& job, Kernel kernel, Size full, const Rect& se
     if (!(GetDevice()->FormatSupport(Fine) & gpu::Target)) return false;
     const Size between = {seen.Width(), sourceSize.height};
     const Place halfway = {GetBetween(Sums, between, Fine)};
-    gpu::Texture *acrossTable = SendWeights(Across, across, takes(across)),
-                 *downTable = SendWeights(Down, down, takes(down));
+    gpu::Texture *acrossTable = UploadWeights(Across, across, takes(across)),
+                 *downTable = UploadWeights(Down, down, takes(down));
     if (!halfway.texture || !acrossTable || !downTable) return false;
     const auto keys = [&](const ScaleWeights& scale, const char* direction) {
         return "TAPS" + std::to_string(takes(scale)) + direction + (job.premultiplied ? " MULTIPLIED" : "") +
@@ -321,7 +321,7 @@ static Place FindSecond(const FilterJob& job) {
 }
 
 bool FilterTexture(const FilterJob& job) {
-    gpu::Texture* own = job.target ? TakeOwnTexture(*job.target->image) : GetScreenTexture();
+    gpu::Texture* own = job.target ? GetDedicatedTexture(*job.target->image) : GetScreenTexture();
     const Place source = PlaceOf(job.source, job.area);
     if (!own || !CanBeDrawnOn(*own) || !source.texture) return false;
     const Work work = {job, FindSecond(job)};
@@ -334,7 +334,7 @@ bool FilterTexture(const FilterJob& job) {
     const Size full = job.SizeOfResult();
     Rect seen = AreaAt({}, full);  // clipped to the target
     ClipRectToRect(seen, Moved(AreaAt({}, SizeOf(target)), -x, -y));
-    const bool overwrites = !traits.keepsSome && SizeOf(seen) == Size{own->desc.width, own->desc.height};
+    const bool overwrites = !traits.keepsPixels && SizeOf(seen) == Size{own->desc.width, own->desc.height};
 
     // Float images may be brighter than white, which the intermediate image must preserve.
     const gpu::Format between = HasFloats(job) ? Fine : gpu::Format::BGRA8;
@@ -354,7 +354,7 @@ bool FilterTexture(const FilterJob& job) {
     if (pass.file.empty()) return false;
     // A texture can't be read and rendered to in the same pass.
     if (source.texture != own && work.second.texture != own) return RunPass(pass, source, to, seen, overwrites);
-    if (traits.keepsSome) return source.left == to.left && source.top == to.top;  // in place, no pixel would change
+    if (traits.keepsPixels) return source.left == to.left && source.top == to.top;  // in place, no pixel would change
     const Place aside = {GetBetween(Changed, full, between)};
     if (!aside.texture || !RunPass(pass, source, aside, seen, true)) return false;
     CopyArea(*aside.texture, seen, {own}, Moved(seen, to.left, to.top));

@@ -12,16 +12,16 @@
 namespace library::hardware {
 
 static constexpr struct {
-    Word word;
+    MeshOption option;
     const char* name;
-} Words[] = {
+} MeshOptions[] = {
     {Directional, "DIRECTIONAL"},
     {Spots, "SPOTS"},
     {Points, "POINTS"},
     {Shadows, "SHADOWS"},
     {Bones, "BONES"},
     {Toon, "TOON"},
-    {Copied, "COPIED"},
+    {Instanced, "INSTANCED"},
     {Lit, "LIT"},
     {VertexLit, "VERTEX_LIT"},
     {Colored, "COLORED"},
@@ -33,10 +33,10 @@ static constexpr struct {
     {Opaque, "OPAQUE"},
     {Layered, "LAYERED"},
     {Bumped, "BUMPED"},
-    {Shiny, "SHINY"},
+    {SpecularMapped, "SPECULAR_MAPPED"},
     {Sphere, "SPHERE"},
-    {ToonMap, "TOON_MAP"},
-    {ToonShineMap, "TOON_SHINE_MAP"},
+    {ToonRamp, "TOON_RAMP"},
+    {ToonSpecularRamp, "TOON_SPECULAR_RAMP"},
     {Foggy, "FOGGY"},
     {Masked, "MASKED"},
     {Tested, "TESTED"},
@@ -51,19 +51,19 @@ static constexpr struct {
     {Whole, "WHOLE"},
 };
 static_assert([] {
-    for (size_t i = 0; i < std::size(Words); ++i)
-        if (Words[i].word != i) return false;
-    return std::size(Words) == WordCount;
+    for (size_t i = 0; i < std::size(MeshOptions); ++i)
+        if (MeshOptions[i].option != i) return false;
+    return std::size(MeshOptions) == MeshOptionCount;
 }());
 
-static std::map<Task, std::shared_ptr<gpu::Program>> programs;
-void ForgetMeshPrograms() { programs.clear(); }
+static std::map<MeshProgramKey, std::shared_ptr<gpu::Program>> programs;
+void ReleaseMeshPrograms() { programs.clear(); }
 
 // Stored in a Shader once it has been used for drawing. Destroying it removes the programs that use the shader, so that
 // the shader's handle can safely be reused.
-struct OwnPrograms {
+struct CustomPrograms {
     const int shader;
-    ~OwnPrograms() {
+    ~CustomPrograms() {
         std::erase_if(programs, [this](const auto& known) {
             return known.first.vertexShader == shader || known.first.pixelShader == shader;
         });
@@ -71,13 +71,14 @@ struct OwnPrograms {
 };
 
 // Returns null if the GPU rejects the program. An empty source selects the built-in shader.
-static std::shared_ptr<gpu::Program> Link(const Task& task, std::string_view ownVertex, std::string_view ownPixel) {
-    if (task.words[Lit] && AreProgramsLimited()) return nullptr;
+static std::shared_ptr<gpu::Program> Link(const MeshProgramKey& key, std::string_view ownVertex,
+                                          std::string_view ownPixel) {
+    if (key.options[Lit] && AreProgramsLimited()) return nullptr;
     std::string keys = "MATRICES=" + std::to_string(CountMatrices());
-    for (const auto& [word, name] : Words)
-        if (task.words[word] || word <= Copied) keys += FormatText(" %s=%d", name, int(task.words[word]));
+    for (const auto& [option, name] : MeshOptions)
+        if (key.options[option] || option <= Instanced) keys += FormatText(" %s=%d", name, int(key.options[option]));
     const auto half = [](std::string source, std::string_view file, std::string_view own) {
-        if (!own.empty()) source += "#define OWN\n";
+        if (!own.empty()) source += "#define CUSTOM\n";
         source.append(FindShaderSource("mesh")).append(FindShaderSource(file));
         return own.empty() ? source : source.append("\n#line FIRST_LINE\n").append(own);
     };
@@ -85,26 +86,26 @@ static std::shared_ptr<gpu::Program> Link(const Task& task, std::string_view own
                        half("", "mesh_pixel", ownPixel));
 }
 
-gpu::Program* FindProgram(const Task& task) {
-    const auto [found, isNew] = programs.try_emplace(task);
+gpu::Program* FindProgram(const MeshProgramKey& key) {
+    const auto [found, isNew] = programs.try_emplace(key);
     if (!isNew) return found->second.get();
     const auto sourceOf = [](int handle) -> std::string_view {
         Shader* shader = LookupHandle<Shader>(handle);
         if (!shader) return {};
-        if (!shader->programs) shader->programs = std::make_shared<OwnPrograms>(handle);
+        if (!shader->programs) shader->programs = std::make_shared<CustomPrograms>(handle);
         return shader->source;
     };
-    found->second = Link(task, sourceOf(task.vertexShader), sourceOf(task.pixelShader));
+    found->second = Link(key, sourceOf(key.vertexShader), sourceOf(key.pixelShader));
     return found->second.get();
 }
 
 // Links the shader with the options that declare everything it may refer to.
 Result<void> CheckShader(const Shader& shader) {
-    Task task;
-    for (const Word word : {Directional, Lit, Specular, Textured, Whole}) task.Do(word, 1);
+    MeshProgramKey key;
+    for (const MeshOption option : {Directional, Lit, Specular, Textured, Whole}) key.Set(option, 1);
     const std::string_view source = shader.source;
     const bool isVertex = shader.kind == ShaderKind::Vertex;
-    return Link(task, isVertex ? source : "", isVertex ? "" : source) ? Result<void>() : Fault{GetDevice()->messages};
+    return Link(key, isVertex ? source : "", isVertex ? "" : source) ? Result<void>() : Error{GetDevice()->messages};
 }
 
 }  // namespace library::hardware

@@ -1,5 +1,6 @@
-// Shader programs for 3D drawing. A `Task` describes what a draw needs: a value for each option (`Word`) of
-// `shaders/mesh*.glsl`, and any custom shaders. Each distinct task has its own program, which is linked on first use.
+// Shader programs for 3D drawing. A `MeshProgramKey` describes what a draw needs: a value for each option
+// (`MeshOption`) of `shaders/mesh*.glsl`, and any custom shaders. Each distinct key has its own program, which is
+// linked on first use.
 #pragma once
 #include <array>
 #include <compare>
@@ -9,14 +10,14 @@
 
 namespace library::hardware {
 
-enum Word : uint8_t {
+enum MeshOption : uint8_t {
     Directional,
     Spots,
     Points,
     Shadows,
     Bones,
     Toon,
-    Copied,  // the options up to here are always defined, even when 0
+    Instanced,  // the options up to here are always defined, even when 0
     Lit,
     VertexLit,
     Colored,
@@ -28,10 +29,10 @@ enum Word : uint8_t {
     Opaque,
     Layered,
     Bumped,
-    Shiny,
+    SpecularMapped,
     Sphere,
-    ToonMap,
-    ToonShineMap,
+    ToonRamp,
+    ToonSpecularRamp,
     Foggy,
     Masked,
     Tested,
@@ -44,16 +45,16 @@ enum Word : uint8_t {
     Faded,
     Premultiplied,
     Whole,
-    WordCount
+    MeshOptionCount
 };
 
-struct Task {
-    std::array<uint8_t, WordCount> words = {};
+struct MeshProgramKey {
+    std::array<uint8_t, MeshOptionCount> options = {};
     int vertexShader = 0, pixelShader = 0;  // valid handles; 0 means the built-in shader
-    void Do(Word word, auto value) { words[word] = uint8_t(value); }
-    auto operator<=>(const Task&) const = default;
+    void Set(MeshOption option, auto value) { options[option] = uint8_t(value); }
+    auto operator<=>(const MeshProgramKey&) const = default;
 };
-gpu::Program* FindProgram(const Task& task);  // returns null if the GPU rejects the program
-void ForgetMeshPrograms();                    // call before closing the device
+gpu::Program* FindProgram(const MeshProgramKey& key);  // returns null if the GPU rejects the program
+void ReleaseMeshPrograms();                            // call before closing the device
 
 }  // namespace library::hardware

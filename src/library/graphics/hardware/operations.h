@@ -4,10 +4,10 @@
 
 namespace library::hardware {
 
-bool Open(bool old, bool cardOnly);  // `old` opens a device that needs only OpenGL 2.1
+bool Open(bool old, bool gpuOnly);  // `old` opens a device that needs only OpenGL 2.1
 void Close();
 bool ResizeScreen();
-bool SendScreen();
+bool SubmitScreen();
 void ShowScreen();
 void ShowAgain();
 
@@ -15,7 +15,7 @@ Result<ImageView> ReadPixels(Texture* texture, Rect area);
 Result<ImageView> ReadSurface(TextureImage& image, int face, int level);
 Result<void> CopyPixels(Texture* source, Rect area, Texture& target, Point at);
 void Clear(Rect area);
-bool TellsOfLoss();
+bool CanDetectLoss();
 bool IsLost();
 void Fill(Texture& texture, Rect area, Color color);
 bool FilterTexture(const FilterJob& job);
@@ -23,10 +23,10 @@ void ReleaseFilterTextures();
 
 void SetScreen(Texture* screen, int face, int level);
 void SetArea();
-void SetSecondPicture();
+void SetSecondTexture();
 
 void DrawPlain(Texture& texture, Ink ink, Rect part, PointF at);
-void DrawPicture(Texture& texture, Ink ink, RectF part, RectF place);
+void DrawImage(Texture& texture, Ink ink, RectF part, RectF destination);
 void DrawQuad(Texture& texture, Ink ink, const Corners& corners);
 void DrawRotated(Texture& texture, Ink ink, const Rotation& rotation);
 struct Placing {           // positions a rotated image so that its texels align with screen pixels
@@ -35,17 +35,17 @@ struct Placing {           // positions a rotated image so that its texels align
 };
 void DrawRotated(Texture& texture, Ink ink, const Rotation& rotation, const Placing& placing);
 void DrawQuads(Texture& texture, Ink ink, std::span<const TextureQuad> quads);
-void DrawPageLetters(Texture& texture, Ink ink, std::span<const PageLetter> letters);
+void DrawPageGlyphs(Texture& texture, Ink ink, std::span<const PageGlyph> glyphs);
 void DrawTriangles(Texture* texture, Ink ink, std::span<const ScreenVertex> corners);
 void FillAreas(std::span<const Rect> areas, Color color, Ink ink);
 void FillQuad(const Corners& corners, Color color, Ink ink);
 
-void RenderMesh(const MeshDraw& mesh, const Surface& surface, const SceneView& view);
+void RenderMesh(const MeshDraw& mesh, const Material& material, const SceneView& view);
 void ClearDepth(Rect area);
 Result<void> CheckShader(const Shader& shader);
 int CountTargets();
 int CountMatrices();
-void Forget3D();  // call before closing the device
+void Release3D();  // call before closing the device
 
 void SetMask(const ImageView* mask, Rect changed);
 

@@ -2,8 +2,8 @@
 #include <vector>
 
 #include "library/core/log.h"
+#include "library/graphics/hardware/batch.h"
 #include "library/graphics/hardware/operations.h"
-#include "library/graphics/hardware/run.h"
 #include "library/window/window.h"
 #include "platform/window.h"
 
@@ -38,9 +38,9 @@ bool ResizeScreen() {
     return true;
 }
 
-bool Open(bool old, bool cardOnly) {
+bool Open(bool old, bool gpuOnly) {
     if (!OpenDeviceState(gpu::OpenDevice(*GetMainWindow(), old))) return false;
-    const bool refused = cardOnly && GetDevice()->DrawsOnProcessor();
+    const bool refused = gpuOnly && GetDevice()->IsSoftwareDriver();
     // Try the longest shader program. A GPU that can't link it would fail to draw some images.
     const bool drawsAll = !old || FindProgram("draw", "MIXED WIPE MASKED VARIED");
     if (refused) LogFormat("The graphics device %s was rejected: it is a software OpenGL driver", GetDevice()->Name());
@@ -53,12 +53,12 @@ bool Open(bool old, bool cardOnly) {
 }
 
 void Close() {
-    ForgetFrames();
-    ForgetPrograms();
-    Forget3D();
+    ReleaseFrames();
+    ReleasePrograms();
+    Release3D();
     state = {};
     ReleaseFilterTextures();
-    ReleaseSheets();
+    ReleaseAtlases();
     CloseDeviceState();
 }
 
@@ -68,7 +68,7 @@ void SetScreen(Texture* screen, int face, int level) {
         CopyArea(*from, whole, {to}, whole);
     };
     if (state.resolved) copy(state.target.texture, std::exchange(state.resolved, nullptr));
-    state.target = {screen ? TakeOwnTexture(*screen->image) : state.screen.get(), face, level};
+    state.target = {screen ? GetDedicatedTexture(*screen->image) : state.screen.get(), face, level};
     if (gpu::Texture* samples = screen && !level ? screen->image->onDevice->samples.get() : nullptr) {
         state.resolved = std::exchange(state.target.texture, samples);
         copy(state.resolved, samples);
@@ -76,12 +76,12 @@ void SetScreen(Texture* screen, int face, int level) {
     state.part = !screen ? AreaAt({}, GetScreenSize())
                  : level ? AreaAt({}, screen->image->SizeOfLevel(level))
                          : screen->Pixels();
-    run.End();
+    batch.End();
 }
-void SetArea() { run.area = GetDrawSettings().area; }
-void SetSecondPicture() { run.End(); }
+void SetArea() { batch.area = GetDrawSettings().area; }
+void SetSecondTexture() { batch.End(); }
 
-bool TellsOfLoss() { return GetDevice()->TellsOfLoss(); }
+bool CanDetectLoss() { return GetDevice()->CanDetectLoss(); }
 bool IsLost() { return GetDevice()->IsLost(); }
 
 void Clear(Rect area) {
@@ -125,48 +125,48 @@ Result<ImageView> ReadPixels(Texture* texture, Rect area) {
     const Rect part = AreaAt({area.left + pixels.left, area.top + pixels.top}, SizeOf(area));
     const bool read = texture ? Read(*texture->image, part, view)
                               : GetDevice()->Read({state.screen.get()}, area, view.pixels, view.pitch);
-    return read ? Result<ImageView>(view) : Fault{"Cannot read the pixels from the GPU"};
+    return read ? Result<ImageView>(view) : Error{"Cannot read the pixels from the GPU"};
 }
 
 Result<ImageView> ReadSurface(TextureImage& image, int face, int level) {
     Flush();
-    gpu::Texture* texture = TakeOwnTexture(image);
-    if (level) UpdateLevels(texture);
+    gpu::Texture* texture = GetDedicatedTexture(image);
+    if (level) UpdateMipmaps(texture);
     const Size size = image.SizeOfLevel(level);
     const ImageView view = ViewRead(size, GetPixelFormat(image));
     const bool read = texture && GetDevice()->Read({texture, face, level}, AreaAt({}, size), view.pixels, view.pitch);
-    return read ? Result<ImageView>(view) : Fault{"Cannot read the pixels from the GPU"};
+    return read ? Result<ImageView>(view) : Error{"Cannot read the pixels from the GPU"};
 }
 
 Result<void> CopyPixels(Texture* source, Rect area, Texture& target, Point at) {
     const auto copyThroughMemory = [&]() -> Result<void> {
         const auto pixels = ReadPixels(source, area);
-        return pixels ? WritePixels(target, at, *pixels, pixels->Bounds()) : pixels.Why();
+        return pixels ? WritePixels(target, at, *pixels, pixels->Bounds()) : pixels.GetError();
     };
     if (IsInPieces(*target.image) || (source && IsInPieces(*source->image))) return copyThroughMemory();
-    static const Fault noMemory = {"Not enough GPU memory for the image"};
-    gpu::Texture* to = TakeOwnTexture(*target.image);
+    static const Error noMemory = {"Not enough GPU memory for the image"};
+    gpu::Texture* to = GetDedicatedTexture(*target.image);
     const DeviceImage* onDevice = source ? ImageToRead(*source->image) : nullptr;
     if (!to || (source && !onDevice)) return noMemory;
     if (!CanBeDrawnOn(*to)) return copyThroughMemory();
     gpu::Texture* from = source ? onDevice->texture.get() : state.screen.get();
     const Rect pixels = source ? source->Pixels() : Rect{}, targetPixels = target.Pixels();
     const Rect box = source ? Moved(area, int(onDevice->left) + pixels.left, int(onDevice->top) + pixels.top) : area;
-    const Rect place = Moved(AreaAt(at, SizeOf(area)), targetPixels.left, targetPixels.top);
-    if (from != to) return CopyArea(*from, box, {to}, place), Result<void>();
+    const Rect destination = Moved(AreaAt(at, SizeOf(area)), targetPixels.left, targetPixels.top);
+    if (from != to) return CopyArea(*from, box, {to}, destination), Result<void>();
     // Two areas of the same texture may overlap, so copy through a temporary texture.
     const Size size = SizeOf(area);
     const std::shared_ptr<gpu::Texture> between = MakeDeviceTexture(size, to->desc.format);
     if (!between) return noMemory;
     const Rect whole = {0, 0, size.width, size.height};
     CopyArea(*from, box, {between.get()}, whole);
-    CopyArea(*between, whole, {to}, place);
+    CopyArea(*between, whole, {to}, destination);
     KeepUntilDrawn(between, size);
     return {};
 }
 
 void SetMask(const ImageView* mask, Rect changed) {
-    run.End();
+    batch.End();
     const gpu::TextureDesc old = state.mask ? state.mask->desc : gpu::TextureDesc{};
     if (!mask || old.width != mask->width || old.height != mask->height) {
         if (state.mask) KeepUntilDrawn(std::exchange(state.mask, nullptr), {old.width, old.height});
@@ -179,7 +179,7 @@ void SetMask(const ImageView* mask, Rect changed) {
     GetDevice()->Update({state.mask.get()}, changed, mask->At(changed.left, changed.top), mask->pitch);
 }
 
-bool SendScreen() { return SendFrame(GetAppearance()); }
+bool SubmitScreen() { return SubmitFrame(GetAppearance()); }
 void ShowScreen() { ShowFrame(*state.screen, GetAppearance()); }
 void ShowAgain() { hardware::ShowAgain(*state.screen, GetAppearance()); }
 

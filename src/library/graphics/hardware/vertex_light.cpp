@@ -30,11 +30,11 @@ struct SeenLight {
     Vector position, direction;
     float outer = std::cos(light.outerCone / 2), fading = std::cos(light.innerCone / 2) - outer;
 
-    // Returns the fraction of the light that reaches `place`, and sets `way` to the light's direction there.
-    float Reach(const Vector& place, Vector& way) const {
+    // Returns the fraction of the light that reaches `vertex`, and sets `way` to the light's direction there.
+    float Reach(const Vector& vertex, Vector& way) const {
         way = direction;
         if (light.kind == Light::Directional) return 1;
-        way = place - position;
+        way = vertex - position;
         const float distance = std::sqrt(Dot(way, way));
         way = way * (1 / std::max(distance, 1e-6f));
         if (distance > light.range) return 0;
@@ -50,49 +50,49 @@ struct Sums {
     Vector around, light, highlight, all;
     float amount = 0;
 };
-Sums SumLights(const std::vector<SeenLight>& lights, const Surface& surface, const Vertex3D& vertex) {
-    Sums sums = {.around = ColorOf(surface.emissive)};
+Sums SumLights(const std::vector<SeenLight>& lights, const Material& material, const Vertex3D& vertex) {
+    Sums sums = {.around = ColorOf(material.emissive)};
     const Vector toViewer = Normalize(vertex.position * -1);
     for (const SeenLight& seen : lights) {
         Vector way;
         const float reach = seen.Reach(vertex.position, way);
         const float facing = std::max(-Dot(way, vertex.normal), 0.f) * reach;
-        sums.around = sums.around + Times(ColorOf(surface.ambient), ColorOf(seen.light.ambient)) * reach;
+        sums.around = sums.around + Times(ColorOf(material.ambient), ColorOf(seen.light.ambient)) * reach;
         sums.light = sums.light + ColorOf(seen.light.diffuse) * facing;
         sums.all = sums.all + ColorOf(seen.light.diffuse);
         sums.amount += facing;
         const float mirrored = std::max(Dot(Normalize(toViewer - way), vertex.normal), 0.f);
         sums.highlight = sums.highlight +
-                         ColorOf(seen.light.specular) * (std::pow(mirrored, std::max(surface.power, 1e-11f)) * reach);
+                         ColorOf(seen.light.specular) * (std::pow(mirrored, std::max(material.power, 1e-11f)) * reach);
     }
     return sums;
 }
 
-void LightVertex(Vertex3D& vertex, const std::vector<SeenLight>& lights, const Surface& surface) {
-    const Sums sums = SumLights(lights, surface, vertex);
-    const float alpha = surface.diffuse.alpha * float(vertex.diffuse >> 24) / 255;
-    const Vector own = Times(ColorOf(surface.diffuse), ColorOf(vertex.diffuse));
+void LightVertex(Vertex3D& vertex, const std::vector<SeenLight>& lights, const Material& material) {
+    const Sums sums = SumLights(lights, material, vertex);
+    const float alpha = material.diffuse.alpha * float(vertex.diffuse >> 24) / 255;
+    const Vector own = Times(ColorOf(material.diffuse), ColorOf(vertex.diffuse));
     Vector color = Times(own, sums.light) + sums.around;
-    Vector shine = Times(ColorOf(surface.specular), ColorOf(vertex.specular));
-    if (surface.kind == Surface::Toon) {
+    Vector shine = Times(ColorOf(material.specular), ColorOf(vertex.specular));
+    if (material.kind == Material::Toon) {
         const float strength = Strongest(sums.light + sums.around);
-        color = Times(own, AtFullValue(sums.light)) * (surface.toon.handle ? 1 : InSteps(strength));
+        color = Times(own, AtFullValue(sums.light)) * (material.toonRamp.handle ? 1 : InSteps(strength));
         shine = Times(shine, AtFullValue(sums.highlight)) * InSteps(Strongest(sums.highlight));
-        vertex.layerPlace = {strength, strength};
+        vertex.layerUv = {strength, strength};
     } else {
         shine = Times(shine, sums.highlight);
     }
-    if (surface.kind == Surface::ToonSphere) {
+    if (material.kind == Material::ToonSphere) {
         color = Times(own, sums.all) + sums.around;
-        vertex.layerPlace = surface.toon.handle ? PointF{sums.amount, sums.amount}
-                                                : PointF{.5f + vertex.normal.x / 2, .5f - vertex.normal.y / 2};
+        vertex.layerUv = material.toonRamp.handle ? PointF{sums.amount, sums.amount}
+                                                  : PointF{.5f + vertex.normal.x / 2, .5f - vertex.normal.y / 2};
     }
     vertex.diffuse = Pack(color, alpha), vertex.specular = Pack(shine, 1);
 }
 
 }  // namespace
 
-std::vector<Vertex3D> LightVertices(const MeshDraw& mesh, int copy, const Surface& surface, const SceneView& view) {
+std::vector<Vertex3D> LightVertices(const MeshDraw& mesh, int copy, const Material& material, const SceneView& view) {
     std::vector<SeenLight> lights;
     const auto see = [&view](const VectorD& v, double w) -> Vector {
         const auto [x, y, z, unused] = TransformVector(v, view.view, w);
@@ -102,7 +102,7 @@ std::vector<Vertex3D> LightVertices(const MeshDraw& mesh, int copy, const Surfac
         lights.push_back({light, see(light.position, 1), see(Normalize(light.direction), 0)});
 
     const size_t stride = sizeof(Vertex3D) + size_t(mesh.weights) * 5, count = mesh.vertices->bytes.size() / stride;
-    const auto matrices = mesh.matrices.subspan(mesh.matrices.size() / size_t(mesh.copies) * size_t(copy));
+    const auto matrices = mesh.matrices.subspan(mesh.matrices.size() / size_t(mesh.instances) * size_t(copy));
     std::vector<Vertex3D> vertices(count);
     for (size_t i = 0; i < count; ++i) {
         Vertex3D& vertex = vertices[i];
@@ -125,7 +125,7 @@ std::vector<Vertex3D> LightVertices(const MeshDraw& mesh, int copy, const Surfac
             return {float(x), float(y), float(z)};
         };
         vertex.position = move(vertex.position, 1), vertex.normal = Normalize(move(vertex.normal, 0));
-        LightVertex(vertex, lights, surface);
+        LightVertex(vertex, lights, material);
     }
     return vertices;
 }

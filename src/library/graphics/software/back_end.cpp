@@ -17,7 +17,7 @@ static bool ResizeScreen() {
     return MakeEmpty(state.screen, GetScreenSize(), kind, false);
 }
 
-static bool Open(bool /*cardOnly*/) {
+static bool Open(bool /*gpuOnly*/) {
     state.target = &state.screen;
     return ResizeScreen();
 }
@@ -31,9 +31,9 @@ static void Show(std::optional<platform::Window::Rows> changed) {
     Image converted;
     if (frame.format.bytesPerPixel != 4) frame = converted = ConvertedCopy(frame, ARGB32);
     if (!frame.pixels) return;  // out of memory
-    const auto& [left, top, right, bottom] = state.appearance.place;
-    GetMainWindow()->ShowPicture(reinterpret_cast<const uint32_t*>(frame.pixels), frame.width, frame.height,
-                                 frame.pitch, {left, top, right, bottom}, state.appearance.smooth, changed);
+    const auto& [left, top, right, bottom] = state.appearance.area;
+    GetMainWindow()->ShowImage(reinterpret_cast<const uint32_t*>(frame.pixels), frame.width, frame.height, frame.pitch,
+                               {left, top, right, bottom}, state.appearance.smooth, changed);
 }
 static void ShowAgain() { Show({}); }
 
@@ -84,17 +84,17 @@ const BackEnd SoftwareBackEnd = {
 
     .setScreen = software::SetScreen,
     .setArea = software::SetArea,
-    .setSecondPicture = software::SetSecondPicture,
+    .setSecondTexture = software::SetSecondTexture,
 
     .drawPlain = software::DrawPlain,
-    .drawPicture = software::DrawPicture,
+    .drawImage = software::DrawImage,
     .drawQuad = software::DrawQuad,
     .drawRotated = software::DrawRotated,
     .drawQuads = software::DrawQuads,
-    .drawLetters = software::DrawLetters,
-    .drawPageLetters = nullptr,
+    .drawMemoryGlyphs = software::DrawMemoryGlyphs,
+    .drawPageGlyphs = nullptr,
     .drawTriangles = nullptr,
-    .fillAreas = software::FillSeenAreas,
+    .fillAreas = software::FillVisibleAreas,
     .fillQuad = nullptr,
 
     .setMask = software::SetMask,

@@ -15,27 +15,28 @@ bool MakeEmpty(MemoryImage& image, Size size, PixelKind kind, bool alpha) {
     return true;
 }
 
-MemoryImage TakeWork(MemoryImage& work, Size size, bool alpha, PixelKind kind) {
-    const bool isOther = work.data && work.data->pixelKind != kind;
-    if (work.width < size.width || work.height < size.height || isOther)
-        if (!MakeEmpty(work, {std::max(work.width, size.width), std::max(work.height, size.height)}, kind, alpha))
+MemoryImage GetScratchImage(MemoryImage& scratch, Size size, bool alpha, PixelKind kind) {
+    const bool isOther = scratch.data && scratch.data->pixelKind != kind;
+    if (scratch.width < size.width || scratch.height < size.height || isOther)
+        if (!MakeEmpty(scratch, {std::max(scratch.width, size.width), std::max(scratch.height, size.height)}, kind,
+                       alpha))
             return {};
-    return BorrowPart(work, AreaAt({}, size));
+    return BorrowPart(scratch, AreaAt({}, size));
 }
 
-static const Fault NoMemory = {"Not enough memory for the image"};
+static const Error NoMemory = {"Not enough memory for the image"};
 
-MemoryImage PreparePixels(const ImageView& picture) {
-    const bool alpha = picture.format.HasAlpha();
+MemoryImage PreparePixels(const ImageView& image) {
+    const bool alpha = image.format.HasAlpha();
     MemoryImage made;
-    if (!SetupPixels(made, picture.width, picture.height, PixelKind::XRGB32, alpha)) return {};
+    if (!SetupPixels(made, image.width, image.height, PixelKind::XRGB32, alpha)) return {};
     made.data->hasKeyColor = alpha;
-    return Transfer(picture, picture.Bounds(), made, {}) ? made : MemoryImage();
+    return Transfer(image, image.Bounds(), made, {}) ? made : MemoryImage();
 }
 Result<void> MakePixels(TextureImage& image) {
     if (image.memory.data && image.format != TextureFormat::R5G6B5) return {};
-    if (image.target && image.HasAlpha())
-        return Fault{"In the software renderer a render target can't have alpha: use TextureFormat::XRGB8"};
+    if (image.renderTarget && image.HasAlpha())
+        return Error{"In the software renderer a render target can't have alpha: use TextureFormat::XRGB8"};
     if (image.format >= TextureFormat::R16)
         image.format = image.HasAlpha() ? TextureFormat::ARGB8 : TextureFormat::XRGB8;
     const PixelKind kind = image.format == TextureFormat::R8       ? PixelKind::Byte
@@ -71,7 +72,7 @@ Result<void> WritePixels(Texture& texture, Point at, const ImageView& image, Rec
     ImageView pixels = ViewPixels(texture);
     const bool written = texture.image->format == TextureFormat::RG8 ? CopyArea(image, area, pixels, at)
                                                                      : Transfer(image, area, target, at);
-    return written ? Result<void>() : Fault{"The image's pixel format can't be written to this texture"};
+    return written ? Result<void>() : Error{"The image's pixel format can't be written to this texture"};
 }
 
 Result<void> CopyPixels(Texture* source, Rect area, Texture& target, Point at) {
@@ -95,11 +96,11 @@ bool FilterTexture(const FilterJob& job) {
     const auto [x, y] = job.position;
     const bool planes = TraitsOf(job.filter).planes;
     if (x < 0 || y < 0 || (planes && (job.area.left || job.area.top))) return false;
-    Rect place = AreaAt(job.position, job.SizeOfResult());
-    ClipRectToRect(place, AreaAt({}, job.target ? job.target->size : GetScreenSize()));
+    Rect destination = AreaAt(job.position, job.SizeOfResult());
+    ClipRectToRect(destination, AreaAt({}, job.target ? job.target->size : GetScreenSize()));
     const ImageView source = ViewPixels(job.source, planes ? WholeOf(*job.source) : job.area);
     const ImageView second = job.second ? ViewPixels(job.second, job.secondArea) : ImageView();
-    ImageView target = ViewPixels(job.target, place);
+    ImageView target = ViewPixels(job.target, destination);
     return bool(FilterImage(source, target, job.filter, job.second ? &second : nullptr, job.premultiplied));
 }
 

@@ -16,9 +16,9 @@ struct State {
     MemoryImage* target = nullptr;  // points to `screen` or `texture`
     MemoryImage text;               // scratch image for text that is drawn as an image
 
-    MemoryImage strengths;  // scratch copy of the wipe values for the last draw, if one was needed
-    // Scratch images for DrawJoined: the result, the source pixel indices, and the index drawn at each target pixel.
-    MemoryImage joined, numbers, places;
+    MemoryImage wipeValues;  // scratch copy of the wipe values for the last draw, if one was needed
+    // Scratch images for DrawCombined: the result, the source pixel indices, and the index drawn at each target pixel.
+    MemoryImage combined, numbers, places;
     MemoryPixels opaque = {.format = &XRGB32, .hasKeyColor = false};  // replaces an image's format in opaque draws
 
     const ImageView* mask = nullptr;
@@ -33,7 +33,7 @@ extern State state;
 // pixels.cpp
 bool MakeEmpty(MemoryImage& image, Size size, PixelKind kind, bool alpha);
 // Returns a scratch image of this size. Its pixels are not cleared.
-MemoryImage TakeWork(MemoryImage& work, Size size, bool alpha = false, PixelKind kind = PixelKind::XRGB32);
+MemoryImage GetScratchImage(MemoryImage& scratch, Size size, bool alpha = false, PixelKind kind = PixelKind::XRGB32);
 inline Rect WholeOf(const Texture& texture) { return AreaAt({}, texture.size); }
 inline MemoryImage PixelsOf(const Texture& texture) { return BorrowPart(texture.image->memory, texture.Pixels()); }
 ImageView ViewPixels(const Texture& texture);
@@ -44,7 +44,7 @@ inline uint32_t ToStored(const MemoryImage& image, Color color) {
     return kind == PixelKind::XRGB32 ? ToARGB(color) : ToPixel(R5G6B5, color);
 }
 
-// pictures.cpp
+// draw_2d.cpp
 // Returns a rectangle that contains every pixel a draw with these corners can touch.
 Rect Around(std::span<const Point> reach);
 // Runs `draw`, then restores the pixels in `area` that the mask covers.
@@ -55,23 +55,24 @@ void DrawMasked(Ink ink, std::span<const Point> reach, const Draw& draw) {
     DrawBehindMask(Around(reach), draw);
 }
 
-// second_picture.cpp
-// Returns whether the second texture requires DrawJoined. A wipe positioned on the drawn image only affects opacity,
+// second_texture.cpp
+// Returns whether the second texture requires DrawCombined. A wipe positioned on the drawn image only affects opacity,
 // which every blit supports. Any other second texture is first combined with the image in a scratch image, which is
 // then drawn normally.
-bool JoinsPictures();
+bool CombinesTextures();
 // Returns an area of a wipe image as one byte per pixel, clamping at its edges. The result is valid for one draw.
-MemoryImage StrengthsOf(const Texture& second, const Rect& part);
+MemoryImage WipeValuesOf(const Texture& second, const Rect& part);
 // Converts an area of the drawn image to the coordinates of the second texture.
-Rect PlaceOnSecond(const Rect& part);
-// Draws `pixels` on `target` with the given ink. `strengths` holds the wipe values for those pixels, or is null.
+Rect MapToSecond(const Rect& part);
+// Draws `pixels` on `target` with the given ink. `wipeValues` holds the wipe values for those pixels, or is null.
 using DrawOnto =
-    std::function<void(MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* strengths)>;
-// Draws `pixels` combined with the second texture. `place` is their offset in the drawn image.
-void DrawJoined(MemoryImage& target, const MemoryImage& pixels, Point place, Ink ink, Rect reach, const DrawOnto& draw);
+    std::function<void(MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* wipeValues)>;
+// Draws `pixels` combined with the second texture. `position` is their offset in the drawn image.
+void DrawCombined(MemoryImage& target, const MemoryImage& pixels, Point position, Ink ink, Rect reach,
+                  const DrawOnto& draw);
 
 // The operations for the table in back_end.cpp.
-MemoryImage PreparePixels(const ImageView& picture);
+MemoryImage PreparePixels(const ImageView& image);
 Result<void> MakePixels(TextureImage& image);
 void ReleasePixels(TextureImage& image);
 Result<ImageView> ReadPixels(Texture* texture, Rect area);
@@ -81,15 +82,15 @@ void Clear(Rect area);
 void Fill(Texture& texture, Rect area, Color color);
 bool FilterTexture(const FilterJob& job);
 
-void SetSecondPicture();
+void SetSecondTexture();
 void SetMask(const ImageView* mask, Rect changed);
 
 void DrawPlain(Texture& texture, Ink ink, Rect part, PointF at);
-void DrawPicture(Texture& texture, Ink ink, RectF part, RectF place);
+void DrawImage(Texture& texture, Ink ink, RectF part, RectF destination);
 void DrawQuad(Texture& texture, Ink ink, const Corners& corners);
 void DrawRotated(Texture& texture, Ink ink, const Rotation& rotation);
 void DrawQuads(Texture& texture, Ink ink, std::span<const TextureQuad> quads);
-void FillSeenAreas(std::span<const Rect> areas, Color color, Ink ink);
-void DrawLetters(const Letters& text, const Rotation& rotation, Ink ink);
+void FillVisibleAreas(std::span<const Rect> areas, Color color, Ink ink);
+void DrawMemoryGlyphs(const MemoryGlyphs& text, const Rotation& rotation, Ink ink);
 
 }  // namespace library::software

@@ -40,7 +40,7 @@ struct Event {
 
 uint64_t ReadTrack(ByteReader track, std::vector<Event>& events) {
     uint64_t tick = 0;
-    for (uint8_t status = 0; track.Left();) {
+    for (uint8_t status = 0; track.Remaining();) {
         tick += ReadVariableNumber(track);
         auto first = track.Read<uint8_t>();
         if (first == 0xFF) {
@@ -86,25 +86,25 @@ std::optional<MidiSong> ReadMidiFile(std::span<const std::byte> file) {
 
     std::vector<Event> events;
     uint64_t end = 0;
-    while (bytes.Left() >= 8) {
+    while (bytes.Remaining() >= 8) {
         const bool isTrack = number() == 0x4D54726B;  // "MTrk"
         const size_t size = number();
-        const ByteReader chunk(bytes.Take(std::min(size, bytes.Left())));
+        const ByteReader chunk(bytes.Take(std::min(size, bytes.Remaining())));
         if (isTrack) end = std::max(end, ReadTrack(chunk, events));
     }
     std::ranges::stable_sort(events, {}, &Event::tick);
 
     // A tick is a fraction of either a quarter note, whose length depends on the tempo, or an SMPTE frame.
-    const bool film = division & 0x8000;
+    const bool smpte = division & 0x8000;
     const double perTick =
-        film ? 1.0 / (double(256 - (division >> 8)) * std::max(division & 0xFF, 1u)) : 1e-6 / std::max(division, 1u);
-    double tickLength = film ? perTick : 500000 * perTick;
+        smpte ? 1.0 / (double(256 - (division >> 8)) * std::max(division & 0xFF, 1u)) : 1e-6 / std::max(division, 1u);
+    double tickLength = smpte ? perTick : 500000 * perTick;
     MidiSong song;
     uint64_t tick = 0;
     const auto advance = [&](uint64_t to) { song.seconds += double(to - tick) * tickLength, tick = to; };
     for (const Event& event : events) {
         advance(event.tick);
-        if (event.tempo && !film) tickLength = event.tempo * perTick;
+        if (event.tempo && !smpte) tickLength = event.tempo * perTick;
         if (event.status) song.messages.push_back({song.seconds, event.status, event.a, event.b});
     }
     advance(std::max(end, tick));
@@ -199,7 +199,7 @@ bool SongDecoder::MakeBlock() {
     if (seconds >= song.seconds + LongestEcho || (seconds >= song.seconds && std::ranges::all_of(block, isQuiet)))
         return false;
     std::lock_guard lock(synth->mutex);
-    if (std::exchange(synth->user, this) != this || lost) FindIn();
+    if (std::exchange(synth->user, this) != this || lost) RestoreState();
     if (sounds != key) ChangeKey();
     seconds += double(BlockFrames) / Rate * speed;
     for (; next < song.messages.size() && song.messages[next].seconds < seconds; ++next) Send(song.messages[next]);
@@ -213,7 +213,7 @@ bool SongDecoder::MakeBlock() {
 }
 
 // Restores the synthesiser's state for the current position by replaying all earlier messages except notes.
-void SongDecoder::FindIn() {
+void SongDecoder::RestoreState() {
     lost = false;
     notes = {};
     if (synth->synth) synth->synth->Reset();

@@ -53,7 +53,7 @@ private:
     static constexpr size_t BlockFrames = 64;  // messages take effect at the start of a block
 
     bool MakeBlock();
-    void FindIn();
+    void RestoreState();
     void ChangeKey();
     void Send(const MidiMessage& message);
 

@@ -22,7 +22,7 @@ public:
             const size_t count = parts[current].reader.Read(samples.subspan(done)) * size_t(channels);
             done += count;
             hasPlayed |= count > 0;
-            if (!count) GoOn();
+            if (!count) Advance();
         }
         return done / size_t(channels);
     }
@@ -46,7 +46,7 @@ private:
     }
 
     // Advances to the next repeat or the next part. An empty part is not repeated.
-    void GoOn() {
+    void Advance() {
         const int repeats = parts[current].repeats;
         if (hasPlayed && (repeats < 0 || rounds < repeats))
             ++rounds;

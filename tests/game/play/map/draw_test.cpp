@@ -24,7 +24,7 @@ protected:
         EXPECT_TRUE(library::ChangeScreenMode({160, 96}));  // 5 x 3 cells
         library::SelectRenderer(library::Renderer::Software);
         ASSERT_TRUE(library::StartLibrary());
-        library::SetDrawScreen(library::BackScreen);
+        library::SetRenderTarget(library::BackScreen);
         game.run.start.screenWidth = 160, game.run.start.screenHeight = 96;
         AddImage("Tiles.png", 8, 1, {Tile, Tile}, [](int column, int) { return 0xFF000010u + uint32_t(column); });
         AddImage("Lake.png", 6, 10, {Tile / 2, Tile / 2},
@@ -48,8 +48,8 @@ protected:
         library::Image image = library::MakeImage(size.width, size.height, library::ARGB32);
         for (int y = 0; y < size.height; ++y)
             for (int x = 0; x < size.width; ++x) image.Row<uint32_t>(y)[x] = color(x / cell.width, y / cell.height);
-        game.images->images[name] =
-            std::make_shared<const Texture>(Texture{library::OwnedHandle(library::MakeTexture(image).Or(-1)), size});
+        game.images->images[name] = std::make_shared<const Texture>(
+            Texture{library::OwnedHandle(library::MakeTexture(image).ValueOr(-1)), size});
     }
     void Show() {
         game.now.screen.map->UpdateScroll(game);
@@ -221,7 +221,7 @@ TEST_F(MapDrawing, ShadowsAreDrawnUnderCharactersAndTileEvents) {
     AddImage("Shade.png", 6, 4, {48, 8},  // wider than the character and the tile
              [](int column, int row) { return 0xFF333300u + uint32_t(column * 16 + row); });
     DataTable& shadows = game.now.system.Edit(sys::Shadows);
-    shadows.fields = PlaceFields({{"File", true}});
+    shadows.fields = AssignFieldIndexes({{"File", true}});
     shadows.entries = {{.texts = {"Shade.png"}}};
     Draw({".....", ".a.b.", "....."}, {{{.graphic = "Someone.png", .shadow = 0}}, {{.tile = Wall, .shadow = 0}}});
     Show();
@@ -327,7 +327,7 @@ TEST_F(MapDrawing, BackdropsDriftAndScrollWithTheMap) {
 TEST_F(MapDrawing, AMissingBackdropIsReportedOnceAndDrawnOnceItExists) {
     Draw(Sketch(3, "....."));
     auto& images = game.now.system.Edit(sys::Backdrops);
-    images.fields = PlaceFields({{"File", true}, {"X"}, {"Y"}});
+    images.fields = AssignFieldIndexes({{"File", true}, {"X"}, {"Y"}});
     images.entries = {{"", {0, 0}, {"Mist.png"}}};
     for (const int number : {-2, 0}) {
         game.state.system.fog = {.number = number, .image = "Mist.png"};
@@ -357,7 +357,8 @@ TEST_F(MapDrawing, ExtremeValuesDoNotOverflow) {
         system.cameraOffset = {number, number};
         system.characterShiftY = number;
         FindEvent(0).Jump(game, number, number);
-        FindEvent(0).shake = {.reach = {BeyondAnyMap, BeyondAnyMap}, .swings = most, .half = most, .countdown = most};
+        FindEvent(0).shake = {
+            .amplitude = {BeyondAnyMap, BeyondAnyMap}, .swings = most, .half = most, .countdown = most};
         FindEvent(0).opacityShift = {.value = {number, -1}, .time = {1, 2}};
         FindEvent(0).height = number;
         for (int i = 0; i < 3; ++i) Frame(6), Show();

@@ -43,7 +43,7 @@ TEST_F(Triggers, TheHeroTriggersEventsByDecideKeyOrTouch) {
         {"no decide key", {"@a"}, talker, 6, false, ""},
         {"decide across a counter", {"@Ca"}, talker, 6, true, "a"},
         {"decide across a wall", {"@#a"}, talker, 6, true, ""},
-        {"decide on top of it", {"@a"}, Plate(Start::DecideKey), 6, true, "a"},
+        {"decide on top of it", {"@a"}, Plate(Start::ConfirmKey), 6, true, "a"},
         {"bump into it", {"@a"}, touchy, 6, false, "a"},
         {"pass by", {"@..", "...", "..a"}, touchy, 6, false, ""},
         {"step onto a plate", {"@a"}, plate, 6, false, "a"},
@@ -102,7 +102,7 @@ TEST_F(Triggers, NothingStartsWhileAScriptRuns) {
 
 TEST_F(Triggers, EventsTriggerByWalkingIntoTheHero) {
     EventPage hunter = Person(Start::EventTouch);
-    hunter.route = {.kind = MoveRoute::Own,
+    hunter.route = {.kind = MoveRoute::Custom,
                     .frequency = 0,
                     .flags = MoveRoute::Repeat,
                     .commands = {{RouteCode::StepLeft, {}, {}}}};
@@ -116,7 +116,7 @@ TEST_F(Triggers, EventsTriggerByWalkingIntoTheHero) {
     // A step forced by a script doesn't trigger the event.
     FindEvent(0).ForceRoute(game,
                             std::make_shared<const MoveRoute>(MoveRoute{.commands = {{RouteCode::StepLeft, {}, {}}}}));
-    FindEvent(0).moveKind = MoveRoute::Stands;
+    FindEvent(0).moveKind = MoveRoute::Stationary;
     Started();
     Frames(3);
     EXPECT_EQ(Started(), "");
@@ -199,7 +199,7 @@ TEST_F(Events, MoveAutonomously) {
     const struct {
         uint8_t kind;
         bool comesNearer;
-    } cases[] = {{MoveRoute::Stands, false}, {MoveRoute::Random, false}, {MoveRoute::TowardHero, true}};
+    } cases[] = {{MoveRoute::Stationary, false}, {MoveRoute::Random, false}, {MoveRoute::TowardHero, true}};
     for (const auto& c : cases) {
         EventPage page = Person();
         page.route.kind = c.kind;
@@ -213,7 +213,7 @@ TEST_F(Events, MoveAutonomously) {
             moved |= Place(FindEvent(0)) != start;
             nearest = std::min(nearest, FindEvent(0).x + FindEvent(0).y);
         }
-        EXPECT_EQ(moved, c.kind != MoveRoute::Stands);
+        EXPECT_EQ(moved, c.kind != MoveRoute::Stationary);
         EXPECT_TRUE(!c.comesNearer || nearest <= 2) << nearest;
     }
 }

@@ -21,7 +21,7 @@ protected:
     enum AutoTile { Lake = 1 };
 
     MapWorld() {
-        ChooseLanguage(Language::Japanese);
+        SetLanguage(Language::Japanese);
         TileSet tiles;
         tiles.flags.assign(TileSet::BaseTiles + 10, 0);
         tiles.tags.assign(TileSet::BaseTiles + 10, 0);
@@ -34,13 +34,13 @@ protected:
         std::ranges::copy(flags, tiles.flags.begin() + TileSet::BaseTiles);
         data.tileSets = {std::make_shared<const TileSet>(tiles)};
         auto& maps = game.now.system.Edit(sys::Maps);
-        maps.fields = PlaceFields({{"File", true}, {"Music"}, {"Ambience"}, {"Loops"}});
+        maps.fields = AssignFieldIndexes({{"File", true}, {"Music"}, {"Ambience"}, {"Loops"}});
         maps.entries.assign(3, {"", {-1, -1, 0}, {""}});
     }
-    ~MapWorld() override { ChooseLanguage(Language::English); }
+    ~MapWorld() override { SetLanguage(Language::English); }
 
     // Returns the page of a visible, stationary character with a trivial script.
-    static EventPage Person(uint8_t trigger = StartCondition::DecideKey) {
+    static EventPage Person(uint8_t trigger = StartCondition::ConfirmKey) {
         return {.graphic = "Someone.png", .start = {trigger, {}}, .commands = List({Line(0, Code::Blank)})};
     }
 
@@ -81,7 +81,7 @@ protected:
         game.state.people->Update(game);
         Hero().UpdateMovement(game);
         Hero().UpdateInput(game);
-        input.decide.Update(false);
+        input.confirm.Update(false);
     }
     void Frames(int count, int direction = 0) {
         for (; count > 0; --count) Frame(direction);
@@ -92,7 +92,7 @@ protected:
         for (int i = 0; i < 100 && Hero().IsMoving(game); ++i) Frame();
     }
     void Decide() {
-        game.input.decide.pressed = true;
+        game.input.confirm.pressed = true;
         Frame();
     }
     // Returns the letters of the events that have been triggered, and clears their start requests.

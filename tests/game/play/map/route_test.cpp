@@ -90,7 +90,7 @@ TEST_F(Routes, ABlockedStepIsRetriedOrSkipped) {
 
 TEST_F(Routes, AnEventsOwnRouteResumesAfterAForcedOne) {
     EventPage page = Person();
-    page.route = {.kind = MoveRoute::Own,
+    page.route = {.kind = MoveRoute::Custom,
                   .speed = 6,
                   .frequency = 0,
                   .flags = MoveRoute::Repeat,

@@ -141,12 +141,12 @@ TEST_F(Steps, TowardAndAwayFromTheHero) {
             go();
             return DirectionOf(one.x - c.event.x, one.y - c.event.y);
         };
-        EXPECT_EQ(step([&] { one.StepTowardPlayer(game); }), c.toward);
-        EXPECT_EQ(step([&] { one.StepAwayFromPlayer(game); }), c.away);
+        EXPECT_EQ(step([&] { one.StepTowardHero(game); }), c.toward);
+        EXPECT_EQ(step([&] { one.StepAwayFromHero(game); }), c.away);
         one.MoveTo(game, c.event.x, c.event.y, Character::HalfTiles);
-        one.TurnTowardPlayer(game);
+        one.TurnTowardHero(game);
         EXPECT_EQ(one.direction, c.turned);
-        one.TurnAwayFromPlayer(game);
+        one.TurnAwayFromHero(game);
         EXPECT_EQ(one.direction, c.turnedAway);
     }
 }
@@ -203,7 +203,7 @@ TEST_F(Steps, JumpsRiseAndLand) {
     const int ground = Hero().DrawOrderY(game);
     for (; Hero().IsJumping(); ++frames) {
         Hero().Update(game);
-        highest = std::max(highest, ground - Hero().DrawPlace(game).y);
+        highest = std::max(highest, ground - Hero().DrawPosition(game).y);
     }
     EXPECT_EQ(frames, 16);
     EXPECT_EQ(highest, 3 * 8 * 8 / 5);
@@ -227,7 +227,7 @@ TEST_F(Steps, SlideByPixelsUntilBlocked) {
 
 TEST_F(Steps, ShakesSwingBackAndForth) {
     Draw({"@"});
-    Hero().shake = {.reach = {8, 7}, .swings = 2, .half = 4, .countdown = 9};
+    Hero().shake = {.amplitude = {8, 7}, .swings = 2, .half = 4, .countdown = 9};
     std::vector<int> across, upright;
     for (int i = 0; i < 17; ++i) {
         Hero().Update(game);

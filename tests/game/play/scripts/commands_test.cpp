@@ -144,7 +144,7 @@ class Databases : public ScriptWorld {
 protected:
     Databases() {
         const DataTable items = {.name = "items",
-                                 .fields = PlaceFields({{"name", true}, {"price", false, 0, 3}}),
+                                 .fields = AssignFieldIndexes({{"name", true}, {"price", false, 0, 3}}),
                                  .entries = {{"", {10}, {"bread"}}, {"", {20}, {"sword"}}},
                                  .naming = DataTable::FirstText};
         game.state.changeable.tables = game.now.user.tables = {items};
@@ -288,7 +288,7 @@ TEST_F(Commands, SavesKeepTheValuesOfVariables) {
     VariableStore read;
     SaveReader reader(writer.bytes);
     reader(read);
-    EXPECT_TRUE(reader.Ok() && !reader.Left());
+    EXPECT_TRUE(reader.Ok() && !reader.Remaining());
     game.state.variables = std::move(read);
     CompileCommonEvents(game);
     EXPECT_EQ(Get(V + 99), -5);
@@ -397,7 +397,7 @@ TEST_F(Windows, AnEndedScriptLeavesNoOpenQuestion) {
 }
 
 TEST_F(Commands, ButtonsAreReadSimulatedAndDisabled) {
-    game.input.decide.pressed = game.input.sides[Input::Left].held = true;
+    game.input.confirm.pressed = game.input.sides[Input::Left].held = true;
     Run({Line(0, Code::ReadInput, {V + 1, 0, 1}), Line(0, Code::ReadInput, {V + 2, 0, 0}),
          Line(0, Code::WaitInput, {V + 3, 6}), Line(0, Code::Set, {V + 4, 1})},
         3);
@@ -566,7 +566,7 @@ TEST_F(Files, APendingSaveIsVisibleToEveryFileCommand) {
 // A save is cached once a menu has read it. Every command that changes its file must evict it.
 TEST_F(Files, ChangingASaveFileEvictsItFromTheCache) {
     game.state.changeable.tables = {
-        DataTable{.name = "items", .fields = PlaceFields({{"price"}}), .entries = {{"", {10}}}}};
+        DataTable{.name = "items", .fields = AssignFieldIndexes({{"price"}}), .entries = {{"", {10}}}}};
     support::WriteText(folder / "other.txt", "other");
     const std::string save = "Save/Slot01.sav";
     const EventCommand commands[] = {

@@ -111,9 +111,9 @@ TEST_F(DocumentationExamples, AreValidCommandLists) {
             EXPECT_TRUE(Fit(info->intParameters, command.args.size() - 1)) << info->name;
             EXPECT_TRUE(Fit(info->textParameters, command.texts.size())) << info->name;
         }
-        std::vector<ScriptMistake> mistakes;
-        Compile(game, List(example), -1, &mistakes);
-        EXPECT_TRUE(mistakes.empty());
+        std::vector<ScriptError> errors;
+        Compile(game, List(example), -1, &errors);
+        EXPECT_TRUE(errors.empty());
     }
 }
 

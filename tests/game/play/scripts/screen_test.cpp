@@ -15,7 +15,7 @@ class OnTheScreen : public TextWorld {
 protected:
     OnTheScreen() {
         CompileCommonEvents(game);
-        game.state.map.layers = Shared<Map::Layers>(MapData().layers);
+        game.state.map.layers = CopyOnWrite<Map::Layers>(MapData().layers);
     }
     void TearDown() override {
         game.state.pictures = {};

@@ -144,7 +144,7 @@ protected:
         static int looks;
         looks = 0;
         library::AddPumpStep([] {
-            if (++looks == 3) library::RequestLibraryEnd();
+            if (++looks == 3) library::RequestQuit();
         });
         Put(V + 1, 0);
         Run({Line(0, Code::Loop), Line(1, Code::Set, {V + 1, 1, 1}), command, Line(0, Code::End)});

@@ -14,7 +14,7 @@ protected:
         auto& database = game.state.changeable;
         database.kind = Database::Changeable;
         database.tables = {
-            DataTable{.fields = PlaceFields({{"Number"}, {"Text", true}}), .entries = {{"", {0}, {""}}}}};
+            DataTable{.fields = AssignFieldIndexes({{"Number"}, {"Text", true}}), .entries = {{"", {0}, {""}}}}};
     }
 };
 
@@ -87,15 +87,15 @@ TEST_F(VariablesOf, OtherMapsAndSavesAreIndependent) {
     elsewhere.Put(self, 2);
     ofSave.Put(self, 3);
     ofSave.Put(system_id::TitleAddition, "title");
-    ofSave.Put(system_id::DecideKeyCode, 130);
+    ofSave.Put(system_id::ConfirmKeyCode, 130);
     EXPECT_EQ(variables.Number(self), 1);
     EXPECT_EQ(elsewhere.Number(self), 2);
     EXPECT_EQ(ofSave.Number(self), 3);
     EXPECT_EQ(ofSave.OfMap(1).Number(self), 0);
     EXPECT_EQ(saved.variables.FindSelf(12, 3, 4), 3);
     EXPECT_EQ(variables.Text(system_id::TitleAddition), "");
-    EXPECT_EQ(ofSave.Number(system_id::DecideKeyCode), 130);
-    EXPECT_EQ(variables.Number(system_id::DecideKeyCode), 144);
+    EXPECT_EQ(ofSave.Number(system_id::ConfirmKeyCode), 130);
+    EXPECT_EQ(variables.Number(system_id::ConfirmKeyCode), 144);
     EXPECT_TRUE(reports.empty());
 }
 

@@ -38,7 +38,7 @@ protected:
         data.tileSets = {std::make_shared<const TileSet>()};
         constexpr int nothingPlays = -2;
         DataTable& maps = game.now.system.Edit(sys::Maps);
-        maps.fields = PlaceFields({{"File", true}, {"Music"}, {"Ambience"}, {"Loops"}});
+        maps.fields = AssignFieldIndexes({{"File", true}, {"Music"}, {"Ambience"}, {"Loops"}});
         for (const char* file : {"0.map", "1.map", "2.map"}) {
             maps.entries.push_back({"", {nothingPlays, nothingPlays, 0}, {file}});
             SaveRecord(game.run.start.dataFolder + file, 'M', MapData{.name = file});
@@ -55,7 +55,7 @@ protected:
 
     static EventPage Page(uint8_t trigger, std::vector<EventCommand> commands, std::vector<Condition> conditions = {}) {
         EventPage page{.graphic = "someone.png", .start = {trigger, std::move(conditions)}};
-        page.route.kind = MoveRoute::Stands;
+        page.route.kind = MoveRoute::Stationary;
         page.commands = List(std::move(commands));
         return page;
     }
@@ -84,12 +84,12 @@ protected:
             for (ParallelCommonEvent& parallel : game.now.scripts->parallel) parallel.RunFrame(game);
             state.people->hero.UpdateInput(game);
             if (game.now.transfer) ChangeMap(game);
-            game.input.decide = {};
+            game.input.confirm = {};
         }
     }
     void Speak() {  // talks to the event on the hero's left
         game.state.people->hero.direction = 4;
-        game.input.decide.pressed = true;
+        game.input.confirm.pressed = true;
         Frame(2);
     }
     // Runs the commands for one frame as map event 0 of map 1.
@@ -103,7 +103,7 @@ protected:
 };
 
 TEST_F(World, AnEventFacesTheHeroWhileTalkingAndThenTurnsBack) {
-    PutEvents({{Page(StartCondition::DecideKey, {Line(0, Code::Set, {V + 1, 9190006}), Line(0, Code::Wait, {2})})}});
+    PutEvents({{Page(StartCondition::ConfirmKey, {Line(0, Code::Set, {V + 1, 9190006}), Line(0, Code::Wait, {2})})}});
     Speak();
     EXPECT_EQ(Get(V + 1), 6);
     EXPECT_EQ(FindEvent(0).direction, 6);
@@ -117,7 +117,7 @@ TEST_F(World, AfterATransferThisEventIsGoneButItsScriptContinues) {
     EventCommand route = Line(0, Code::Route, {-1});
     route.route.emplace();
     PutEvents(
-        {{Page(StartCondition::DecideKey,
+        {{Page(StartCondition::ConfirmKey,
                {Line(0, Code::Set, {1100003, 7}), Line(0, Code::Transfer, {2, 3, 4}), Line(0, Code::Query, {V + 1, 14}),
                 route, Line(0, Code::Set, {V + 2, 1100003}), Line(0, Code::Set, {V + 3, 9099980})})}});
     Speak();
@@ -127,11 +127,11 @@ TEST_F(World, AfterATransferThisEventIsGoneButItsScriptContinues) {
     EXPECT_EQ(Get(V + 2), 7);  // its self variables are still accessible
     EXPECT_EQ(Get(V + 3), 3);
     ASSERT_EQ(reports.size(), 1u);
-    EXPECT_THAT(reports[0], HasSubstr(Say("Can't find [this Event]'s ID event.")));
+    EXPECT_THAT(reports[0], HasSubstr(Localize("Can't find [this Event]'s ID event.")));
 }
 
 TEST_F(World, AnUnreadableMapLeavesTheHeroInPlace) {
-    const library::Point place = {game.state.people->hero.x, game.state.people->hero.y};
+    const library::Point position = {game.state.people->hero.x, game.state.people->hero.y};
     const auto goThere = [&] {
         reports.clear();
         Enter(2, 3, 4);
@@ -142,15 +142,15 @@ TEST_F(World, AnUnreadableMapLeavesTheHeroInPlace) {
         support::WriteText(folder / "2.map", content);
         goThere();
         EXPECT_EQ(game.state.map.id, 1);
-        EXPECT_EQ((library::Point{game.state.people->hero.x, game.state.people->hero.y}), place);
-        EXPECT_EQ(game.now.outcome, Outcome::GoesOn);
+        EXPECT_EQ((library::Point{game.state.people->hero.x, game.state.people->hero.y}), position);
+        EXPECT_EQ(game.now.outcome, Outcome::Continue);
     }
     for (int i = 0; i < 5; ++i) Enter(2, 3, 4);  // as if an event kept retrying
     EXPECT_EQ(reports.size(), 2u);
     game.now.reports = {};
     game.state.map.id = -1;  // as at the start of a game
     goThere();
-    EXPECT_EQ(game.now.outcome, Outcome::Ends);
+    EXPECT_EQ(game.now.outcome, Outcome::Quit);
 }
 
 TEST_F(World, AMapIsFoundByAFileNameThatAScriptSet) {
@@ -163,7 +163,7 @@ TEST_F(World, AMapIsFoundByAFileNameThatAScriptSet) {
 }
 
 TEST_F(World, PagesChangeWhenScriptsWriteVariables) {
-    PutEvents({{Page(StartCondition::DecideKey, {}),
+    PutEvents({{Page(StartCondition::ConfirmKey, {}),
                 Page(StartCondition::Parallel, {Line(0, Code::Set, {V + 2, 1, 1})}, {{V + 1, Compare::Equal, 1}})}});
     Frame();
     EXPECT_EQ(FindEvent(0).page, 0);
@@ -263,9 +263,9 @@ TEST_F(World, ScriptResourcesAreLimited) {
 }
 
 TEST_F(World, CalledPagesRunAsTheirOwnEvent) {
-    PutEvents({{Page(StartCondition::DecideKey, {})},
-               {Page(StartCondition::DecideKey, {Line(0, Code::Set, {1100001, 5})}),
-                Page(StartCondition::DecideKey, {Line(0, Code::Set, {1100002, 6})})}});
+    PutEvents({{Page(StartCondition::ConfirmKey, {})},
+               {Page(StartCondition::ConfirmKey, {Line(0, Code::Set, {1100001, 5})}),
+                Page(StartCondition::ConfirmKey, {Line(0, Code::Set, {1100002, 6})})}});
     RunAsEvent({Line(0, Code::CallPage, {1, 1}), Line(0, Code::CallPage, {1}), Line(0, Code::Set, {V + 1, 1})});
     EXPECT_EQ(Get(1000011) * 10 + Get(1000012), 56);
     EXPECT_EQ(Get(V + 1), 1);
@@ -290,7 +290,7 @@ TEST_F(World, PositionsStayOnALoopingMapDuringAStepAcrossItsEdge) {
 }
 
 TEST_F(World, CharactersAreReadAndWrittenByTheirFields) {
-    PutEvents({{Page(StartCondition::DecideKey, {})}});
+    PutEvents({{Page(StartCondition::ConfirmKey, {})}});
     const struct {
         VariableId field;
         int before, written, after;
@@ -349,7 +349,7 @@ TEST_F(World, ThePartyIsAListOfImages) {
 }
 
 TEST_F(World, QueriesReturnTheStateOfTheWorld) {
-    PutEvents({{Page(StartCondition::DecideKey, {})}, {Page(StartCondition::DecideKey, {})}});
+    PutEvents({{Page(StartCondition::ConfirmKey, {})}, {Page(StartCondition::ConfirmKey, {})}});
     RunAsEvent({Line(0, Code::SetTiles, {1, 3, 4, 7, 2})});
     game.state.map.tileFlags.resize(100);
     game.state.map.tileFlags[TileSet::BaseTiles + 7] = TileSet::AllClosed;
@@ -497,7 +497,7 @@ protected:
     }
 
     void Play(int frames) {
-        for (; frames > 0 && PlayFrame(game) == Outcome::GoesOn; --frames) DrawFrame(game);
+        for (; frames > 0 && PlayFrame(game) == Outcome::Continue; --frames) DrawFrame(game);
     }
     // Transfers the hero to map 1, where a parallel event runs these commands once and then deactivates itself.
     void Arrive(std::vector<EventCommand> commands) {
@@ -600,7 +600,7 @@ TEST_F(WholeFrames, SavesWrittenOnArrivalAreComplete) {
     EXPECT_EQ(ReadSaved(9099970), 6) << "x of a follower";
 
     Arrive({Line(0, Code::WriteSave, {1, V + 1, 77}), Line(0, Code::Title)});
-    ASSERT_EQ(game.now.outcome, Outcome::ToTitle);
+    ASSERT_EQ(game.now.outcome, Outcome::ReturnToTitle);
     BeginNewGame(game);
     EXPECT_EQ(ReadSaved(V + 1), 77);
 }
@@ -651,12 +651,12 @@ TEST_F(WholeFrames, AParallelEventWaitsForTheTransitionOfATransfer) {
 }
 
 TEST_F(WholeFrames, TheKeyThatEndsAScriptDoesNotStartItAgain) {
-    PutEvents({{Page(StartCondition::DecideKey, {Line(0, Code::Set, {V + 1, 1, 1}), Line(0, Code::WaitInput)})}});
+    PutEvents({{Page(StartCondition::ConfirmKey, {Line(0, Code::Set, {V + 1, 1, 1}), Line(0, Code::WaitInput)})}});
     game.state.people->hero.direction = 4;
     for (const int starts : {1, 1, 2}) {
-        game.input.decide.pressed = true;
+        game.input.confirm.pressed = true;
         Play(1);
-        game.input.decide = {};
+        game.input.confirm = {};
         Play(2);
         EXPECT_EQ(Get(V + 1), starts);
     }
@@ -669,9 +669,9 @@ TEST_F(WholeFrames, AChoiceSurvivesRequestsWithoutLines) {
     game.now.scripts->main.Start(
         game, List({Line(0, Code::Choices, {-1, 0, 1, V + 1}, {"a", "b"}), Line(0, Code::End)}), 1, -1);
     Play(20);
-    game.input.decide.pressed = true;
+    game.input.confirm.pressed = true;
     Play(1);
-    game.input.decide = {};
+    game.input.confirm = {};
     Play(3);
     EXPECT_EQ(Get(V + 1), 1);
 }
@@ -706,7 +706,7 @@ TEST_F(WholeFrames, MissingImagesAreRetriedAfterALoad) {
 
 // Relies on the sanitizer to detect overflows.
 TEST_F(World, ExtremeValuesDoNotOverflow) {
-    PutEvents({{Page(StartCondition::DecideKey, {})}});
+    PutEvents({{Page(StartCondition::ConfirmKey, {})}});
     support::WriteText(folder / "tiles.txt", "1,2\n3,4");
     const std::string before = platform::ProgramPath();
     platform::SetProgramPath(folder / "varn");
@@ -760,7 +760,7 @@ TEST_F(World, LoadingRestoresTheSavedStateAndStopsRunningScripts) {
     EXPECT_TRUE(GetText(S + 1).starts_with("ERROR"));
 
     game.run.start.testPlay = false;
-    LoadGame request = std::exchange(game.now.loads, {}).at(0);
+    LoadRequest request = std::exchange(game.now.loads, {}).at(0);
     EXPECT_TRUE(LoadSaveFile(game, request.slot, request.name, LoadMode::Play));
     EXPECT_EQ(Get(V + 1), 5);
     EXPECT_EQ(Get(V + 4), 77);
@@ -789,7 +789,7 @@ TEST_F(World, SaveCommandsWorkInTheFirstFrameOfAMap) {
         Put(V + 1, 1);
         game.state.map.id = from;
         game.now.transfer = {.map = 1};
-        if (PlayFrame(game) == Outcome::GoesOn) PlayFrame(game);
+        if (PlayFrame(game) == Outcome::Continue) PlayFrame(game);
     };
     for (const int from : {-1, 2}) {  // from the title screen, or from another map
         SCOPED_TRACE(from);
@@ -822,7 +822,7 @@ TEST_F(World, SystemVariablesTakeEffectImmediately) {
     Put(system_id::RuntimeVersion, 5);  // read-only
     EXPECT_EQ(Get(system_id::RuntimeVersion), 306);
     EXPECT_EQ(reports.size(), 1u);
-    for (int frame = 0; frame < 9; ++frame) Put(system_id::DecideKeyCode, 5);  // invalid key: reported three times
+    for (int frame = 0; frame < 9; ++frame) Put(system_id::ConfirmKeyCode, 5);  // invalid key: reported three times
     EXPECT_EQ(reports.size(), 4u);
     EXPECT_EQ(GetText(system_id::MapName), "1.map");
     Put(system_id::ChoicesX, std::numeric_limits<int>::min());  // clamped to a position far off screen

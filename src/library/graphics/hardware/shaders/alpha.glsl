@@ -1,6 +1,6 @@
 // Premultiplies the colour by alpha / 256. With BACK, converts premultiplied alpha to straight alpha.
 void main() {
-    vec4 pixel = texelAt(pixelPlace());
+    vec4 pixel = texelAt(pixelPosition());
 #ifdef BACK
     result = straight(pixel) / 255.0;
 #else

@@ -43,7 +43,7 @@ vec3 largeQuotient(vec3 a, float b) {
 }
 
 void main() {
-    vec2 p = pixelPlace();
+    vec2 p = pixelPosition();
     vec4 a = taken(texelAt(p)), b = taken(whole(pixel1(p + begin)));
     float strength = floor(b.a * weight / 256.0), together = a.a * (256.0 - strength) + 256.0 * strength;
     float alpha = floor(together / 256.0);

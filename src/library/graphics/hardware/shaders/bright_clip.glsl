@@ -4,7 +4,7 @@
 #define fill constants1[2]
 
 void main() {
-    vec4 pixel = texelAt(pixelPlace());
+    vec4 pixel = texelAt(pixelPosition());
     float light = luma(taken(pixel).rgb);
     if (light < least || light > most) {
         result = pixel / 255.0;

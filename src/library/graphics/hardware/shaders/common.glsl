@@ -7,8 +7,8 @@ CONSTANTS1(6);                         // specific to each shader
 uniform sampler2D texture0;
 uniform sampler2D texture1;
 uniform sampler2D texture2;
-LINEAR varying vec2 place;  // coordinates in texture0
-#ifdef RUNNING
+LINEAR varying vec2 uv;  // coordinates in texture0
+#ifdef INTERPOLATED
 LINEAR varying vec4 color;
 #else
 FLAT varying vec4 color;
@@ -25,7 +25,7 @@ vec4 pixel2(vec2 p) { return texture2D(texture2, (p + 0.5) * constants0[2].xy); 
 #define source constants1[0].xy
 #define goal constants1[0].zw
 vec4 whole(vec4 texel) { return floor(texel * 255.0 + 0.5); }
-vec2 pixelPlace() { return floor(gl_FragCoord.xy) - goal; }
+vec2 pixelPosition() { return floor(gl_FragCoord.xy) - goal; }
 vec4 texelAt(vec2 p) { return whole(pixel0(p + source)); }
 // Divides integers and rounds down. Correct even on GPUs whose division comes out slightly low.
 float quotient(float a, float b) { return floor((a + 0.5) / b); }

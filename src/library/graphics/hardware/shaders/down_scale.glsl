@@ -8,7 +8,7 @@
 #endif
 
 void main() {
-    vec2 corner = pixelPlace() * float(SIDE);
+    vec2 corner = pixelPosition() * float(SIDE);
     vec4 sum = vec4(0.0);
     for (int y = 0; y < SIDE; ++y)
         for (int x = 0; x < SIDE; ++x) sum += texelAt(corner + vec2(x, y));

@@ -3,7 +3,7 @@
 // MASKED       draws only where the mask is 0
 // VARIED       some quads are tinted, or are additive in an otherwise alpha-blended batch
 // STANDING     there is a depth buffer, so fully transparent pixels are discarded
-// RUNNING      the colour is interpolated between vertices
+// INTERPOLATED      the colour is interpolated between vertices
 // PLAIN        there is no image, only the colour
 // ADJUSTED     adds a colour and applies the alpha test
 // COLOR_FIRST  applies the tint before inverting
@@ -46,7 +46,7 @@ void main() {
 #ifdef PLAIN
     vec4 pixel = vec4(color.rgb, 1.0);
 #else
-    vec4 pixel = texture2D(texture0, place);
+    vec4 pixel = texture2D(texture0, uv);
 #endif
 #ifdef OPAQUE
     pixel.a = 1.0;
@@ -55,7 +55,7 @@ void main() {
 #ifdef ON_SCREEN
     vec2 second = gl_FragCoord.xy - targetCorner;
 #else
-    vec2 second = place;
+    vec2 second = uv;
 #endif
     vec4 other = texture2D(texture1, clamp(second * secondScale + secondShift, secondBounds.xy, secondBounds.zw));
 #endif

@@ -1,6 +1,6 @@
 // Scales and offsets the channels of a floating-point image, without rounding them to integers.
 void main() {
-    vec4 pixel = pixel0(pixelPlace() + source);
+    vec4 pixel = pixel0(pixelPosition() + source);
 #ifdef MULTIPLIED
     pixel.rgb /= max(pixel.a, 1e-6);
 #endif

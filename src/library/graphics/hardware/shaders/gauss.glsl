@@ -16,7 +16,7 @@ vec4 pairs(vec2 p, float near, vec4 four) {
 }
 
 void main() {
-    vec2 p = pixelPlace();
+    vec2 p = pixelPosition();
     vec4 first = weights(0), sum = pairs(p, 1.0, first.y) + pairs(p, 3.0, first.z) + pairs(p, 5.0, first.w);
 #if defined(EIGHT) || defined(SIXTEEN)
     sum += pairs(p, 7.0, weights(1));

@@ -23,7 +23,7 @@ vec3 colorOf(float hue) {
 }
 
 void main() {
-    vec4 pixel = taken(texelAt(pixelPlace()));
+    vec4 pixel = taken(texelAt(pixelPosition()));
     vec3 p = pixel.rgb;
 #ifndef STRETCHED
     p = floor(p * (256.0 + min(moreBrightness, 0.0)) / 256.0);

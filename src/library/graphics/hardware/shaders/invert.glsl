@@ -1,4 +1,4 @@
 void main() {
-    vec4 pixel = taken(texelAt(pixelPlace()));
+    vec4 pixel = taken(texelAt(pixelPosition()));
     result = given(vec4(255.0 - pixel.rgb, pixel.a)) / 255.0;
 }

@@ -20,9 +20,9 @@ attribute vec4 input8;
 #define vertexBinormal input3
 #define vertexDiffuse input4
 #define vertexSpecular input5
-#define vertexPlace input6
-#define vertexLayerPlace input7
-#define vertexOwn input8
+#define vertexUv input6
+#define vertexLayerUv input7
+#define vertexCustom input8
 #endif
 
 CONSTANTS0(22 + (DIRECTIONAL + SPOTS + POINTS) * 7);  // the scene
@@ -49,34 +49,34 @@ CONSTANTS0(22 + (DIRECTIONAL + SPOTS + POINTS) * 7);  // the scene
 #define lightAttenuation(i) constants0[lightRow(i) + 5].xyz
 #define lightShadows(i) constants0[lightRow(i) + 6].xyz  // 1 for each shadow map that affects the light
 
-CONSTANTS1(17);  // the surface
+CONSTANTS1(17);  // the material
 #define diffuse constants1[0]
 #define specular constants1[1]
 #define ambient constants1[2]
 #define emissive constants1[3]  // includes the ambient term of directional lights, which is the same everywhere
-#define bright constants1[4].rgb
+#define tint constants1[4].rgb
 #define opacity constants1[4].w
 #define added constants1[5].rgb
 #define power constants1[5].w
 #define fogColor constants1[6].rgb
 #define outline constants1[6].w
 #define outlineColor constants1[7]
-#define own constants1[8]
-#define placeU constants1[9]  // coordinate transform for texture0
-#define placeV constants1[10]
+#define custom constants1[8]
+#define uvTransformU constants1[9]  // coordinate transform for texture0
+#define uvTransformV constants1[10]
 #define tested constants1[11]  // xyz: whether an alpha below, equal to or above w (0 to 255) passes
-// Blend operations for layer, toon, toonShine and sphere: 0 over, 1 add, 2 multiply, 3 multiply and double.
-#define joins constants1[12]
+// Blend operations for layer, toonRamp, toonSpecularRamp and sphereMap: 0 over, 1 add, 2 multiply, 3 multiply and double.
+#define blends constants1[12]
 #define matrixCount constants1[13].x  // per instance
-#define strength constants1[13].y
+#define inkOpacity constants1[13].y
 #define toCameraRow(i) constants1[14 + (i)]  // for a single matrix: the vectors that produce camera-space x, y and z
 
-uniform sampler2D texture0;   // the surface's main texture
-uniform sampler2D texture1;   // normals
-uniform sampler2D texture2;   // shine
-uniform sampler2D texture3;   // toon
-uniform sampler2D texture4;   // toonShine
-uniform sampler2D texture5;   // sphere
+uniform sampler2D texture0;   // the material's main texture
+uniform sampler2D texture1;   // normalMap
+uniform sampler2D texture2;   // specularMap
+uniform sampler2D texture3;   // toonRamp
+uniform sampler2D texture4;   // toonSpecularRamp
+uniform sampler2D texture5;   // sphereMap
 uniform sampler2D texture7;   // layer
 uniform sampler2D texture8;   // shadow maps
 uniform sampler2D texture9;
@@ -84,7 +84,7 @@ uniform sampler2D texture10;
 uniform sampler2D texture15;  // the full-screen mask
 
 varying vec3 position;
-varying vec2 place;
+varying vec2 uv;
 #if defined(LIT) || defined(WHOLE)
 varying vec3 normal;
 #endif
@@ -102,8 +102,8 @@ varying vec3 tangent;
 varying vec3 binormal;
 #endif
 #if defined(LAYERED) || defined(WHOLE)
-varying vec2 layerPlace;
+varying vec2 layerUv;
 #endif
 #ifdef WHOLE
-varying vec4 ownColor;  // Vertex3D::own
+varying vec4 customColor;  // Vertex3D::custom
 #endif

@@ -1,11 +1,11 @@
 // The pixel shader for 3D draws. Options:
-// TEXTURED, LAYERED, BUMPED, SHINY, SPHERE, TOON_MAP, TOON_SHINE_MAP
-//                the surface has the corresponding texture
+// TEXTURED, LAYERED, BUMPED, SPECULAR_MAPPED, SPHERE, TOON_RAMP, TOON_SPECULAR_RAMP
+//                the material has the corresponding texture
 // OPAQUE         ignores the alpha of the main texture
-// SPECULAR       the surface has highlights
-// GLOWING        the surface has an ambient or emissive colour
+// SPECULAR       the material has highlights
+// GLOWING        the material has an ambient or emissive colour
 // TOON=1         diffuse light and highlights are mapped through ramp textures, or quantised if there are none
-// TOON=2         diffuse light is mapped through a ramp texture, and the surface reflects the `sphere` map
+// TOON=2         diffuse light is mapped through a ramp texture, and the material reflects `sphereMap`
 // VERTEX_LIT     the vertex colours already include the lighting
 // SHADOW_TAPS    the number of shadow map texels that are sampled along each axis
 // TRANSLUCENT    some pixels may not be fully opaque
@@ -15,7 +15,7 @@
 // TINTED         tints and clamps the colour before further processing; otherwise the target clamps it to 1 anyway
 // INVERTED, QUADRUPLE, STRONG, FADED, PREMULTIPLIED
 //                modify the colour as the blend mode requires; STRONG multiplies it by the ink's opacity
-vec3 join(vec3 below, vec4 above, float how) {
+vec3 blendTexture(vec3 below, vec4 above, float how) {
     if (how == 1.0) return below + above.rgb;
     if (how == 2.0) return below * above.rgb;
     if (how == 3.0) return below * above.rgb * 2.0;
@@ -26,7 +26,7 @@ vec3 join(vec3 below, vec4 above, float how) {
 #if SHADOWS > 0
 // Returns the fraction of the light that a shadow map lets through, averaged over a square as wide as the blur and at
 // least one texel wide. The depths themselves are not averaged, since that would move the shadow.
-float reach(sampler2D map, int slot) {
+float lightFraction(sampler2D map, int slot) {
     int row = 4 + slot * 4;  // first row of the camera-to-shadow-map matrix
     mat4 toShadow = mat4(constants0[row], constants0[row + 1], constants0[row + 2], constants0[row + 3]);
     vec3 p = (toShadow * vec4(position, 1.0)).xyz;
@@ -55,18 +55,18 @@ vec4 inSteps(float value) { return vec4(vec3(min(floor(value * 4.0), 3.0) / 3.0)
 vec4 shade(vec4 pixel) {
     vec3 n = normalize(normal);
 #ifdef BUMPED
-    vec3 bump = texture2D(texture1, place).xyz * 2.0 - 1.0;
+    vec3 bump = texture2D(texture1, uv).xyz * 2.0 - 1.0;
     n = normalize(bump.x * tangent + bump.y * binormal + bump.z * normal);
 #endif
     vec3 through = vec3(1.0);
 #if SHADOWS > 0
-    through.x = reach(texture8, 0);
+    through.x = lightFraction(texture8, 0);
 #endif
 #if SHADOWS > 1
-    through.y = reach(texture9, 1);
+    through.y = lightFraction(texture9, 1);
 #endif
 #if SHADOWS > 2
-    through.z = reach(texture10, 2);
+    through.z = lightFraction(texture10, 2);
 #endif
 
     vec3 toViewer = normalize(-position), around = vec3(0.0), light = vec3(0.0), highlight = vec3(0.0);
@@ -107,38 +107,38 @@ vec4 shade(vec4 pixel) {
 
 #if TOON == 1
     vec3 color = pixel.rgb * diffuseColor.rgb * atFullValue(light);
-#ifdef TOON_MAP
-    color = join(color, texture2D(texture3, vec2(strongest(light + around))), joins.y);
+#ifdef TOON_RAMP
+    color = blendTexture(color, texture2D(texture3, vec2(strongest(light + around))), blends.y);
 #else
     color *= inSteps(strongest(light + around)).rgb;
 #endif
 #elif TOON == 2
     vec3 color = pixel.rgb * min(diffuseColor.rgb * all + around, 1.0);
 #ifdef SPHERE
-    color = join(color, texture2D(texture5, vec2(0.5 + 0.5 * n.x, 0.5 - 0.5 * n.y)), joins.w);
+    color = blendTexture(color, texture2D(texture5, vec2(0.5 + 0.5 * n.x, 0.5 - 0.5 * n.y)), blends.w);
 #endif
-#ifdef TOON_MAP
-    color = join(color, texture2D(texture3, vec2(amount)), joins.y);
+#ifdef TOON_RAMP
+    color = blendTexture(color, texture2D(texture3, vec2(amount)), blends.y);
 #endif
 #else
     vec3 color = pixel.rgb * min(diffuseColor.rgb * light + around, 1.0);
 #endif
 
 #ifdef SPECULAR
-    vec3 shine = specularColor;
-#ifdef SHINY
-    shine *= texture2D(texture2, place).rgb;
+    vec3 highlightColor = specularColor;
+#ifdef SPECULAR_MAPPED
+    highlightColor *= texture2D(texture2, uv).rgb;
 #endif
 #if TOON == 1
-    shine *= atFullValue(highlight);
-#ifdef TOON_SHINE_MAP
+    highlightColor *= atFullValue(highlight);
+#ifdef TOON_SPECULAR_RAMP
     vec4 ramp = texture2D(texture4, vec2(strongest(highlight)));
-    color = join(color, vec4(ramp.rgb * shine, ramp.a), joins.z);
+    color = blendTexture(color, vec4(ramp.rgb * highlightColor, ramp.a), blends.z);
 #else
-    color += inSteps(strongest(highlight)).rgb * shine;
+    color += inSteps(strongest(highlight)).rgb * highlightColor;
 #endif
 #else
-    color += highlight * shine;
+    color += highlight * highlightColor;
 #endif
 #endif
     return vec4(color, pixel.a * diffuseColor.a);
@@ -149,22 +149,22 @@ vec4 shade(vec4 pixel) { return vec4(pixel.rgb * diffuseColor.rgb + specularColo
 vec4 shade(vec4 pixel) { return pixel * diffuseColor; }
 #endif
 
-float clearness() {  // returns the fog factor, where 1 means no fog
+float fogFactor() {  // 1 means no fog
     if (fogKind == 3.0) return clamp(fogEnd + fogSlope * position.z, 0.0, 1.0);
     float thick = position.z * fogDensity;
     return exp(-(fogKind == 2.0 ? thick * thick : thick));
 }
 
-vec4 picture() {  // returns the main texture combined with the layer
+vec4 baseColor() {  // returns the main texture combined with the layer
     vec4 pixel = vec4(1.0);
 #ifdef TEXTURED
-    pixel = texture2D(texture0, place);
+    pixel = texture2D(texture0, uv);
 #endif
 #ifdef OPAQUE
     pixel.a = 1.0;
 #endif
 #ifdef LAYERED
-    pixel.rgb = join(pixel.rgb, texture2D(texture7, layerPlace), joins.x);
+    pixel.rgb = blendTexture(pixel.rgb, texture2D(texture7, layerUv), blends.x);
 #endif
     return pixel;
 }
@@ -192,16 +192,16 @@ vec4 finish(vec4 pixel) {  // applies the mask, alpha test, ink and fog
     pixel.rgb *= 4.0;
 #endif
 #ifdef TINTED
-    pixel.rgb = clamp(pixel.rgb * bright + added, 0.0, 1.0);
+    pixel.rgb = clamp(pixel.rgb * tint + added, 0.0, 1.0);
 #endif
 #ifdef FOGGY
-    pixel.rgb = mix(fogColor, pixel.rgb, clearness());
+    pixel.rgb = mix(fogColor, pixel.rgb, fogFactor());
 #endif
 #ifdef FADED
     pixel.rgb = mix(vec3(1.0), pixel.rgb, pixel.a);
 #endif
 #ifdef STRONG
-    pixel.rgb *= strength;
+    pixel.rgb *= inkOpacity;
 #endif
 #ifdef PREMULTIPLIED
     pixel.rgb *= pixel.a;
@@ -209,6 +209,6 @@ vec4 finish(vec4 pixel) {  // applies the mask, alpha test, ink and fog
     return pixel;
 }
 
-#ifndef OWN
-void main() { result = finish(shade(picture())); }
+#ifndef CUSTOM
+void main() { result = finish(shade(baseColor())); }
 #endif

@@ -1,6 +1,6 @@
 // The vertex shader for 3D draws. Options:
 // BONES     the number of bones per vertex, 4 or 8; with 0, each instance has a single matrix
-// COPIED=1  there are several instances
+// INSTANCED=1  there are several instances
 // OUTLINE   expands the surface along its normals
 #if BONES > 0
 attribute vec4 input9;
@@ -16,12 +16,12 @@ attribute vec4 input12;
 #endif
 
 vec4 toX, toY, toZ;  // the vectors that transform a position to camera space
-#if COPIED > 0 || BONES > 0
+#if INSTANCED > 0 || BONES > 0
 CONSTANTS2(MATRICES * 3);
 #endif
 #if BONES > 0
 void take(float matrix, float weight) {
-    int row = (copyIndex * int(matrixCount) + int(matrix)) * 3;
+    int row = (instanceIndex * int(matrixCount) + int(matrix)) * 3;
     toX += constants2[row] * weight;
     toY += constants2[row + 1] * weight;
     toZ += constants2[row + 2] * weight;
@@ -33,15 +33,15 @@ vec3 toCamera(vec3 v, float w) {
 }
 
 // Writes all the outputs for a vertex at the position `corner`.
-void put(vec3 corner) {
+void writeVertex(vec3 corner) {
 #if BONES > 0
     toX = toY = toZ = vec4(0.0);
     for (int i = 0; i < 4; ++i) take(vertexBones[i], vertexWeights[i]);
 #if BONES > 4
     for (int i = 0; i < 4; ++i) take(vertexMoreBones[i], vertexMoreWeights[i]);
 #endif
-#elif COPIED > 0
-    int row = copyIndex * 3;
+#elif INSTANCED > 0
+    int row = instanceIndex * 3;
     toX = constants2[row], toY = constants2[row + 1], toZ = constants2[row + 2];
 #else
     toX = toCameraRow(0), toY = toCameraRow(1), toZ = toCameraRow(2);
@@ -56,8 +56,8 @@ void put(vec3 corner) {
     position += outwards * (outline / max(length(outwards), 1e-6));  // independent of the model's scale
 #endif
     gl_Position = toTarget * vec4(position, 1.0);
-    vec4 at = vec4(vertexPlace, 1.0, 1.0);
-    place = vec2(dot(at, placeU), dot(at, placeV));
+    vec4 at = vec4(vertexUv, 1.0, 1.0);
+    uv = vec2(dot(at, uvTransformU), dot(at, uvTransformV));
 #if defined(LIT) || defined(WHOLE)
     normal = toCamera(vertexNormal, 0.0);
 #endif
@@ -66,13 +66,13 @@ void put(vec3 corner) {
     binormal = toCamera(vertexBinormal, 0.0);
 #endif
 #if defined(LAYERED) || defined(WHOLE)
-    layerPlace = vertexLayerPlace;
+    layerUv = vertexLayerUv;
 #endif
 #ifdef WHOLE
-    ownColor = vertexOwn;
+    customColor = vertexCustom;
 #endif
 }
 
-#ifndef OWN
-void main() { put(vertexPosition); }
+#ifndef CUSTOM
+void main() { writeVertex(vertexPosition); }
 #endif

@@ -6,7 +6,7 @@ float pick(float channel, vec4 a, vec4 b) {
 }
 
 void main() {
-    vec2 p = pixelPlace();
+    vec2 p = pixelPosition();
     vec4 a = texelAt(p), b = whole(pixel1(p + begin));
     result = vec4(pick(from.r, a, b), pick(from.g, a, b), pick(from.b, a, b), pick(from.a, a, b)) / 255.0;
 }

@@ -24,7 +24,7 @@ vec3 slope(vec2 pixel, vec2 way, vec3 here, mat4 back) {
 }
 
 void main() {
-    vec2 pixel = pixelPlace() + corner;
+    vec2 pixel = pixelPosition() + corner;
     mat4 toTarget = matrix(0.0), back = matrix(4.0);
     vec3 here = seen(pixel, back);
     result = vec4(0.0, 0.0, 0.0, 1.0);
@@ -40,12 +40,12 @@ void main() {
     for (int i = 0; i < 64; ++i) {
         float part = (float(i) + 0.5) / 64.0, up = 1.0 - part, aside = sqrt(1.0 - up * up);
         float angle = 6.2831853 * (float(i) * 0.618034 + turn), far = mix(0.1, 1.0, fract(float(i) * 0.381966));
-        vec3 place = here + (x * (cos(angle) * aside) + y * (sin(angle) * aside) + normal * up) * (far * radius);
-        vec4 onTarget = toTarget * vec4(place, 1.0);
+        vec3 point = here + (x * (cos(angle) * aside) + y * (sin(angle) * aside) + normal * up) * (far * radius);
+        vec4 onTarget = toTarget * vec4(point, 1.0);
         vec2 at = floor((onTarget.xy / onTarget.w * vec2(0.5, -0.5) + 0.5) * screen);
         vec3 nearest = seen(clamp(at, vec2(0.0), screen - 1.0), back);
         // Ignore occlusion by the surface itself, and fade out occlusion by geometry far in front of it.
-        if (nearest.z < place.z - bias && dot(nearest - here, normal) > bias)
+        if (nearest.z < point.z - bias && dot(nearest - here, normal) > bias)
             hidden += smoothstep(0.0, 1.0, radius / max(abs(here.z - nearest.z), 1e-6));
     }
     result.r = min(hidden / 64.0 * strength, 1.0);

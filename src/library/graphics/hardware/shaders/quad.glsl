@@ -7,8 +7,8 @@ CONSTANTS0(4);          // as in common.glsl
 #define unit constants0[2].z
 #define depth constants0[2].w
 #define nudge constants0[3].xy  // for nearest-neighbour sampling; see TargetValues
-LINEAR varying vec2 place;
-#ifdef RUNNING
+LINEAR varying vec2 uv;
+#ifdef INTERPOLATED
 LINEAR varying vec4 color;
 #else
 FLAT varying vec4 color;  // alpha is the opacity, in the units that draw.glsl uses
@@ -18,11 +18,11 @@ FLAT varying float added;
 void main() {
     gl_Position = vec4(input0 * targetPixel + vec2(-1.0, 1.0), depth, 1.0);
     color = vec4(input2.yzw, input2.x < 1.0 ? input2.x * unit : 1.0);
-#ifdef RUNNING  // triangles, whose texture coordinates can be negative
-    place = input1 + nudge;
+#ifdef INTERPOLATED  // triangles, whose texture coordinates can be negative
+    uv = input1 + nudge;
     added = 0.0;
 #else
-    place = vec2(abs(input1.x), input1.y) + nudge;
+    uv = vec2(abs(input1.x), input1.y) + nudge;
     added = input1.x < 0.0 ? 1.0 : 0.0;
 #endif
 }

@@ -2,6 +2,6 @@
 #define replacement constants1[2]
 
 void main() {
-    vec4 pixel = texelAt(pixelPlace());
+    vec4 pixel = texelAt(pixelPosition());
     result = (taken(pixel) == wanted ? replacement : pixel) / 255.0;
 }

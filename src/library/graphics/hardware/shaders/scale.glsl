@@ -16,10 +16,10 @@
 #define TAPS 4
 #endif
 #ifdef DOWN
-vec4 at(vec2 p, float place) { return pixel0(vec2(p.x, place) + source); }
+vec4 at(vec2 p, float along) { return pixel0(vec2(p.x, along) + source); }
 #else
-vec4 at(vec2 p, float place) {
-    vec4 pixel = pixel0(vec2(place, p.y) + source);
+vec4 at(vec2 p, float along) {
+    vec4 pixel = pixel0(vec2(along, p.y) + source);
 #ifndef MULTIPLIED
     pixel.rgb *= pixel.a;
 #endif
@@ -28,7 +28,7 @@ vec4 at(vec2 p, float place) {
 #endif
 
 void main() {
-    vec2 p = pixelPlace();
+    vec2 p = pixelPosition();
 #ifdef DOWN
     float own = p.y;
 #else

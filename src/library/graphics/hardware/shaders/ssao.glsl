@@ -4,7 +4,7 @@
 #define last constants1[2].xy  // position of the last pixel of texture1
 
 void main() {
-    vec2 p = pixelPlace();
+    vec2 p = pixelPosition();
     float hidden = 0.0;
     for (int y = -2; y < 2; ++y)
         for (int x = -2; x < 2; ++x) hidden += pixel1(clamp(p + vec2(float(x), float(y)), vec2(0.0), last)).r;

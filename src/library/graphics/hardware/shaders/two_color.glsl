@@ -2,4 +2,4 @@
 #define dark constants1[2]
 #define bright constants1[3]
 
-void main() { result = given(luma(taken(texelAt(pixelPlace())).rgb) < threshold ? dark : bright) / 255.0; }
+void main() { result = given(luma(taken(texelAt(pixelPosition())).rgb) < threshold ? dark : bright) / 255.0; }

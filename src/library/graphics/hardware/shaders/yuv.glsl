@@ -18,7 +18,7 @@ vec3 convert(vec2 p, vec2 chroma) {
 }
 
 void main() {
-    vec2 p = pixelPlace(), chroma = floor((p + corner + 0.5) / cells) + begin;
+    vec2 p = pixelPosition(), chroma = floor((p + corner + 0.5) / cells) + begin;
     float alpha = 255.0;
     if (alphaAt.x > 0.0) alpha = convert(p + vec2(alphaAt.x, 0.0), chroma + vec2(alphaAt.y, 0.0)).r;
     result = vec4(convert(p, chroma), alpha) / 255.0;

@@ -10,14 +10,14 @@
 namespace support {
 
 // Font hinting and rasterisation vary between machines, so up to 40 pixels may differ by more than 32 in a channel.
-inline void ExpectAsKept(const std::string& name, const library::ImageView& seen) {
+inline void ExpectMatchesReference(const std::string& name, const library::ImageView& seen) {
     const std::string file = ReadText(PICTURES "/" + name + ".png");
-    const auto kept = library::LoadImage(Bytes(file));
+    const auto reference = library::LoadImage(Bytes(file));
     library::Image wanted = library::MakeImage(seen.width, seen.height, library::XRGB32);
     library::Image is = library::MakeImage(seen.width, seen.height, library::XRGB32);
     int different = seen.width * seen.height;
-    if (kept && kept->width == seen.width && kept->height == seen.height) {
-        library::CopyImage(*kept, wanted), library::CopyImage(seen, is);
+    if (reference && reference->width == seen.width && reference->height == seen.height) {
+        library::CopyImage(*reference, wanted), library::CopyImage(seen, is);
         different = 0;
         for (int y = 0; y < seen.height; ++y)
             for (int x = 0; x < seen.width; ++x) {

@@ -15,7 +15,7 @@ namespace varn {
 
 struct Game;
 
-class LookAhead {
+class Preloader {
 public:
     void Continue(Game& game);  // does one step of the work; call once per frame, between updating and drawing
     bool IsReadingMap() const { return file.valid(); }
@@ -33,10 +33,10 @@ private:
     std::vector<std::string> images;           // found in this step; relative to the data folder
 
     void Begin(Game& game);
-    void Take(Game& game, const Source& source);
+    void Scan(Game& game, const Source& source);
     void Add(Source source);
-    void ReadEvents(Game& game, const std::vector<const MapEvent*>& events, bool leadOn);
-    void ReadScript(Game& game, const CommandList& commands, bool leadOn);
+    void ReadEvents(Game& game, const std::vector<const MapEvent*>& events, bool followTransfers);
+    void ReadScript(Game& game, const CommandList& commands, bool followTransfers);
 };
 
 }  // namespace varn

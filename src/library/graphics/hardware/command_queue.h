@@ -19,30 +19,30 @@ inline Rect Moved(const Rect& r, int x, int y) { return {r.left + x, r.top + y, 
 void BeginQuads(const gpu::Surface& target, const Paint& paint, bool overwrites = false,
                 gpu::Program* instead = nullptr);
 
-// Free space in the quad queue. Ending a command also ends the current batch (run.h).
+// Free space in the quad queue. Ending a command also ends the current batch (batch.h).
 struct QuadSpace {
     Quad *next = nullptr, *end = nullptr;
-    size_t further = 0;  // number of extra entries taken by Free quads
+    size_t extra = 0;  // number of extra entries taken by Free quads
 };
 extern QuadSpace quadSpace;
 void GrowQuadSpace();
-inline Quad* TakePlaces(int count) {  // the caller must fill in the entries completely
+inline Quad* AllocateQuads(int count) {  // the caller must fill in the entries completely
     if (quadSpace.end - quadSpace.next < count) [[unlikely]]
         GrowQuadSpace();
     return std::exchange(quadSpace.next, quadSpace.next + count);
 }
-inline void AddUpright(const RectF& place, const RectF& texture, uint32_t color, uint32_t kind = 0) {
-    *TakePlaces(1) = {{{{place.left, place.top, texture.left, texture.top},
-                        {place.right, place.bottom, texture.right, texture.bottom}}},
-                      color,
-                      kind};
+inline void AddUpright(const RectF& destination, const RectF& texture, uint32_t color, uint32_t kind = 0) {
+    *AllocateQuads(1) = {{{{destination.left, destination.top, texture.left, texture.top},
+                           {destination.right, destination.bottom, texture.right, texture.bottom}}},
+                         color,
+                         kind};
 }
 using QuadCorners = std::array<Corner, 4>;
 inline void AddFree(const QuadCorners& corners, uint32_t color, uint32_t kind = 0) {
-    Quad* quad = TakePlaces(2);
+    Quad* quad = AllocateQuads(2);
     quad[0] = {{corners[0], corners[1]}, color, kind | Quad::Free};
     quad[1] = {{corners[2], corners[3]}, color};
-    ++quadSpace.further;
+    ++quadSpace.extra;
 }
 std::vector<Triangle>& WaitingTriangles();  // returns the triangle queue, for appending
 
@@ -60,25 +60,25 @@ void BeforeTextureChange(const gpu::Texture* inUse = nullptr);
 
 // Marks a texture's mipmaps as out of date, so that they are regenerated before the next smooth draw samples them.
 // Queued commands do this automatically for their targets.
-void OutdateLevels(const gpu::Texture* texture);
-void KeepLevels(const gpu::Texture* texture);  // marks the mipmaps as up to date
-void UpdateLevels(gpu::Texture* texture);
+void InvalidateMipmaps(const gpu::Texture* texture);
+void MarkMipmapsValid(const gpu::Texture* texture);
+void UpdateMipmaps(gpu::Texture* texture);
 void MarkDrawn(const gpu::Surface& target);  // needed only when drawing directly (BeginDirect)
 
 // Keeps an image alive while queued commands may refer to it. New commands must not use it. If many images accumulate,
 // flushes the queue to bound memory use.
-void KeepUntilDrawn(std::shared_ptr<const void> picture, Size size);
+void KeepUntilDrawn(std::shared_ptr<const void> image, Size size);
 
 // Runs `draw` without counting its commands as part of any frame.
-void DrawApart(const std::function<void()>& draw);
+void DrawOutsideFrame(const std::function<void()>& draw);
 
-// SendFrame executes the queued commands, and ShowFrame does the same and then presents the image in the window. Both
-// are skipped if the frame is identical to the previous one. To do other work between the two steps, call SendFrame
+// SubmitFrame executes the queued commands, and ShowFrame does the same and then presents the image in the window. Both
+// are skipped if the frame is identical to the previous one. To do other work between the two steps, call SubmitFrame
 // first; it returns whether the frame has changed.
-bool SendFrame(const Appearance& appearance);
-void ShowFrame(gpu::Texture& picture, const Appearance& appearance);
-void ShowAgain(gpu::Texture& picture, const Appearance& appearance);  // only presents; queued commands stay queued
+bool SubmitFrame(const Appearance& appearance);
+void ShowFrame(gpu::Texture& image, const Appearance& appearance);
+void ShowAgain(gpu::Texture& image, const Appearance& appearance);  // only presents; queued commands stay queued
 
-void ForgetFrames();  // call before closing the device
+void ReleaseFrames();  // call before closing the device
 
 }  // namespace library::hardware

@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "game/data/files.h"
-#include "game/play/look_ahead.h"
+#include "game/play/preloader.h"
 #include "game/presentation/images.h"
 #include "game/presentation/sound.h"
 #include "library/core/background.h"
@@ -50,7 +50,7 @@ protected:
     }
     // Calls `frame` until nothing has been loading for 100 frames.
     void WaitForLoads(const std::function<void()>& frame) {
-        const auto isLoading = [this] { return library::CountLoads() || game.now.lookAhead->IsReadingMap(); };
+        const auto isLoading = [this] { return library::CountLoads() || game.now.preloader->IsReadingMap(); };
         for (int quiet = 0; quiet < 100; quiet = isLoading() ? 0 : quiet + 1) {
             frame();
             library::PumpMessages();
@@ -87,7 +87,7 @@ TEST_F(Preloading, PreloadsImagesThatTheMapAndItsScriptsName) {
     page.commands = List({show("Own.png"), show("<CUT/X0-2/Y0-2>Cut.png"), show("\\s[0]Value.png"), show("Missing.png"),
                           Line(0, Code::Call, {0}, {"Calls"}), Line(0, Code::Transfer, {2})});
     Draw({"@a"}, {{page}});
-    WaitForLoads([this] { game.now.lookAhead->Continue(game); });
+    WaitForLoads([this] { game.now.preloader->Continue(game); });
     for (const auto& name : read) Spoil(name);
     for (const auto& name : notRead) Spoil(name);
     for (const auto& name : read) EXPECT_TRUE(game.images->files.Load(folder / "", name)) << name;
@@ -101,7 +101,7 @@ TEST_F(Preloading, PreloadsMoviesAndSounds) {
         support::RunFfmpeg("-f lavfi -i sine=d=1 " + folder / name);
     for (const int kind : {SoundManager::Music, SoundManager::Effect}) {
         DataTable& table = game.now.system.Edit(sys::Music + kind);
-        table.fields = PlaceFields({{"File", true}, {"Volume"}, {"Tempo"}, {"Loop start"}});
+        table.fields = AssignFieldIndexes({{"File", true}, {"Volume"}, {"Tempo"}, {"Loop start"}});
         table.entries.resize(1 + sys::SpareSoundEntries, {.numbers = {0, 0, 0}, .texts = {""}});
     }
     varn::Put(game.now.system, {sys::SoundEffects, 0, sys::SoundFile}, "Listed.mp3");
@@ -117,12 +117,12 @@ TEST_F(Preloading, PreloadsMoviesAndSounds) {
                           sound(SoundManager::Music, -2, "Song.mp3"), sound(SoundManager::Effect, 0, ""),
                           Line(0, Code::Transfer, {2})});
     Draw({"@a"}, {{page}});
-    WaitForLoads([this] { game.now.lookAhead->Continue(game); });
+    WaitForLoads([this] { game.now.preloader->Continue(game); });
     for (const char* name : {"Film.ogv", "Bell.mp3", "Song.mp3", "Listed.mp3", "Town.mp3"}) Spoil(name);
 
-    const TexturePtr film = game.images->files.Load(folder / "", "Film.ogv");
-    ASSERT_TRUE(film);
-    EXPECT_EQ(library::GetMovieState(film->handle)->frames, 25);
+    const TexturePtr movie = game.images->files.Load(folder / "", "Film.ogv");
+    ASSERT_TRUE(movie);
+    EXPECT_EQ(library::GetMovieState(movie->handle)->frames, 25);
     EXPECT_FALSE(game.images->files.Load(folder / "", "Film.ogv"));  // a second user has to open the file again
     EXPECT_TRUE(game.sound->PlayFile(game, {.kind = SoundManager::Effect, .text = "Bell.mp3"}));
     EXPECT_GE(game.sound->PlayFile(game, {.kind = SoundManager::Music, .text = "Song.mp3"}).value_or(-1), 0);
@@ -136,14 +136,14 @@ TEST_F(Preloading, FilesAreReadOnceUntilTheyChange) {
     const std::string home = folder / "";
     ImageFiles& files = game.images->files;
     MakeImage("Door.png", {8, 6});
-    files.Expect({"Door.png"});
-    files.ReadAhead(home);
+    files.QueuePreload({"Door.png"});
+    files.Preload(home);
     EXPECT_EQ(files.Load(home, "Door.png")->size, (library::Size{8, 6}));  // requested before the preload has finished
     Spoil("Door.png");
     EXPECT_TRUE(files.Load(home, "Door.png"));  // still cached, although nothing references it
 
     MakeImage("Door.png", {5, 5});
-    files.Forget([](std::string_view name) { return name == "Door.png"; });
+    files.EvictChanged([](std::string_view name) { return name == "Door.png"; });
     EXPECT_EQ(files.Load(home, "Door.png")->size, (library::Size{5, 5}));
     MakeImage("Door.png", {7, 7});
     std::filesystem::last_write_time(folder / "Door.png",
@@ -161,8 +161,8 @@ TEST_F(Preloading, MemoryForImagesIsBounded) {
         std::filesystem::copy(folder / "0", folder / names.back());
     }
     const int before = library::CountTextures();
-    files.Expect(names);
-    WaitForLoads([&] { files.ReadAhead(folder / ""); });
+    files.QueuePreload(names);
+    WaitForLoads([&] { files.Preload(folder / ""); });
     EXPECT_LE(library::CountTextures() - before, 8);  // 32 million pixels
     EXPECT_GE(library::CountTextures() - before, 6);
 }
@@ -173,18 +173,18 @@ TEST_F(Preloading, MemoryForSoundsIsBounded) {
     SoundFiles files;
     for (int i = 0; i < 8; ++i) {
         if (i) std::filesystem::copy(folder / "0", folder / std::to_string(i));
-        files.Expect({std::to_string(i), true});
+        files.QueuePreload({std::to_string(i), true});
     }
     const auto count = [] {
         int sounds = 0;
         library::ForEachHandle<library::Sound>([&sounds](int, library::Sound&) { ++sounds; });
         return sounds;
     };
-    WaitForLoads([&] { files.LoadAhead(game.run.start); });
+    WaitForLoads([&] { files.Preload(game.run.start); });
     EXPECT_EQ(count(), 4);
-    files.ExpectNothing();
-    files.Expect({"7", true});  // as on the next map
-    WaitForLoads([&] { files.LoadAhead(game.run.start); });
+    files.ClearPreloadQueue();
+    files.QueuePreload({"7", true});  // as on the next map
+    WaitForLoads([&] { files.Preload(game.run.start); });
     EXPECT_EQ(count(), 1);
 }
 

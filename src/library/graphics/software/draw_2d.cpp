@@ -14,7 +14,7 @@ void DrawBehindMask(Rect area, const std::function<void(MemoryImage& target)>& d
     ClipRectToRect(area, GetDrawSettings().area);
     const MemoryImage from = BorrowPart(*state.target, area);
     if (!from.data || !HasColors(from.data->pixelKind)) return;
-    MemoryImage covered = TakeWork(state.covered, {from.width, from.height}, false, from.data->pixelKind);
+    MemoryImage covered = GetScratchImage(state.covered, {from.width, from.height}, false, from.data->pixelKind);
     if (!covered.data) return;
     CopyRect(covered, from, from.Bounds(), {});
     draw(*state.target);
@@ -33,12 +33,12 @@ void DrawBehindMask(Rect area, const std::function<void(MemoryImage& target)>& d
 Rect Around(std::span<const Point> reach) {
     const auto [left, right] = std::ranges::minmax(reach, {}, &Point::x);
     const auto [top, bottom] = std::ranges::minmax(reach, {}, &Point::y);
-    return {CutToInt(left.x - int64_t{2}), CutToInt(top.y - int64_t{2}), CutToInt(right.x + int64_t{3}),
-            CutToInt(bottom.y + int64_t{3})};
+    return {ClampToInt(left.x - int64_t{2}), ClampToInt(top.y - int64_t{2}), ClampToInt(right.x + int64_t{3}),
+            ClampToInt(bottom.y + int64_t{3})};
 }
 
 // Makes `pixels` ignore its alpha channel. The result is valid for one draw.
-static void TakeAsOpaque(MemoryImage& pixels) {
+static void TreatAsOpaque(MemoryImage& pixels) {
     state.opaque.rowBytes = pixels.data->rowBytes;
     pixels.data = {std::shared_ptr<void>(), &state.opaque};
 }
@@ -49,17 +49,17 @@ static void DrawPixels(const Texture& texture, Ink ink, const Rect& part, std::s
                        const Draw& draw) {
     MemoryImage pixels = BorrowPart(PixelsOf(texture), part);
     if (!pixels.data) return;
-    if (ink.opaque && pixels.data->hasAlpha) TakeAsOpaque(pixels);
-    const Texture* second = FindSecondPicture();
+    if (ink.opaque && pixels.data->hasAlpha) TreatAsOpaque(pixels);
+    const Texture* second = FindSecondTexture();
     if (!second) return DrawMasked(ink, reach, [&](MemoryImage& target) { draw(target, pixels, ink, nullptr); });
-    const bool joins = JoinsPictures();
-    const bool covers = BorrowPart(PixelsOf(*second), PlaceOnSecond(part)).data != nullptr;
+    const bool joins = CombinesTextures();
+    const bool covers = BorrowPart(PixelsOf(*second), MapToSecond(part)).data != nullptr;
     if (!covers && !GetDrawSettings().second.onScreen) return;
-    const MemoryImage over = joins ? MemoryImage() : StrengthsOf(*second, PlaceOnSecond(part));
+    const MemoryImage over = joins ? MemoryImage() : WipeValuesOf(*second, MapToSecond(part));
     if (!joins && !over.data) return;  // out of memory
     DrawMasked(ink, reach, [&](MemoryImage& target) {
         if (joins)
-            DrawJoined(target, pixels, {part.left, part.top}, ink, Around(reach), draw);
+            DrawCombined(target, pixels, {part.left, part.top}, ink, Around(reach), draw);
         else
             draw(target, pixels, ink, &over);
     });
@@ -67,15 +67,16 @@ static void DrawPixels(const Texture& texture, Ink ink, const Rect& part, std::s
 
 void DrawPlain(Texture& texture, Ink ink, Rect part, PointF at) {
     const Point corner = ToPixel(at);
-    const Rect place = AreaAt(corner, SizeOf(part));
-    DrawPixels(texture, ink, part, std::array<Point, 2>{{corner, {place.right, place.bottom}}},
+    const Rect destination = AreaAt(corner, SizeOf(part));
+    DrawPixels(texture, ink, part, std::array<Point, 2>{{corner, {destination.right, destination.bottom}}},
                [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* wipe) {
                    Blit(target, pixels, corner, ink, wipe);
                });
 }
 
-void DrawPicture(Texture& texture, Ink ink, RectF part, RectF place) {
-    const std::array ends = {ToPixel({place.left, place.top}), ToPixel({place.right, place.bottom})};
+void DrawImage(Texture& texture, Ink ink, RectF part, RectF destination) {
+    const std::array ends = {ToPixel({destination.left, destination.top}),
+                             ToPixel({destination.right, destination.bottom})};
     DrawPixels(texture, ink, {int(part.left), int(part.top), int(part.right), int(part.bottom)}, ends,
                [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* wipe) {
                    BlitScaled(target, pixels, {ends[0].x, ends[0].y, ends[1].x, ends[1].y}, ink, wipe);
@@ -101,7 +102,7 @@ void DrawRotated(Texture& texture, Ink ink, const Rotation& rotation) {
     const double length = (double(texture.size.width) + texture.size.height) * std::abs(rotation.scale.x);
     const int64_t far = int64_t(std::min(1e10, length)) + 5;
     const std::array<Point, 2> reach = {
-        {{CutToInt(x - far), CutToInt(y - far)}, {CutToInt(x + far), CutToInt(y + far)}}};
+        {{ClampToInt(x - far), ClampToInt(y - far)}, {ClampToInt(x + far), ClampToInt(y + far)}}};
     DrawPixels(texture, ink, WholeOf(texture), reach,
                [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* wipe) {
                    BlitRotated(target, pixels, blit, ink, wipe);
@@ -110,7 +111,7 @@ void DrawRotated(Texture& texture, Ink ink, const Rotation& rotation) {
 
 static Ink Colored(Ink ink, Color color) {
     const int factors[] = {color.red, color.green, color.blue};
-    for (size_t i = 0; i < 3; ++i) ink.bright[i] = ink.bright[i] * factors[i] / 255;
+    for (size_t i = 0; i < 3; ++i) ink.tint[i] = ink.tint[i] * factors[i] / 255;
     return ink;
 }
 
@@ -131,7 +132,7 @@ void DrawQuads(Texture& texture, Ink ink, std::span<const TextureQuad> quads) {
     }
 }
 
-void FillSeenAreas(std::span<const Rect> areas, Color color, Ink ink) {
+void FillVisibleAreas(std::span<const Rect> areas, Color color, Ink ink) {
     Rect all = areas.front();
     for (const Rect& area : areas)
         all = {std::min(all.left, area.left), std::min(all.top, area.top), std::max(all.right, area.right),

@@ -1,4 +1,4 @@
-#include "game/play/look_ahead.h"
+#include "game/play/preloader.h"
 
 #include <algorithm>
 #include <chrono>
@@ -24,11 +24,11 @@ static std::string_view FileOfPicture(std::string_view name) {
     return name.starts_with('<') ? std::string_view() : name;
 }
 
-void LookAhead::Add(Source source) {
+void Preloader::Add(Source source) {
     if (known.insert(source).second) waiting.push_back(source);
 }
 
-void LookAhead::ReadScript(Game& game, const CommandList& commands, bool leadOn) {
+void Preloader::ReadScript(Game& game, const CommandList& commands, bool followTransfers) {
     if (!commands) return;
     for (const EventCommand& command : *commands) {
         const std::string_view text = command.Text(0);
@@ -40,7 +40,7 @@ void LookAhead::ReadScript(Game& game, const CommandList& commands, bool leadOn)
                 if (IsConstant(text)) images.emplace_back(FileOfPicture(text));
                 break;
             case Code::Sound:
-                if (IsConstant(text)) game.sound->Expect(game, number, command.Arg(2), text);
+                if (IsConstant(text)) game.sound->QueuePreload(game, number, command.Arg(2), text);
                 break;
             case Code::Call:
             case Code::Reserve:
@@ -48,14 +48,14 @@ void LookAhead::ReadScript(Game& game, const CommandList& commands, bool leadOn)
                     Add({Source::CommonEvent, text.empty() ? number : FindCommonEvent(game.data, text)});
                 break;
             case Code::Transfer:
-                if (leadOn) Add({Source::Map, number});
+                if (followTransfers) Add({Source::Map, number});
                 break;
             default: break;
         }
     }
 }
 
-void LookAhead::ReadEvents(Game& game, const std::vector<const MapEvent*>& events, bool leadOn) {
+void Preloader::ReadEvents(Game& game, const std::vector<const MapEvent*>& events, bool followTransfers) {
     const auto startsByItself = [](const EventPage& page) {
         return page.start.kind == StartCondition::Auto || page.start.kind == StartCondition::Parallel;
     };
@@ -64,16 +64,16 @@ void LookAhead::ReadEvents(Game& game, const std::vector<const MapEvent*>& event
     for (const bool first : {true, false})
         for (const MapEvent* event : events)
             for (const EventPage& page : event->pages)
-                if (startsByItself(page) == first) ReadScript(game, page.commands, leadOn);
+                if (startsByItself(page) == first) ReadScript(game, page.commands, followTransfers);
 }
 
-void LookAhead::Begin(Game& game) {
+void Preloader::Begin(Game& game) {
     map = game.state.map.id;
     known = {{Source::Map, map}};
     waiting.clear();
     file = {};
-    game.images->files.ExpectNothing();
-    game.sound->ExpectNothing();
+    game.images->files.ClearPreloadQueue();
+    game.sound->ClearPreloadQueue();
     images.assign(game.state.map.tileImages.begin(), game.state.map.tileImages.end());
     std::vector<const MapEvent*> events;
     for (const Event& event : game.state.people->events)
@@ -84,12 +84,12 @@ void LookAhead::Begin(Game& game) {
             Add({Source::CommonEvent, int(id)});
 }
 
-void LookAhead::Take(Game& game, const Source& source) {
+void Preloader::Scan(Game& game, const Source& source) {
     if (source.kind == Source::CommonEvent) {
         if (source.id >= 0 && size_t(source.id) < game.data.commonEvents.size())
             ReadScript(game, game.data.commonEvents[size_t(source.id)].commands, false);
     } else if (const std::string_view name = TextOr(game.now.system, sys::MapFile.Of(source.id)); !name.empty()) {
-        ExpectMapSound(game, source.id);
+        PreloadMapSound(game, source.id);
         file = std::async(std::launch::async, [path = DataPath(game.run.start.dataFolder, name),
                                                characterSet = game.data.basic.settings[BasicInfo::CharacterSet]] {
             return PeekRecord<MapData>(path, 'M', characterSet);
@@ -97,13 +97,13 @@ void LookAhead::Take(Game& game, const Source& source) {
     }
 }
 
-void LookAhead::Continue(Game& game) {
-    game.sound->LoadAhead(game);
+void Preloader::Continue(Game& game) {
+    game.sound->Preload(game);
     ImageFiles& files = game.images->files;
     if (map != game.state.map.id) {
         Begin(game);
-    } else if (files.IsReadingAhead()) {
-        return files.ReadAhead(game.run.start.dataFolder);
+    } else if (files.IsPreloading()) {
+        return files.Preload(game.run.start.dataFolder);
     } else if (file.valid()) {
         if (file.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
         const std::optional<MapData> next = file.get();
@@ -118,12 +118,12 @@ void LookAhead::Continue(Game& game) {
     } else if (!waiting.empty()) {
         const Source next = waiting.front();
         waiting.pop_front();
-        Take(game, next);
+        Scan(game, next);
     }
     std::erase(images, "");
-    files.Expect(images);
+    files.QueuePreload(images);
     images.clear();
-    files.ReadAhead(game.run.start.dataFolder);
+    files.Preload(game.run.start.dataFolder);
 }
 
 }  // namespace varn

@@ -1,4 +1,4 @@
-#include "game/app/scene.h"
+#include "game/app/main_loop.h"
 
 #include <algorithm>
 
@@ -19,7 +19,7 @@ using library::FramePacer;
 // A replay runs faster while the player holds the confirm button, and faster still if they also hold the sub button.
 static int64_t ReplayPeriod(const Game& game) {
     const uint8_t live = game.input.liveBits;
-    if (!game.state.replay.playing || !(live & DecideBit)) return 0;
+    if (!game.state.replay.playing || !(live & ConfirmBit)) return 0;
     return (live & SubBit ? 1 : 5) * FramePacer::Millisecond;
 }
 
@@ -29,7 +29,7 @@ static bool Pause(Game& game, FramePacer& pacer) {
     if (!pause) return true;
     library::WaitMilliseconds(pause);
     pacer.Delay(pause * FramePacer::Millisecond);
-    return !library::GetLibraryEndRequest();
+    return !library::IsQuitRequested();
 }
 
 // Stops the replay and returns true if it has finished or the player has cancelled it.
@@ -42,9 +42,9 @@ static bool EndReplay(Game& game) {
 
 // Returns whether to draw this frame, and clears the requests that apply to it alone. `isDue` is false if the game is
 // running late or its window isn't visible.
-static bool ShouldDraw(Moment& now, bool isDue) {
+static bool ShouldDraw(TransientState& now, bool isDue) {
     const bool mustDraw = std::exchange(now.mustDraw, false), justLoaded = std::exchange(now.justLoaded, false);
-    return now.outcome == Outcome::GoesOn && (mustDraw || (isDue && !justLoaded));
+    return now.outcome == Outcome::Continue && (mustDraw || (isDue && !justLoaded));
 }
 
 static void Draw(Game& game, StatusDisplay& status) {
@@ -69,12 +69,12 @@ private:
 };
 
 Outcome RunFrames(Game& game, StatusDisplay& status) {
-    Moment& now = game.now;
+    TransientState& now = game.now;
     FramePacer pacer(platform::NowNanoseconds(), 60. / game.run.start.frameStep);
     game.input.hatTrusted = game.run.devices(game).hat == -1;
     ShaderWarmUp warmUp;
     while (Pause(game, pacer)) {
-        pacer.HurryTo(ReplayPeriod(game));
+        pacer.ShortenNextFrame(ReplayPeriod(game));
         const auto frame = pacer.Next(platform::NowNanoseconds(), game.state.system.DrawRate());
         platform::SleepUntil(frame.start);
         if (!library::PumpMessages()) break;
@@ -82,30 +82,30 @@ Outcome RunFrames(Game& game, StatusDisplay& status) {
         const int64_t start = platform::NowNanoseconds();
         game.input.Poll(game);
         UpdatePointer(game, game.input);
-        if (EndReplay(game)) return now.outcome = Outcome::ToTitle;
+        if (EndReplay(game)) return now.outcome = Outcome::ReturnToTitle;
         PlayFrame(game);
         std::ranges::rotate(now.frameTimesUs, now.frameTimesUs.end() - 1);
         now.frameTimesUs[0] = (platform::NowNanoseconds() - start) / 1000;
 
-        const bool isSeen = library::IsScreenSeen();
+        const bool isSeen = library::IsScreenVisible();
         if (ShouldDraw(now, frame.draws && isSeen)) {
             Draw(game, status);
-            const bool isNew = library::SendFrame(), inTime = platform::NowNanoseconds() < frame.shown;
+            const bool isNew = library::SubmitFrame(), inTime = platform::NowNanoseconds() < frame.shown;
             library::PresentFrame(pacer, frame, start);
             warmUp.EndFrame(game, isNew, inTime);
-        } else if (!isSeen && now.outcome == Outcome::GoesOn) {
-            LeaveOutFrame(game);
+        } else if (!isSeen && now.outcome == Outcome::Continue) {
+            SkipFrame(game);
             status.UpdateTitle(game);
         }
-        if (now.outcome == Outcome::GoesOn) {
+        if (now.outcome == Outcome::Continue) {
             HandleFunctionKeys(game);
             game.run.debugWindow->Update(game);
         }
         status.CountUpdate(game);
-        game.run.settingsFile.Follow(game.run.settings);
-        if (now.outcome != Outcome::GoesOn) return now.outcome;
+        game.run.settingsFile.WriteChanges(game.run.settings);
+        if (now.outcome != Outcome::Continue) return now.outcome;
     }
-    return Outcome::Ends;
+    return Outcome::Quit;
 }
 
 }  // namespace varn

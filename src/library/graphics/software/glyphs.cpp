@@ -6,40 +6,40 @@
 
 namespace library::software {
 
-static void WriteLetters(MemoryImage& image, Rect clip, const Letters& text, Point origin) {
+static void WriteGlyphs(MemoryImage& image, Rect clip, const MemoryGlyphs& text, Point origin) {
     ClipRectToRect(clip, image.Bounds());
-    for (const Letter& letter : text.letters) {
-        const Point at = {origin.x + letter.place.x, origin.y + letter.place.y};
-        Rect area = AreaAt(at, letter.size);
+    for (const MemoryGlyph& glyph : text.glyphs) {
+        const Point at = {origin.x + glyph.position.x, origin.y + glyph.position.y};
+        Rect area = AreaAt(at, glyph.size);
         ClipRectToRect(area, clip);
         const auto write = [&](const auto* pixels, auto colorOf) {
             for (int y = area.top; y < area.bottom; ++y) {
-                const auto* from = pixels + ptrdiff_t(y - at.y) * letter.size.width;
+                const auto* from = pixels + ptrdiff_t(y - at.y) * glyph.size.width;
                 auto* to = reinterpret_cast<uint32_t*>(image.At(0, y));
                 for (int x = area.left; x < area.right; ++x)
                     if (const uint32_t pixel = colorOf(from[x - at.x])) to[x] = pixel;
             }
         };
-        if (letter.pixels)
-            write(letter.pixels, [](uint32_t pixel) { return pixel >> 24 ? pixel : 0; });
+        if (glyph.pixels)
+            write(glyph.pixels, [](uint32_t pixel) { return pixel >> 24 ? pixel : 0; });
         else
-            write(letter.values, [&text](uint8_t value) { return text.colors[value]; });
+            write(glyph.values, [&text](uint8_t value) { return text.colors[value]; });
     }
 }
 
 // Returns the bounding box of the glyphs, relative to the text's top-left corner.
-static Rect FindInk(const Letters& text) {
-    if (text.letters.empty()) return {};
-    Rect ink = AreaAt(text.letters[0].place, text.letters[0].size);
-    for (const Letter& letter : text.letters) {
-        const Rect area = AreaAt(letter.place, letter.size);
+static Rect FindInk(const MemoryGlyphs& text) {
+    if (text.glyphs.empty()) return {};
+    Rect ink = AreaAt(text.glyphs[0].position, text.glyphs[0].size);
+    for (const MemoryGlyph& glyph : text.glyphs) {
+        const Rect area = AreaAt(glyph.position, glyph.size);
         ink = {std::min(ink.left, area.left), std::min(ink.top, area.top), std::max(ink.right, area.right),
                std::max(ink.bottom, area.bottom)};
     }
     return ink;
 }
 
-static bool MayBeSeen(const TextAxes& axes, const RectF& ink) {
+static bool MayBeVisible(const TextAxes& axes, const RectF& ink) {
     const std::array corners = {axes.Place(ink.left, ink.top), axes.Place(ink.right, ink.top),
                                 axes.Place(ink.right, ink.bottom), axes.Place(ink.left, ink.bottom)};
     const auto [lowX, highX] = std::ranges::minmax(corners, {}, &PointF::x);
@@ -51,22 +51,22 @@ static bool MayBeSeen(const TextAxes& axes, const RectF& ink) {
 }
 
 // Writes glyphs directly to the target if that gives the same result, and otherwise draws them via a scratch image.
-void DrawLetters(const Letters& text, const Rotation& rotation, Ink ink) {
+void DrawMemoryGlyphs(const MemoryGlyphs& text, const Rotation& rotation, Ink ink) {
     const TextAxes axes(rotation);
-    const Texture* second = FindSecondPicture();
+    const Texture* second = FindSecondTexture();
     const Rect& seen = GetDrawSettings().area;
-    const bool copies = ink.blend == Blend::Copy || (ink.blend == Blend::Mix && ink.strength == 255);
-    const bool is32 = state.target->data->pixelKind == PixelKind::XRGB32;  // the format that WriteLetters writes
+    const bool copies = ink.blend == Blend::Copy || (ink.blend == Blend::Mix && ink.opacity == 255);
+    const bool is32 = state.target->data->pixelKind == PixelKind::XRGB32;  // the format that WriteGlyphs writes
     const bool hard = std::ranges::all_of(text.colors, [](uint32_t color) { return !color || color >> 24 == 255; }) &&
-                      std::ranges::none_of(text.letters, &Letter::pixels);
+                      std::ranges::none_of(text.glyphs, &MemoryGlyph::pixels);
 
     const auto drawPart = [&](MemoryImage& target, Rect part) {
-        if (!MayBeSeen(axes, part)) return;
+        if (!MayBeVisible(axes, part)) return;
         const PointF first = axes.Place(float(part.left), float(part.top));
         const PointF last = axes.Place(float(part.right), float(part.bottom));
         const Rect area = {0, 0, part.Width(), part.Height()};
         FillPixels(state.text, area, 0);
-        WriteLetters(state.text, area, text, {-part.left, -part.top});
+        WriteGlyphs(state.text, area, text, {-part.left, -part.top});
         const MemoryImage image = BorrowPart(state.text, area);
         const Point from = ToPixel(first), to = ToPixel(last);
         const auto draw = [&](MemoryImage& onto, const MemoryImage& pixels, Ink ink, const MemoryImage* over) {
@@ -82,14 +82,14 @@ void DrawLetters(const Letters& text, const Rotation& rotation, Ink ink) {
             else
                 Blit(onto, pixels, from, ink, over);
         };
-        if (second && JoinsPictures()) return DrawJoined(target, image, {part.left, part.top}, ink, seen, draw);
-        const MemoryImage over = second ? StrengthsOf(*second, PlaceOnSecond(part)) : MemoryImage();
+        if (second && CombinesTextures()) return DrawCombined(target, image, {part.left, part.top}, ink, seen, draw);
+        const MemoryImage over = second ? WipeValuesOf(*second, MapToSecond(part)) : MemoryImage();
         draw(target, image, ink, over.data ? &over : nullptr);
     };
 
     DrawMasked(ink, std::array<Point, 2>{{{seen.left, seen.top}, {seen.right, seen.bottom}}}, [&](MemoryImage& target) {
         if (axes.AreWhole() && hard && copies && !second && is32)
-            return WriteLetters(target, seen, text, ToPixel(axes.origin));
+            return WriteGlyphs(target, seen, text, ToPixel(axes.origin));
         const Size room = GetScreenSize();  // larger text is drawn in pieces
         if (state.text.width != room.width || state.text.height != room.height)
             if (!MakeEmpty(state.text, room, PixelKind::XRGB32, true)) return;

@@ -5,22 +5,22 @@
 
 namespace library::software {
 
-bool JoinsPictures() {
-    const SecondPicture& how = GetDrawSettings().second;
-    return how.kind != SecondPicture::Wipe || how.onScreen;
+bool CombinesTextures() {
+    const SecondTexture& how = GetDrawSettings().second;
+    return how.kind != SecondTexture::Wipe || how.onScreen;
 }
 
-void SetSecondPicture() {
-    const SecondPicture& wanted = GetDrawSettings().second;
-    BuildBorderTable(wanted.border, wanted.range);
+void SetSecondTexture() {
+    const SecondTexture& wanted = GetDrawSettings().second;
+    BuildWipeTable(wanted.threshold, wanted.softness);
 }
 
-MemoryImage StrengthsOf(const Texture& second, const Rect& part) {
+MemoryImage WipeValuesOf(const Texture& second, const Rect& part) {
     const MemoryImage pixels = PixelsOf(second);
     if (!pixels.data) return {};
     if (const MemoryImage own = BorrowPart(pixels, part); own.data && own.data->pixelKind == PixelKind::Byte)
         return own;
-    const MemoryImage copy = TakeWork(state.strengths, SizeOf(part), false, PixelKind::Byte);
+    const MemoryImage copy = GetScratchImage(state.wipeValues, SizeOf(part), false, PixelKind::Byte);
     const int step = pixels.data->format->bytesPerPixel;
     // Use the alpha channel, or red if there is no alpha. A 16-bit pixel has red in its high byte, above some of green.
     const int channel = !HasColors(pixels.data->pixelKind) ? 0 : second.image->HasAlpha() ? 3 : step / 2;
@@ -33,9 +33,9 @@ MemoryImage StrengthsOf(const Texture& second, const Rect& part) {
     return copy;
 }
 
-Rect PlaceOnSecond(const Rect& part) {
+Rect MapToSecond(const Rect& part) {
     const auto [x, y] = GetDrawSettings().second.at;
-    return AreaAt({CutToInt(int64_t{part.left} - x), CutToInt(int64_t{part.top} - y)}, SizeOf(part));
+    return AreaAt({ClampToInt(int64_t{part.left} - x), ClampToInt(int64_t{part.top} - y)}, SizeOf(part));
 }
 
 // Returns 0xAARRGGBB. As on the GPU, one channel reads as grey, and a second one as alpha.
@@ -49,34 +49,33 @@ static uint32_t PixelAt(const MemoryImage& image, int x, int y) {
 }
 
 // Combines a pixel of the drawn image with the corresponding pixel of the second texture.
-class Joining {
+class Combining {
 public:
-    explicit Joining(const Texture& texture) : other(PixelsOf(texture)) {
-        strengthShift =
-            texture.image->wipe || (how.kind == SecondPicture::Wipe && !texture.image->HasAlpha()) ? 16 : 24;
+    explicit Combining(const Texture& texture) : other(PixelsOf(texture)) {
+        opacityShift = texture.image->wipe || (how.kind == SecondTexture::Wipe && !texture.image->HasAlpha()) ? 16 : 24;
     }
-    // `x` and `y` are in the same coordinates as SecondPicture::at. The second texture is clamped at its edges.
+    // `x` and `y` are in the same coordinates as SecondTexture::at. The second texture is clamped at its edges.
     uint32_t operator()(uint32_t pixel, int x, int y) const {
-        const Rect place = PlaceOnSecond({x, y, x, y});
-        const uint32_t second =
-            PixelAt(other, std::clamp(place.left, 0, other.width - 1), std::clamp(place.top, 0, other.height - 1));
+        const Rect destination = MapToSecond({x, y, x, y});
+        const uint32_t second = PixelAt(other, std::clamp(destination.left, 0, other.width - 1),
+                                        std::clamp(destination.top, 0, other.height - 1));
         const auto over255 = [](uint32_t product) { return (product + 127) / 255; };
-        if (how.kind == SecondPicture::CrossFade) {
+        if (how.kind == SecondTexture::CrossFade) {
             const uint32_t ratio = how.ratio.value;
             uint32_t mixed = 0;
             for (int shift = 0; shift < 32; shift += 8)
                 mixed |= over255((pixel >> shift & 255) * (255 - ratio) + (second >> shift & 255) * ratio) << shift;
             return mixed;
         }
-        const uint8_t value = uint8_t(second >> strengthShift);
-        const uint32_t strength = how.kind == SecondPicture::Wipe ? GetBorderStrength(value) : value;
-        return (pixel & 0xFFFFFF) | over255((pixel >> 24) * strength) << 24;
+        const uint8_t value = uint8_t(second >> opacityShift);
+        const uint32_t opacity = how.kind == SecondTexture::Wipe ? GetWipeOpacity(value) : value;
+        return (pixel & 0xFFFFFF) | over255((pixel >> 24) * opacity) << 24;
     }
 
 private:
-    const SecondPicture& how = GetDrawSettings().second;
+    const SecondTexture& how = GetDrawSettings().second;
     const MemoryImage other;
-    int strengthShift;
+    int opacityShift;
 };
 
 static uint32_t& ValueAt(const MemoryImage& image, int x, int y) {
@@ -86,9 +85,9 @@ static uint32_t& ValueAt(const MemoryImage& image, int x, int y) {
 // Finds which source pixel lands on each target pixel. Only the draw itself can determine that, so it is run with pixel
 // indices instead of colours. Returns an image the size of the target, or an empty one if out of memory. Within
 // `reach`, each pixel holds the index of the source pixel drawn there, counted row by row from 1, or 0 for none.
-static MemoryImage FindPlaces(Size picture, const MemoryImage& target, Rect reach, const DrawOnto& draw) {
-    const MemoryImage numbers = TakeWork(state.numbers, picture);
-    MemoryImage places = TakeWork(state.places, {target.width, target.height});
+static MemoryImage FindPlaces(Size image, const MemoryImage& target, Rect reach, const DrawOnto& draw) {
+    const MemoryImage numbers = GetScratchImage(state.numbers, image);
+    MemoryImage places = GetScratchImage(state.places, {target.width, target.height});
     if (!numbers.data || !places.data) return {};
     for (int y = 0; y < numbers.height; ++y)
         for (int x = 0; x < numbers.width; ++x) ValueAt(numbers, x, y) = uint32_t(y * numbers.width + x + 1);
@@ -97,22 +96,22 @@ static MemoryImage FindPlaces(Size picture, const MemoryImage& target, Rect reac
     return places;
 }
 
-void DrawJoined(MemoryImage& target, const MemoryImage& pixels, Point place, Ink ink, Rect reach,
-                const DrawOnto& draw) {
-    const Joining join(*FindSecondPicture());
+void DrawCombined(MemoryImage& target, const MemoryImage& pixels, Point position, Ink ink, Rect reach,
+                  const DrawOnto& draw) {
+    const Combining join(*FindSecondTexture());
     ink.opaque = false;  // the second texture can make pixels transparent
     if (!GetDrawSettings().second.onScreen) {
-        const MemoryImage joined = TakeWork(state.joined, {pixels.width, pixels.height}, true);
-        for (int y = 0; y < joined.height; ++y)
-            for (int x = 0; x < joined.width; ++x)
-                ValueAt(joined, x, y) = join(PixelAt(pixels, x, y), place.x + x, place.y + y);
-        return draw(target, joined, ink, nullptr);
+        const MemoryImage combined = GetScratchImage(state.combined, {pixels.width, pixels.height}, true);
+        for (int y = 0; y < combined.height; ++y)
+            for (int x = 0; x < combined.width; ++x)
+                ValueAt(combined, x, y) = join(PixelAt(pixels, x, y), position.x + x, position.y + y);
+        return draw(target, combined, ink, nullptr);
     }
     // The second texture is positioned on the screen, so the result depends on where each pixel lands.
     ClipRectToRect(reach, GetDrawSettings().area);
     const Size size = SizeOf(reach);
-    const MemoryImage joined = TakeWork(state.joined, size, true);
-    if (!joined.data) return;  // the image is not visible, or out of memory
+    const MemoryImage combined = GetScratchImage(state.combined, size, true);
+    if (!combined.data) return;  // the image is not visible, or out of memory
     const MemoryImage places = FindPlaces({pixels.width, pixels.height}, target, reach, draw);
     if (!places.data) return;
     const bool replaces = ink.blend == Blend::Replace;  // Replace also writes transparent pixels
@@ -120,12 +119,12 @@ void DrawJoined(MemoryImage& target, const MemoryImage& pixels, Point place, Ink
     for (int y = 0; y < size.height; ++y)
         for (int x = 0; x < size.width; ++x) {
             const int left = reach.left + x, top = reach.top + y, number = int(ValueAt(places, left, top)) - 1;
-            ValueAt(joined, x, y) =
+            ValueAt(combined, x, y) =
                 number < 0 ? 0
                            : join(PixelAt(pixels, number % pixels.width, number / pixels.width), left, top) |
                                  (replaces ? 0xFF000000 : 0);
         }
-    Blit(target, joined, {reach.left, reach.top}, ink);
+    Blit(target, combined, {reach.left, reach.top}, ink);
 }
 
 }  // namespace library::software

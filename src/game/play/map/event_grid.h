@@ -8,7 +8,7 @@
 
 namespace varn {
 
-class Crowd {
+class EventGrid {
 public:
     void BeginFrame(int columns, int rows) {  // map size in half tiles
         width = columns;
@@ -22,17 +22,17 @@ public:
         const bool others = mark.frame == frame && mark.event != event;
         mark = {frame, uint16_t(others ? Several : event)};
     }
-    static constexpr int Nobody = -1, Several = 0xFFFF;
-    // Returns the only other event that `event` could collide with at (x, y), or Nobody if there is none. Returns
+    static constexpr int None = -1, Several = 0xFFFF;
+    // Returns the only other event that `event` could collide with at (x, y), or None if there is none. Returns
     // Several if all events must be checked, which is also the case before the first frame.
     int FindNear(int event, int x, int y) const {
         if (marks.empty()) return Several;
-        int near = Nobody;
+        int near = None;
         for (const int column : {x - 1, x, x + 1})
             for (const int row : {y, y + 1}) {  // a tall event also occupies the row above
                 const Mark& mark = marks[Index(column, row)];
                 if (mark.frame != frame || mark.event == event || mark.event == near) continue;
-                if (near != Nobody) return Several;
+                if (near != None) return Several;
                 near = mark.event;
             }
         return near;

@@ -6,9 +6,9 @@
 namespace varn {
 
 template <class T>
-class Shared {
+class CopyOnWrite {
 public:
-    Shared(T start = {}) : value(std::make_shared<T>(std::move(start))) {}
+    CopyOnWrite(T start = {}) : value(std::make_shared<T>(std::move(start))) {}
 
     const T& operator*() const { return *value; }
     const T* operator->() const { return value.get(); }
@@ -21,7 +21,7 @@ private:
     std::shared_ptr<T> value;
 };
 template <class Archive, class T>
-void Fields(Archive& a, Shared<T>& shared) {
+void Fields(Archive& a, CopyOnWrite<T>& shared) {
     if constexpr (Archive::Reading)
         a(shared.Edit());
     else

@@ -3,8 +3,8 @@
 #include <optional>
 
 #include "library/core/math.h"
+#include "library/graphics/hardware/batch.h"
 #include "library/graphics/hardware/operations.h"
-#include "library/graphics/hardware/run.h"
 
 namespace library::hardware {
 
@@ -37,18 +37,18 @@ static void DrawPieces(const Layer& layer, const RectF& part, const Draw& draw) 
     if (cutsSecond && GetDrawSettings().second.onScreen) {
         // Each piece covers part of the screen. The outermost pieces extend beyond their edges.
         const PointF corner = {float(GetDrawSettings().second.at.x) - x, float(GetDrawSettings().second.at.y) - y};
-        const RectF before = run.area;
+        const RectF before = batch.area;
         for (const Piece& piece : whole->image->onDevice->pieces) {
             const auto& [left, top, right, bottom] = piece.area;
-            run.area = {
+            batch.area = {
                 left ? std::max(before.left, corner.x + float(left)) : before.left,
                 top ? std::max(before.top, corner.y + float(top)) : before.top,
                 right < whole->image->size.width ? std::min(before.right, corner.x + float(right)) : before.right,
                 bottom < whole->image->size.height ? std::min(before.bottom, corner.y + float(bottom)) : before.bottom};
             const Texture own = asWhole(piece);
-            if (!run.area.IsEmpty()) draw(Layer{layer.texture, layer.ink, &own, {}, layer.running}, part);
+            if (!batch.area.IsEmpty()) draw(Layer{layer.texture, layer.ink, &own, {}, layer.interpolated}, part);
         }
-        run.area = before;
+        batch.area = before;
         return;
     }
     const PointF shift = cutsSecond ? layer.toSecond : PointF();
@@ -60,14 +60,14 @@ static void DrawPieces(const Layer& layer, const RectF& part, const Draw& draw) 
         if (seen.IsEmpty()) continue;
         Texture own = asWhole(piece);
         draw(Layer{cutsSecond ? layer.texture : own, layer.ink, cutsSecond ? &own : layer.second, layer.toSecond,
-                   layer.running},
+                   layer.interpolated},
              seen);
     }
 }
 
 // Mipmaps shrink both axes equally, so an image that is minified much more along one axis needs anisotropic filtering
 // to stay sharp along the other.
-static bool TakesLevels(const Texture& texture, Ink ink) { return ink.smooth && texture.image->levels > 1; }
+static bool UsesMipmaps(const Texture& texture, Ink ink) { return ink.smooth && texture.image->levels > 1; }
 static bool AreUneven(float scaleX, float scaleY) {
     const auto [less, more] = std::minmax({std::abs(scaleX), std::abs(scaleY)});
     return less < .75f * more;
@@ -76,65 +76,66 @@ static bool AreUneven(float scaleX, float scaleY) {
 // ---- Axis-aligned images ----
 
 // Draws a layer at the start of a new batch.
-static void DrawLayer(const Layer& layer, const RectF& part, const RectF& place) {
-    if (const DeviceImage* picture = run.Begin(layer))
-        return run.AddRectangle(place, PlaceOnDevice(*picture, layer.texture, part), run.ColorOf(layer.ink));
-    const float x = place.Width() / part.Width(), y = place.Height() / part.Height();
+static void DrawLayer(const Layer& layer, const RectF& part, const RectF& destination) {
+    if (const DeviceImage* image = batch.Begin(layer))
+        return batch.AddRectangle(destination, PlaceOnDevice(*image, layer.texture, part), batch.ColorOf(layer.ink));
+    const float x = destination.Width() / part.Width(), y = destination.Height() / part.Height();
     DrawPieces(layer, part, [&](const Layer& piece, const RectF& seen) {
         DrawLayer(piece, seen,
-                  {place.left + (seen.left - part.left) * x, place.top + (seen.top - part.top) * y,
-                   place.left + (seen.right - part.left) * x, place.top + (seen.bottom - part.top) * y});
+                  {destination.left + (seen.left - part.left) * x, destination.top + (seen.top - part.top) * y,
+                   destination.left + (seen.right - part.left) * x, destination.top + (seen.bottom - part.top) * y});
     });
 }
 
 [[gnu::always_inline]] static inline void DrawUpright(Texture& texture, Ink ink, const RectF& part,
-                                                      const RectF& place) {
-    if (TakesLevels(texture, ink) && AreUneven(place.Width() / part.Width(), place.Height() / part.Height()))
-        [[unlikely]]
-        return DrawLayer(LayerOf(texture, ink, {}, false, true), part, place);
-    if (const DeviceImage* picture = run.Take(texture, ink)) [[likely]]
-        run.AddRectangle(place, PlaceOnDevice(*picture, texture, part), run.ColorOf(ink));
+                                                      const RectF& destination) {
+    if (UsesMipmaps(texture, ink) &&
+        AreUneven(destination.Width() / part.Width(), destination.Height() / part.Height())) [[unlikely]]
+        return DrawLayer(LayerOf(texture, ink, {}, false, true), part, destination);
+    if (const DeviceImage* image = batch.Bind(texture, ink)) [[likely]]
+        batch.AddRectangle(destination, PlaceOnDevice(*image, texture, part), batch.ColorOf(ink));
     else
-        DrawLayer(LayerOf(texture, ink), part, place);
+        DrawLayer(LayerOf(texture, ink), part, destination);
 }
 void DrawPlain(Texture& texture, Ink ink, Rect part, PointF at) {
     DrawUpright(texture, ink, part, {at.x, at.y, at.x + float(part.Width()), at.y + float(part.Height())});
 }
-void DrawPicture(Texture& texture, Ink ink, RectF part, RectF place) { DrawUpright(texture, ink, part, place); }
+void DrawImage(Texture& texture, Ink ink, RectF part, RectF destination) {
+    DrawUpright(texture, ink, part, destination);
+}
 
 // ---- Rotated and distorted images ----
 
 // Converts a quad's u and v from pixels to texture coordinates and passes it to `add`, splitting it if the layer is in
-// pieces. `picture` is the value that `run` returned for the layer.
+// pieces. `image` is the value that `batch` returned for the layer.
 template <class Add>
-static void AddParts(const Layer& layer, const DeviceImage* picture, QuadCorners quad, const Add& add) {
-    if (picture) [[likely]] {
+static void AddParts(const Layer& layer, const DeviceImage* image, QuadCorners quad, const Add& add) {
+    if (image) [[likely]] {
         for (Corner& corner : quad) {
-            const PointF place = PlaceOnDevice(*picture, layer.texture, {corner.u, corner.v});
-            corner.u = place.x, corner.v = place.y;
+            const PointF position = PlaceOnDevice(*image, layer.texture, {corner.u, corner.v});
+            corner.u = position.x, corner.v = position.y;
         }
         return add(quad);
     }
     const auto [left, right] = std::ranges::minmax(quad, {}, &Corner::u);
     const auto [top, bottom] = std::ranges::minmax(quad, {}, &Corner::v);
     DrawPieces(layer, {left.u, top.v, right.u, bottom.v}, [&](const Layer& piece, const RectF& seen) {
-        const DeviceImage* own = run.Begin(piece);
-        CutQuadrangle(quad, seen, &Corner::u, &Corner::v,
-                      [&](const QuadCorners& part) { AddParts(piece, own, part, add); });
+        const DeviceImage* own = batch.Begin(piece);
+        ClipQuad(quad, seen, &Corner::u, &Corner::v, [&](const QuadCorners& part) { AddParts(piece, own, part, add); });
     });
 }
-static void AddPart(const Layer& layer, const DeviceImage* picture, const QuadCorners& quad, uint32_t color) {
-    AddParts(layer, picture, quad, [color](const QuadCorners& part) { run.AddQuadrangle(part, color); });
+static void AddPart(const Layer& layer, const DeviceImage* image, const QuadCorners& quad, uint32_t color) {
+    AddParts(layer, image, quad, [color](const QuadCorners& part) { batch.AddQuad(part, color); });
 }
 
 void DrawQuad(Texture& texture, Ink ink, const Corners& p) {
     const auto scale = [&](size_t from, size_t to, int length) {
         return std::hypot(p[to].x - p[from].x, p[to].y - p[from].y) / float(length);
     };
-    const bool squeezed =
-        TakesLevels(texture, ink) && AreUneven(scale(0, 1, texture.size.width), scale(0, 3, texture.size.height));
-    const Layer layer = LayerOf(texture, ink, {}, false, squeezed);
-    const DeviceImage* picture = squeezed ? run.Begin(layer) : run.Take(texture, ink);
+    const bool anisotropic =
+        UsesMipmaps(texture, ink) && AreUneven(scale(0, 1, texture.size.width), scale(0, 3, texture.size.height));
+    const Layer layer = LayerOf(texture, ink, {}, false, anisotropic);
+    const DeviceImage* image = anisotropic ? batch.Begin(layer) : batch.Bind(texture, ink);
     // Inset each side by 1/16 of a pixel, so that rounding never samples outside the image.
     constexpr float side = 1 / 16.f;
     const float width = float(texture.size.width) - 2 * side, height = float(texture.size.height) - 2 * side;
@@ -155,9 +156,9 @@ void DrawQuad(Texture& texture, Ink ink, const Corners& p) {
     for (int row = 0; row < cells; ++row)
         for (int column = 0; column < cells; ++column)
             AddPart(
-                layer, picture,
+                layer, image,
                 {corner(column, row), corner(column + 1, row), corner(column + 1, row + 1), corner(column, row + 1)},
-                run.ColorOf(ink));
+                batch.ColorOf(ink));
 }
 
 static Placing FindPlacing(PointF centre, Size size, float scale) {
@@ -186,8 +187,8 @@ void DrawRotated(Texture& texture, Ink ink, const Rotation& rotation, const Plac
     float sine, cosine;
     SinCos(float(rotation.angle), rotation.fast, sine, cosine);
     const float scaleX = rotation.flip.x ? -scale : scale, scaleY = rotation.flip.y ? -scale : scale;
-    const DeviceImage* picture = run.Take(texture, ink);
-    const RectF whole = AreaAt({}, texture.size), part = picture ? PlaceOnDevice(*picture, texture, whole) : whole;
+    const DeviceImage* image = batch.Bind(texture, ink);
+    const RectF whole = AreaAt({}, texture.size), part = image ? PlaceOnDevice(*image, texture, whole) : whole;
     const auto corner = [&](int x, int y, float u, float v) -> Corner {
         const float dx = (float(x) - half.x) * scaleX, dy = (float(y) - half.y) * scaleY;
         return {dx * cosine - dy * sine + centre.x, dy * cosine + dx * sine + centre.y, u, v};
@@ -202,10 +203,10 @@ void DrawRotated(Texture& texture, Ink ink, const Rotation& rotation, const Plac
         const bool y = isHalf(quad[0].y) && (equal(quad[0].y, quad[3].y) || equal(quad[0].y, quad[1].y));
         for (Corner& c : quad) c.x -= x ? .5f : 0, c.y -= y ? .5f : 0;
     }
-    if (picture)
-        run.AddQuadrangle(quad, run.ColorOf(ink));
+    if (image)
+        batch.AddQuad(quad, batch.ColorOf(ink));
     else
-        AddPart(LayerOf(texture, ink), nullptr, quad, run.ColorOf(ink));
+        AddPart(LayerOf(texture, ink), nullptr, quad, batch.ColorOf(ink));
 }
 
 static bool AreUpright(const Corners& c) {
@@ -217,15 +218,15 @@ static bool IsInside(PointF point, Size size) {
 void DrawQuads(Texture& texture, Ink ink, std::span<const TextureQuad> quads) {
     const Layer layer = LayerOf(texture, ink);
     const bool hasSecond = layer.second != nullptr;
-    const DeviceImage* picture = run.Take(texture, ink);
-    const uint32_t inkColor = run.ColorOf(ink);
+    const DeviceImage* image = batch.Bind(texture, ink);
+    const uint32_t inkColor = batch.ColorOf(ink);
     const auto isInside = [size = texture.size](PointF part) { return IsInside(part, size); };
     for (const TextureQuad& quad : quads) {
         const auto& [p, t, own, toSecond] = quad;
         const uint32_t color = own == Color{255, 255, 255} ? inkColor : MultiplyColors(PackColor(own), inkColor);
-        if (picture && !hasSecond && AreUpright(p) && AreUpright(t) && isInside(t[0]) && isInside(t[2])) {
-            run.AddRectangle({p[0].x, p[0].y, p[2].x, p[2].y},
-                             PlaceOnDevice(*picture, texture, {t[0].x, t[0].y, t[2].x, t[2].y}), color);
+        if (image && !hasSecond && AreUpright(p) && AreUpright(t) && isInside(t[0]) && isInside(t[2])) {
+            batch.AddRectangle({p[0].x, p[0].y, p[2].x, p[2].y},
+                               PlaceOnDevice(*image, texture, {t[0].x, t[0].y, t[2].x, t[2].y}), color);
             continue;
         }
         const auto corner = [&](size_t i) {
@@ -233,43 +234,43 @@ void DrawQuads(Texture& texture, Ink ink, std::span<const TextureQuad> quads) {
         };
         const QuadCorners corners = {corner(0), corner(1), corner(2), corner(3)};
         const auto add = [&](const QuadCorners& seen) {
-            if (!hasSecond) return AddPart(layer, picture, seen, color);
+            if (!hasSecond) return AddPart(layer, image, seen, color);
             // Each quad needs its own batch, because the second texture has a different offset for each glyph.
             const Layer under = LayerOf(texture, ink, quad.toSecond);
-            AddPart(under, run.Begin(under), seen, color);
+            AddPart(under, batch.Begin(under), seen, color);
         };
         if (std::ranges::all_of(t, isInside))
             add(corners);
         else  // clip to the image, as the software renderer does, since an atlas holds other images around it
-            CutQuadrangle(corners, AreaAt({}, texture.size), &Corner::u, &Corner::v, add);
+            ClipQuad(corners, AreaAt({}, texture.size), &Corner::u, &Corner::v, add);
     }
 }
 
-void DrawPageLetters(Texture& texture, Ink ink, std::span<const PageLetter> letters) {
-    const DeviceImage* picture = run.Take(texture, ink);
-    const uint32_t inkColor = run.ColorOf(ink);
-    const auto drawBoth = [](const PageLetter& letter, const auto& draw) {  // the outline is drawn first
-        const RectF& part = letter.part;
-        if (const float toEdge = letter.toEdge; toEdge != 0)
-            draw(RectF(part.left + toEdge, part.top, part.right + toEdge, part.bottom), letter.edge);
-        draw(part, letter.color);
+void DrawPageGlyphs(Texture& texture, Ink ink, std::span<const PageGlyph> glyphs) {
+    const DeviceImage* image = batch.Bind(texture, ink);
+    const uint32_t inkColor = batch.ColorOf(ink);
+    const auto drawBoth = [](const PageGlyph& glyph, const auto& draw) {  // the outline is drawn first
+        const RectF& part = glyph.part;
+        if (const float toOutline = glyph.toOutline; toOutline != 0)
+            draw(RectF(part.left + toOutline, part.top, part.right + toOutline, part.bottom), glyph.outline);
+        draw(part, glyph.color);
     };
     const auto colorOf = [inkColor](Color own) { return MultiplyColors(PackColor(own), inkColor); };
-    for (const PageLetter& letter : letters) {
-        const RectF& place = letter.place;
-        if (picture && run.IsInside(place)) [[likely]] {
-            drawBoth(letter, [&](const RectF& part, Color own) {
-                run.AddInside(place, PlaceOnDevice(*picture, texture, part), colorOf(own));
+    for (const PageGlyph& glyph : glyphs) {
+        const RectF& destination = glyph.destination;
+        if (image && batch.IsInside(destination)) [[likely]] {
+            drawBoth(glyph, [&](const RectF& part, Color own) {
+                batch.AddInside(destination, PlaceOnDevice(*image, texture, part), colorOf(own));
             });
             continue;
         }
-        drawBoth(letter, [&](const RectF& part, Color own) {
-            if (picture) return run.AddRectangle(place, PlaceOnDevice(*picture, texture, part), colorOf(own));
+        drawBoth(glyph, [&](const RectF& part, Color own) {
+            if (image) return batch.AddRectangle(destination, PlaceOnDevice(*image, texture, part), colorOf(own));
             AddPart(LayerOf(texture, ink), nullptr,
-                    {{{place.left, place.top, part.left, part.top},
-                      {place.right, place.top, part.right, part.top},
-                      {place.right, place.bottom, part.right, part.bottom},
-                      {place.left, place.bottom, part.left, part.bottom}}},
+                    {{{destination.left, destination.top, part.left, part.top},
+                      {destination.right, destination.top, part.right, part.top},
+                      {destination.right, destination.bottom, part.right, part.bottom},
+                      {destination.left, destination.bottom, part.left, part.bottom}}},
                     colorOf(own));
         });
     }
@@ -310,24 +311,24 @@ private:
 void DrawTriangles(Texture* texture, Ink ink, std::span<const ScreenVertex> corners) {
     // Coordinates outside the image are clamped to its edge, which requires a dedicated texture.
     const auto isInside = [texture](const ScreenVertex& corner) { return IsInside(corner.part, texture->size); };
-    if (texture && texture->image->onDevice->sheet && !std::ranges::all_of(corners, isInside))
-        TakeOwnTexture(*texture->image);
+    if (texture && texture->image->onDevice->atlas && !std::ranges::all_of(corners, isInside))
+        GetDedicatedTexture(*texture->image);
     std::optional<Layer> layer;
     if (texture) layer.emplace(LayerOf(*texture, ink, {}, true));
-    const DeviceImage* picture = texture ? run.Begin(*layer) : nullptr;
-    const PointF flat = texture ? PointF() : run.BeginRunning(ink);
-    const uint32_t inkColor = run.ColorOf(ink);
+    const DeviceImage* image = texture ? batch.Begin(*layer) : nullptr;
+    const PointF flat = texture ? PointF() : batch.BeginInterpolated(ink);
+    const uint32_t inkColor = batch.ColorOf(ink);
     std::vector<Triangle>& waiting = WaitingTriangles();
     for (size_t i = 0; i < corners.size(); i += 3) {
         const auto vertex = [&](size_t number) -> Vertex {
             const auto& [at, part, color] = corners[i + number];
-            const PointF place = picture ? PlaceOnDevice(*picture, *texture, part) : texture ? part : flat;
-            return {{at.x, at.y, place.x, place.y}, MultiplyColors(PackColor(color, color.alpha), inkColor)};
+            const PointF position = image ? PlaceOnDevice(*image, *texture, part) : texture ? part : flat;
+            return {{at.x, at.y, position.x, position.y}, MultiplyColors(PackColor(color, color.alpha), inkColor)};
         };
         const Triangle triangle = {vertex(0), vertex(1), vertex(2)};
         const auto& [a, b, c] = triangle;
-        const bool inPieces = texture && !picture;
-        if (!inPieces && run.IsInside(a.corner) && run.IsInside(b.corner) && run.IsInside(c.corner)) {
+        const bool inPieces = texture && !image;
+        if (!inPieces && batch.IsInside(a.corner) && batch.IsInside(b.corner) && batch.IsInside(c.corner)) {
             waiting.push_back(triangle);
             continue;
         }
@@ -335,7 +336,7 @@ void DrawTriangles(Texture* texture, Ink ink, std::span<const ScreenVertex> corn
         const Gradient colorAt(quad, {a.color, b.color, c.color});
         if (!colorAt) continue;
         const auto add = [&](const QuadCorners& part) {
-            CutQuadrangle(part, run.area, &Corner::x, &Corner::y, [&](const QuadCorners& seen) {
+            ClipQuad(part, batch.area, &Corner::x, &Corner::y, [&](const QuadCorners& seen) {
                 const auto at = [&](size_t corner) { return Vertex{seen[corner], colorAt(seen[corner])}; };
                 waiting.push_back({at(0), at(1), at(2)});
                 waiting.push_back({at(0), at(2), at(3)});
@@ -348,15 +349,15 @@ void DrawTriangles(Texture* texture, Ink ink, std::span<const ScreenVertex> corn
 // ---- Shapes ----
 
 void FillAreas(std::span<const Rect> areas, Color color, Ink ink) {
-    const PointF flat = run.TakeFlat(ink);
-    const uint32_t packed = MultiplyColors(PackColor(color), run.ColorOf(ink));
-    for (const Rect& area : areas) run.AddRectangle(area, {flat.x, flat.y, flat.x, flat.y}, packed);
+    const PointF flat = batch.BindFlat(ink);
+    const uint32_t packed = MultiplyColors(PackColor(color), batch.ColorOf(ink));
+    for (const Rect& area : areas) batch.AddRectangle(area, {flat.x, flat.y, flat.x, flat.y}, packed);
 }
 
 void FillQuad(const Corners& p, Color color, Ink ink) {
-    const PointF flat = run.TakeFlat(ink);
+    const PointF flat = batch.BindFlat(ink);
     const auto corner = [&](size_t i) { return Corner{p[i].x, p[i].y, flat.x, flat.y}; };
-    run.AddQuadrangle({corner(0), corner(1), corner(2), corner(3)}, MultiplyColors(PackColor(color), run.ColorOf(ink)));
+    batch.AddQuad({corner(0), corner(1), corner(2), corner(3)}, MultiplyColors(PackColor(color), batch.ColorOf(ink)));
 }
 
 }  // namespace library::hardware

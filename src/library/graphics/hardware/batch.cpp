@@ -1,4 +1,4 @@
-#include "library/graphics/hardware/run.h"
+#include "library/graphics/hardware/batch.h"
 
 #include <algorithm>
 #include <map>
@@ -32,7 +32,7 @@ static constexpr SoftwareRow SoftwareRows[] = {
 };
 // Without dual-source blending, Fade needs these two passes.
 static constexpr SoftwareRow FadedAlone = {Blend::Fade, "FADED", On(Zero, SourceColor, Zero, SourceAlpha)},
-                             LastStep = {Blend::Fade, "FADED STEP", {}};
+                             SubtractPass = {Blend::Fade, "FADED STEP", {}};
 
 // The shader macros and blend state that implement a blend mode.
 struct Method {
@@ -61,7 +61,7 @@ static Method FindMethod(Blend blend) {
     return {keys[row.family][row.discards], &row.state, true};
 }
 
-Run run;
+Batch batch;
 
 // The other options of draw.glsl, as bit flags.
 enum Ability : unsigned {
@@ -73,16 +73,16 @@ enum Ability : unsigned {
     Masked = 32,
     Standing = 64,
     Adjusted = 128,
-    Running = 256,
+    Interpolated = 256,
     Varied = 512,
     Plain = 1024,
     ColorFirst = 2048,
 };
-static constexpr const char* AbilityWords[] = {"OPAQUE",    "WIPE",   "CROSSFADE", "STENCIL",
-                                               "ON_SCREEN", "MASKED", "STANDING",  "ADJUSTED",
-                                               "RUNNING",   "VARIED", "PLAIN",     "COLOR_FIRST"};
+static constexpr const char* AbilityWords[] = {"OPAQUE",       "WIPE",   "CROSSFADE", "STENCIL",
+                                               "ON_SCREEN",    "MASKED", "STANDING",  "ADJUSTED",
+                                               "INTERPOLATED", "VARIED", "PLAIN",     "COLOR_FIRST"};
 static std::map<std::pair<unsigned, std::string_view>, gpu::Program*> programs;
-void ForgetPrograms() { programs = {}; }
+void ReleasePrograms() { programs = {}; }
 
 static gpu::Program* FindProgram(const Method& method, unsigned abilities) {
     const auto [found, isNew] = programs.try_emplace({abilities, method.keys});
@@ -106,29 +106,29 @@ struct DrawValues {                           // matches constants1 in draw.glsl
 };
 
 // Sets the constants that position the second texture over the image and control how the two are combined.
-static void PlaceSecond(DrawValues& values, const DeviceImage& picture, const Layer& layer, const gpu::Texture& from) {
+static void PlaceSecond(DrawValues& values, const DeviceImage& image, const Layer& layer, const gpu::Texture& from) {
     const Texture &other = *layer.second, &texture = layer.texture;
-    const SecondPicture& second = GetDrawSettings().second;
+    const SecondTexture& second = GetDrawSettings().second;
     const float width = float(from.desc.width), height = float(from.desc.height);
     if (second.onScreen) {
         values.secondScale = {1 / width, 1 / height};
         values.secondShift = {(other.corner.x - float(second.at.x)) / width,
                               (other.corner.y - float(second.at.y)) / height};
     } else {
-        values.secondScale = {1 / (picture.pixelWidth * width), 1 / (picture.pixelHeight * height)};
-        values.secondShift = {(other.corner.x + layer.toSecond.x - picture.left - texture.corner.x) / width,
-                              (other.corner.y + layer.toSecond.y - picture.top - texture.corner.y) / height};
+        values.secondScale = {1 / (image.pixelWidth * width), 1 / (image.pixelHeight * height)};
+        values.secondShift = {(other.corner.x + layer.toSecond.x - image.left - texture.corner.x) / width,
+                              (other.corner.y + layer.toSecond.y - image.top - texture.corner.y) / height};
     }
     values.secondBounds = {(other.corner.x + .5f) / width, (other.corner.y + .5f) / height,
                            (other.corner.x + float(other.size.width) - .5f) / width,
                            (other.corner.y + float(other.size.height) - .5f) / height};
     values.secondRatio = float(second.ratio) / 255;
     // Wipe images store their values in the red channel. A wipe that uses any other image without alpha also reads red.
-    const bool inRed = other.image->wipe || (second.kind == SecondPicture::Wipe && !other.image->HasAlpha());
+    const bool inRed = other.image->wipe || (second.kind == SecondTexture::Wipe && !other.image->HasAlpha());
     values.secondChannel[inRed ? 0 : 3] = 1;
     // The soft edge is `range` values wide. The border sweeps across the image's values plus this width, in the same
     // steps as in the software renderer.
-    const int border = second.border, range = second.range;
+    const int border = second.threshold, range = second.softness;
     values.wipeEdge = float(range + 1);
     values.wipeStart = float(256 - border * (65536 / (range + 1) + 256) / 256);
     if (range <= 1) values.wipeEdge = 1 / 256.f, values.wipeStart = (.5f - float(border)) * 65536;  // hard edge
@@ -145,32 +145,32 @@ static void AdjustDraws(DrawValues& values) {
                      float(test == Greater || test == GreaterEqual || test == NotEqual || test == Always)};
 }
 
-const DeviceImage* Run::TakeAnother(Texture& texture, Ink ink) {
-    const DeviceImage* picture = texture.image->onDevice.get();
+const DeviceImage* Batch::BindAnother(Texture& texture, Ink ink) {
+    const DeviceImage* image = texture.image->onDevice.get();
     const uint64_t counts = texture.image->HasAlpha() ? ~uint64_t(0) : ~(InkBits({.opaque = true}) ^ InkBits({}));
-    return picture->texture && Takes(picture->texture.get(), InkBits(ink) & counts) ? picture
-                                                                                    : Begin(LayerOf(texture, ink));
+    return image->texture && Accepts(image->texture.get(), InkBits(ink) & counts) ? image
+                                                                                  : Begin(LayerOf(texture, ink));
 }
 
 static bool IsMultisampled() { return GetDrawTarget().texture->desc.samples > 1; }
 
-const DeviceImage* Run::Begin(const Layer& layer) {
+const DeviceImage* Batch::Begin(const Layer& layer) {
     // With multisampling, partly covered pixels sample outside the image, where an atlas holds other images.
-    if (layer.texture.image->onDevice->sheet && IsMultisampled()) TakeOwnTexture(*layer.texture.image);
-    const DeviceImage* picture = ImageToDraw(*layer.texture.image);
+    if (layer.texture.image->onDevice->atlas && IsMultisampled()) GetDedicatedTexture(*layer.texture.image);
+    const DeviceImage* image = ImageToDraw(*layer.texture.image);
     const auto serves = [](const gpu::Texture* texture) {  // a texture can't be drawn onto itself
         return texture && !IsDrawnOn(texture) && !texture->desc.cube;
     };
-    if (!picture || (layer.second && !serves(TakeOwnTexture(*layer.second->image)))) return nullptr;
-    gpu::Texture* wanted = picture->texture.get();
+    if (!image || (layer.second && !serves(GetDedicatedTexture(*layer.second->image)))) return nullptr;
+    gpu::Texture* wanted = image->texture.get();
     if (!serves(wanted)) return nullptr;
     Ink ink = layer.ink;
     ink.opaque = ink.opaque && layer.texture.image->HasAlpha();
-    Begin(wanted, ink, layer.running, picture, &layer);
-    return picture;
+    Begin(wanted, ink, layer.interpolated, image, &layer);
+    return image;
 }
 
-void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const DeviceImage* picture, const Layer* layer) {
+void Batch::Begin(gpu::Texture* wanted, Ink ink, bool running, const DeviceImage* image, const Layer* layer) {
     const DrawSettings& settings = GetDrawSettings();
     const Blend blend = NamedBlend(ink.blend);
     const bool colorFirst = ink.blend == Blend::InvertedColor || ink.blend == Blend::InvertedColorPremultiplied;
@@ -179,30 +179,30 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const DeviceImage* 
     const bool added = blend == Blend::Add && joinsAdded;
     const Method method = FindMethod(added ? Blend::Mix : blend);
     const bool masked = (ink.masked || settings.masked) && GetMaskTexture();
-    const bool varied = !method.exact && (added || ink.bright != Ink().bright);
-    gpu::Texture* const depth = settings.depth ? TakeDrawDepth() : nullptr;
+    const bool varied = !method.exact && (added || ink.tint != Ink().tint);
+    gpu::Texture* const depth = settings.depth ? EnsureDrawDepth() : nullptr;
     const bool adjusted = settings.added != decltype(settings.added){} || settings.alphaTest != Comparison::Always;
     const auto when = [](bool has, unsigned ability) { return has ? ability : 0; };
     unsigned abilities = when(ink.opaque, Opaque) | when(masked, Masked) | when(depth, Standing) |
-                         when(adjusted, Adjusted) | when(running, Running) | when(running && !layer, Plain) |
+                         when(adjusted, Adjusted) | when(running, Interpolated) | when(running && !layer, Plain) |
                          when(colorFirst, ColorFirst);
     DrawValues values;
-    gpu::Texture* const second = layer && layer->second ? TakeOwnTexture(*layer->second->image) : nullptr;
+    gpu::Texture* const second = layer && layer->second ? GetDedicatedTexture(*layer->second->image) : nullptr;
     if (second) {
-        PlaceSecond(values, *picture, *layer, *second);
+        PlaceSecond(values, *image, *layer, *second);
         constexpr unsigned kinds[] = {CrossFades, Wipes, Stencils};
         abilities |= kinds[settings.second.kind] | when(settings.second.onScreen, OnScreen);
     }
     if (adjusted) AdjustDraws(values);
     const bool twice = method.state == &FadedAlone.state;
     const Paint paint = {.program = FindProgram(method, abilities),
-                         .lastStep = twice ? FindProgram(MethodOf(LastStep), abilities) : nullptr,
+                         .subtractPass = twice ? FindProgram(MethodOf(SubtractPass), abilities) : nullptr,
                          .texture = wanted,
                          .second = second,
                          .mask = masked ? GetMaskTexture() : nullptr,
                          .blend = method.state,
                          .smooth = ink.smooth,
-                         .squeezed = layer && layer->squeezed,
+                         .anisotropic = layer && layer->anisotropic,
                          .exact = method.exact,
                          .corner = GetDrawCorner(),
                          .depth = depth,
@@ -211,52 +211,55 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const DeviceImage* 
     BeginQuads(GetDrawTarget(), paint, false, varied ? FindProgram(method, abilities | Varied) : nullptr);
 
     // The next draw in the batch may have a different opacity, but a different tint only if the shader supports it.
-    constexpr uint64_t strength = InkBits({.strength = 255}) & ~InkBits({.strength = 0});
-    constexpr uint64_t bright = InkBits({}) & ~InkBits({.bright = {}});
+    constexpr uint64_t opacity = InkBits({.opacity = 255}) & ~InkBits({.opacity = 0});
+    constexpr uint64_t tint = InkBits({}) & ~InkBits({.tint = {}});
     // Some batches can't be continued. A second texture is positioned separately for each image, and the next image may
     // not need anisotropic filtering. Shapes use an atlas, so an image that joined their batch would ignore the second
     // texture, or stay in the atlas despite multisampling.
-    const bool alone = second || running || paint.squeezed || (!layer && (settings.second.texture || IsMultisampled()));
+    const bool alone =
+        second || running || paint.anisotropic || (!layer && (settings.second.texture || IsMultisampled()));
     source = alone ? nullptr : wanted;
     kind = InkBits(ink);
-    fixed = ~(varied || method.exact ? strength | bright : strength);
-    leastColor = blend == Blend::Copy ? 255 : 0;
+    fixed = ~(varied || method.exact ? opacity | tint : opacity);
+    minColor = blend == Blend::Copy ? 255 : 0;
     quadKind = added ? uint32_t(Quad::Added) : 0;
     const bool both = varied && joinsAdded && (ink.blend == Blend::Mix || ink.blend == Blend::Add);
-    addingToo = both ? InkBits({.blend = Blend::Mix}) ^ InkBits({.blend = Blend::Add}) : 0;
+    addingBits = both ? InkBits({.blend = Blend::Mix}) ^ InkBits({.blend = Blend::Add}) : 0;
 }
 
-PointF Run::TakeFlat(Ink ink) {
+PointF Batch::BindFlat(Ink ink) {
     const FlatTexture flat = GetFlatTexture(source);
     const Ink before = std::bit_cast<Ink>(kind);  // `opaque` and `smooth` don't affect flat shapes, so match the batch
     ink.opaque = source && before.opaque, ink.smooth = source && before.smooth;
-    ink = ColoredFirst(ink);
-    if (!source || !Takes(flat.texture, InkBits(ink))) Begin(flat.texture, ink);
+    ink = TintBeforeInverting(ink);
+    if (!source || !Accepts(flat.texture, InkBits(ink))) Begin(flat.texture, ink);
     return flat.white;
 }
 
-PointF Run::BeginRunning(Ink ink) {
+PointF Batch::BeginInterpolated(Ink ink) {
     const FlatTexture flat = GetFlatTexture(nullptr);
     Begin(flat.texture, ink, true);
     return flat.white;
 }
 
-void Run::AddCut(RectF place, RectF part, uint32_t color) const {
-    if (place.left > place.right) std::swap(place.left, place.right), std::swap(part.left, part.right);
-    if (place.top > place.bottom) std::swap(place.top, place.bottom), std::swap(part.top, part.bottom);
-    const RectF cut = {std::max(place.left, area.left), std::max(place.top, area.top),
-                       std::min(place.right, area.right), std::min(place.bottom, area.bottom)};
+void Batch::AddClipped(RectF destination, RectF part, uint32_t color) const {
+    if (destination.left > destination.right)
+        std::swap(destination.left, destination.right), std::swap(part.left, part.right);
+    if (destination.top > destination.bottom)
+        std::swap(destination.top, destination.bottom), std::swap(part.top, part.bottom);
+    const RectF cut = {std::max(destination.left, area.left), std::max(destination.top, area.top),
+                       std::min(destination.right, area.right), std::min(destination.bottom, area.bottom)};
     if (!(cut.left < cut.right && cut.top < cut.bottom)) return;  // also rejects NaN
-    const float x = part.Width() / place.Width(), y = part.Height() / place.Height();
+    const float x = part.Width() / destination.Width(), y = part.Height() / destination.Height();
     AddUpright(cut,
-               {part.left + (cut.left - place.left) * x, part.top + (cut.top - place.top) * y,
-                part.right + (cut.right - place.right) * x, part.bottom + (cut.bottom - place.bottom) * y},
+               {part.left + (cut.left - destination.left) * x, part.top + (cut.top - destination.top) * y,
+                part.right + (cut.right - destination.right) * x, part.bottom + (cut.bottom - destination.bottom) * y},
                color, quadKind);
 }
 
 // Clips a polygon in place, keeping the part where the coordinate `number` is at least `line` (if `above`) or at most
 // `line`. Returns the new number of corners.
-static int CutPolygon(Corner* corners, int count, float Corner::*number, float line, bool above) {
+static int ClipPolygon(Corner* corners, int count, float Corner::*number, float line, bool above) {
     std::array<Corner, 12> kept;
     int keptCount = 0;
     for (int i = 0; i < count; ++i) {
@@ -278,26 +281,25 @@ static int CutPolygon(Corner* corners, int count, float Corner::*number, float l
     return keptCount;
 }
 
-void CutQuadrangle(const QuadCorners& quad, const RectF& area, float Corner::*x, float Corner::*y,
-                   const std::function<void(const QuadCorners&)>& add) {
+void ClipQuad(const QuadCorners& quad, const RectF& area, float Corner::*x, float Corner::*y,
+              const std::function<void(const QuadCorners&)>& add) {
     // Clip the two triangles separately, since the texture mapping need not be affine across the whole quad.
     for (const int first : {0, 1}) {
         std::array<Corner, 12> corners = {quad[first], quad[first + 1], quad[3]};
-        int count = CutPolygon(corners.data(), 3, x, area.left, true);
-        count = CutPolygon(corners.data(), count, x, area.right, false);
-        count = CutPolygon(corners.data(), count, y, area.top, true);
-        count = CutPolygon(corners.data(), count, y, area.bottom, false);
+        int count = ClipPolygon(corners.data(), 3, x, area.left, true);
+        count = ClipPolygon(corners.data(), count, x, area.right, false);
+        count = ClipPolygon(corners.data(), count, y, area.top, true);
+        count = ClipPolygon(corners.data(), count, y, area.bottom, false);
         for (int i = 1; i + 1 < count; i += 2)
             add({corners[0], corners[i], corners[i + 1], corners[std::min(i + 2, count - 1)]});
     }
 }
 
-void Run::AddQuadrangle(const QuadCorners& quad, uint32_t color) const {
+void Batch::AddQuad(const QuadCorners& quad, uint32_t color) const {
     if (std::ranges::all_of(quad, [this](const Corner& corner) { return IsInside(corner); }))
         AddFree(quad, color, quadKind);
     else
-        CutQuadrangle(quad, area, &Corner::x, &Corner::y,
-                      [&](const QuadCorners& part) { AddFree(part, color, quadKind); });
+        ClipQuad(quad, area, &Corner::x, &Corner::y, [&](const QuadCorners& part) { AddFree(part, color, quadKind); });
 }
 
 }  // namespace library::hardware

@@ -35,25 +35,25 @@ struct TextAxes {
 };
 
 // A glyph for the software renderer, with either one byte per pixel or full colour.
-struct Letter {
-    Point place;  // offset of its top-left pixel from the text's origin
+struct MemoryGlyph {
+    Point position;  // offset of its top-left pixel from the text's origin
     Size size;
     const uint8_t* values = nullptr;   // row by row
     const uint32_t* pixels = nullptr;  // 0xAARRGGBB; takes precedence over `values`
 };
-struct Letters {
-    std::span<const Letter> letters;
+struct MemoryGlyphs {
+    std::span<const MemoryGlyph> glyphs;
     std::array<uint32_t, 256> colors;  // the colour for each value, as 0xAARRGGBB; 0 skips the pixel
 };
-void DrawLetters(const Letters& text, const Rotation& rotation, Ink ink);  // does nothing on the GPU
+void DrawMemoryGlyphs(const MemoryGlyphs& text, const Rotation& rotation, Ink ink);  // does nothing on the GPU
 
 // A glyph for the GPU renderers, stored in a texture atlas. Used only for unrotated text without a second texture.
-struct PageLetter {
-    RectF place, part;  // areas on the screen and in the texture
-    Color color, edge;  // multiplied by the ink's tint
-    float toEdge = 0;   // x offset in the texture of the outline, which is drawn under the glyph; 0 means none
+struct PageGlyph {
+    RectF destination, part;  // areas on the screen and in the texture
+    Color color, outline;     // multiplied by the ink's tint
+    float toOutline = 0;      // x offset in the texture of the outline, which is drawn under the glyph; 0 means none
 };
 // Does nothing in the software renderer.
-void DrawPageLetters(int texture, std::span<const PageLetter> letters, Ink ink);
+void DrawPageGlyphs(int texture, std::span<const PageGlyph> glyphs, Ink ink);
 
 }  // namespace library

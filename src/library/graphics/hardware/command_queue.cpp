@@ -1,10 +1,10 @@
-#include "library/graphics/hardware/frame.h"
+#include "library/graphics/hardware/command_queue.h"
 
 #include <algorithm>
 #include <cstring>
 #include <vector>
 
-#include "library/graphics/hardware/run.h"
+#include "library/graphics/hardware/batch.h"
 
 namespace library::hardware {
 
@@ -36,11 +36,11 @@ static struct {
     int64_t keptPixels = 0;
     std::vector<const gpu::Texture*> outdated;  // textures whose mipmaps are out of date
 } state;
-constexpr int64_t MostKeptPixels = 32 << 20;  // equivalent to eight screens of 2048 x 2048
+constexpr int64_t MaxKeptPixels = 32 << 20;  // equivalent to eight screens of 2048 x 2048
 QuadSpace quadSpace;
 
 static size_t CountPlaces() { return size_t(quadSpace.next - state.waiting.quads.data()); }
-static size_t CountQuads() { return CountPlaces() - quadSpace.further; }
+static size_t CountQuads() { return CountPlaces() - quadSpace.extra; }
 
 void GrowQuadSpace() {
     std::vector<Quad>& quads = state.waiting.quads;
@@ -56,14 +56,14 @@ static void Restart(Frame& frame) {
     frame.triangles.clear();
     frame.interrupted = false;
     quadSpace = {frame.quads.data(), frame.quads.data() + frame.quads.size()};
-    run.End();
+    batch.End();
     state.kept.clear();
     state.keptPixels = 0;
 }
 
 static void Add(Command command) {
     command.first = CountQuads(), command.firstTriangle = state.waiting.triangles.size();
-    run.End();
+    batch.End();
     state.waiting.commands.push_back(command);
 }
 
@@ -71,9 +71,9 @@ void BeginQuads(const gpu::Surface& target, const Paint& paint, bool overwrites,
     // Bound the memory used by a loop that keeps drawing but never presents a frame.
     if (CountPlaces() + state.waiting.triangles.size() > MaxBatchQuads * 8) Flush();
     auto& commands = state.waiting.commands;
-    const bool goesOn = !commands.empty() && commands.back().kind == Command::Draw &&
-                        commands.back().target == target && commands.back().paint == paint;
-    if (!goesOn) Add({.overwrites = overwrites, .target = target, .paint = paint});
+    const bool continues = !commands.empty() && commands.back().kind == Command::Draw &&
+                           commands.back().target == target && commands.back().paint == paint;
+    if (!continues) Add({.overwrites = overwrites, .target = target, .paint = paint});
     if (instead) commands.back().instead = instead;
 }
 
@@ -92,20 +92,21 @@ void CopyArea(gpu::Texture& source, const Rect& from, const gpu::Surface& target
          .to = to});
 }
 
-void OutdateLevels(const gpu::Texture* texture) {
+void InvalidateMipmaps(const gpu::Texture* texture) {
     if (texture->desc.levels > 1 && std::ranges::find(state.outdated, texture) == state.outdated.end())
         state.outdated.push_back(texture);
 }
-void KeepLevels(const gpu::Texture* texture) { std::erase(state.outdated, texture); }
-void UpdateLevels(gpu::Texture* texture) {
-    if (texture && !state.outdated.empty() && std::erase(state.outdated, texture)) GetDevice()->MakeLevels(*texture);
+void MarkMipmapsValid(const gpu::Texture* texture) { std::erase(state.outdated, texture); }
+void UpdateMipmaps(gpu::Texture* texture) {
+    if (texture && !state.outdated.empty() && std::erase(state.outdated, texture))
+        GetDevice()->GenerateMipmaps(*texture);
 }
 
 void MarkDrawn(const gpu::Surface& target) {
     if (target.level)  // don't regenerate mipmaps that the caller renders to
-        KeepLevels(target.texture);
+        MarkMipmapsValid(target.texture);
     else
-        OutdateLevels(target.texture);
+        InvalidateMipmaps(target.texture);
 }
 
 static void RunCommands(const Frame& frame) {
@@ -119,7 +120,7 @@ static void RunCommands(const Frame& frame) {
             device.Clear(command.target, command.color, command.overwrites ? nullptr : &command.to);
         if (command.kind == Command::Copy)
             device.Copy({command.paint.texture}, command.from, command.target, command.to);
-        if (command.kind == Command::Draw && command.paint.smooth) UpdateLevels(command.paint.texture);
+        if (command.kind == Command::Draw && command.paint.smooth) UpdateMipmaps(command.paint.texture);
         MarkDrawn(command.target);
         Paint paint = command.paint;
         if (command.instead) paint.program = command.instead;
@@ -129,7 +130,7 @@ static void RunCommands(const Frame& frame) {
         for (size_t first = command.first; first < end;) {
             if (first >= sentTo) {
                 sentFrom = first, sentTo = std::min(first + capacity, frame.quadCount);
-                next = SendQuads(next, int(sentTo - sentFrom));
+                next = UploadQuads(next, int(sentTo - sentFrom));
             }
             const size_t count = std::min(end, sentTo) - first;
             DrawQuads(command.target, paint, int(first - sentFrom), int(count));
@@ -164,11 +165,11 @@ void BeforeTextureChange(const gpu::Texture* inUse) {
     state.waiting.interrupted = true;
 }
 
-void KeepUntilDrawn(std::shared_ptr<const void> picture, Size size) {
+void KeepUntilDrawn(std::shared_ptr<const void> image, Size size) {
     if (state.waiting.commands.empty()) return;
-    state.kept.push_back(std::move(picture));
+    state.kept.push_back(std::move(image));
     state.keptPixels += int64_t{size.width} * size.height;
-    if (state.keptPixels > MostKeptPixels) Flush();
+    if (state.keptPixels > MaxKeptPixels) Flush();
 }
 
 static bool AreEqual(const Frame& a, const Frame& b) {
@@ -200,13 +201,13 @@ static bool IsRepeatable(const Frame& frame) {
     return true;
 }
 
-static void Present(gpu::Texture& picture, const Appearance& appearance) {
+static void Present(gpu::Texture& image, const Appearance& appearance) {
     if (appearance.hidden) return;
     const gpu::Filter filter = appearance.smooth ? gpu::Filter::Linear : gpu::Filter::Point;
-    GetDevice()->Present(picture, appearance.place, filter, GetWaitForVSync());
+    GetDevice()->Present(image, appearance.area, filter, GetWaitForVSync());
 }
 
-void DrawApart(const std::function<void()>& draw) {
+void DrawOutsideFrame(const std::function<void()>& draw) {
     Flush();
     const bool interrupted = state.waiting.interrupted;
     draw();
@@ -215,7 +216,7 @@ void DrawApart(const std::function<void()>& draw) {
     state.waiting.interrupted = interrupted;
 }
 
-bool SendFrame(const Appearance& appearance) {
+bool SubmitFrame(const Appearance& appearance) {
     Frame& frame = state.waiting;
     frame.places = CountPlaces();
     frame.quadCount = CountQuads();
@@ -232,20 +233,20 @@ bool SendFrame(const Appearance& appearance) {
     return state.isNew = true;
 }
 
-void ShowFrame(gpu::Texture& picture, const Appearance& appearance) {
-    SendFrame(appearance);
-    if (std::exchange(state.isNew, false)) Present(picture, appearance);
+void ShowFrame(gpu::Texture& image, const Appearance& appearance) {
+    SubmitFrame(appearance);
+    if (std::exchange(state.isNew, false)) Present(image, appearance);
 }
 
-void ShowAgain(gpu::Texture& picture, const Appearance& appearance) {
-    Present(picture, appearance);
+void ShowAgain(gpu::Texture& image, const Appearance& appearance) {
+    Present(image, appearance);
     state.last.appearance = appearance;
 }
 
-void ForgetFrames() {
+void ReleaseFrames() {
     state = {};
     quadSpace = {};
-    run.End();
+    batch.End();
 }
 
 }  // namespace library::hardware
