@@ -76,8 +76,8 @@ struct Replacement {  // replaces pixels whose colour and alpha match exactly
 struct PremultipliedAlpha {};  // multiplies colours by alpha / 256, so white becomes 254; PremultiplyAlpha is exact
 struct InterpolatedAlpha {};   // converts premultiplied alpha back to straight alpha
 // Converts YUV to RGB. The source is the luma plane, and the second image holds U and V. Each side of the second image
-// must be the same length as the source's, or a half or a quarter of it. If there is no second image, the source's red,
-// green and blue hold Y, U and V.
+// must be the same length as the source's, or a half or a quarter of it, rounded up or down. If there is no second
+// image, the source's red, green and blue hold Y, U and V.
 struct YuvToRgb {
     bool rightAlpha = false;  // the right half of the source holds the alpha for the left half
     bool fullRange = false;   // luma ranges from 0 to 255 instead of 16 to 235

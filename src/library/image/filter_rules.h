@@ -300,8 +300,8 @@ constexpr int GetDivisor(const DownScale& filter) { return filter.divisor <= 2 ?
 
 // ---- YuvToRgb ----
 
-// Returns how many times `full` must be halved, rounding up, to get `part`. Returns -1 unless that is 0, 1 or 2,
-// the only values allowed for chroma planes.
+// Returns how many times `full` must be halved, rounding up or down, to get `part`. Returns -1 unless that is 0, 1 or
+// 2, the only values allowed for chroma planes.
 int CountHalvings(int full, int part);
 
 struct YuvWeights {  // fixed point: 1 << shift represents 1

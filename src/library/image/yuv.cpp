@@ -83,12 +83,21 @@ bool SplitYuvPlanes(const YuvFrame& frame, ImageView& luma, ImageView& chroma) {
 }
 
 int CountHalvings(int full, int part) {
-    for (int shift = 0; shift <= 2; ++shift)
-        if ((full + (1 << shift) - 1) >> shift == part) return shift;
+    for (const int roundsUp : {1, 0})  // most sources round up
+        for (int shift = 0; shift <= 2; ++shift)
+            if ((full + ((1 << shift) - 1) * roundsUp) >> shift == part) return shift;
     return -1;
 }
 
 static const Error NoMemory = {"Not enough memory for the image"};
+
+// Enlarges a plane by repeating its last column and row.
+static Image ExtendPlane(const ImageView& plane, Size size) {
+    Image extended = MakeImage(size.width, size.height, plane.format);
+    for (const int y : {size.height - plane.height, 0})
+        for (const int x : {size.width - plane.width, 0}) CopyImage(plane, extended, {x, y});
+    return extended;
+}
 
 Result<void> JoinPlanes(const FilterWork& work, const YuvToRgb& filter, Point corner) {
     const bool packed = !work.second;  // one image with four bytes per pixel: V, U, Y and unused
@@ -101,14 +110,21 @@ Result<void> JoinPlanes(const FilterWork& work, const YuvToRgb& filter, Point co
         if (done) CopyArea(all, AreaAt(corner, {target.width, target.height}), target, {});
         return done;
     }
+    const int shiftX = CountHalvings(luma.width, chroma.width), shiftY = CountHalvings(luma.height, chroma.height);
+    const Size covering =
+        GetChromaSize({.width = luma.width, .height = luma.height, .chromaShiftX = shiftX, .chromaShiftY = shiftY});
+    if (covering != Size{chroma.width, chroma.height}) {  // the plane's size was rounded down
+        const Image extended = ExtendPlane(chroma, covering);
+        return extended ? JoinPlanes({luma, target, &extended}, filter) : NoMemory;
+    }
     // Read the planes in place: luma is the first byte of its pixels, and U and V are the first two bytes of theirs.
     YuvFrame frame = {.width = target.width,
                       .height = target.height,
                       .y = {luma.pixels + (packed ? 2 : 0), luma.pitch, luma.format.bytesPerPixel},
                       .u = {chroma.pixels + packed, chroma.pitch, chroma.format.bytesPerPixel},
                       .v = {chroma.pixels + !packed, chroma.pitch, chroma.format.bytesPerPixel},
-                      .chromaShiftX = CountHalvings(luma.width, chroma.width),
-                      .chromaShiftY = CountHalvings(luma.height, chroma.height),
+                      .chromaShiftX = shiftX,
+                      .chromaShiftY = shiftY,
                       .fullRange = filter.fullRange,
                       .bt709 = filter.bt709};
     if (!filter.rightAlpha) {

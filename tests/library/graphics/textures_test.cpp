@@ -287,6 +287,24 @@ TEST_P(Textures, YuvPlanesAreConvertedToRgb) {
     EXPECT_NEAR(color.blue, 180, 2);
 }
 
+// The chroma plane's size can be rounded up or down. If it is rounded down, the last samples cover the remaining
+// pixels.
+TEST_P(Textures, YuvPlanesCanHaveOddSizes) {
+    constexpr int Side = 9;
+    const int luma = *MakeTexture({Side, Side}, {.format = TextureFormat::R8}), target = MakeTexture(Side, Side, Noise);
+    FillTexture(luma, {128});
+    const struct { int side, pixelsPerSample; } cases[] = {{9, 1}, {5, 2}, {4, 2}, {3, 4}, {2, 4}};
+    for (const auto& c : cases) {
+        const int chroma = *MakeTexture({c.side, c.side}, {.format = TextureFormat::RG8});
+        for (int i = 0; i < c.side; ++i) FillTexture(chroma, {uint8_t(100 + 10 * i), 128}, Rect{i, i, i + 1, i + 1});
+        ASSERT_TRUE(FilterTexture(luma, target, YuvToRgb{.fullRange = true}, {.second = chroma})) << c.side;
+        for (int i = 0; i < Side; ++i) {
+            const int u = 100 + 10 * std::min(i / c.pixelsPerSample, c.side - 1);
+            EXPECT_EQ(GetPixel(target, {i, i})->blue, 128 + (58064 * (u - 128) >> 15)) << c.side << " " << i;
+        }
+    }
+}
+
 // In a colour texture, Y and U are read from the blue channel and V from the green channel.
 TEST_P(Textures, ColorFormatsCanBeUsedAsYuvPlanes) {
     const auto filled = [](TextureFormat format, Color color) {

@@ -186,14 +186,16 @@ static Pass MakePass(const YuvToRgb& filter, const Work& work) {
         return {};
     const Size luma = job.source->size, chroma = job.second->size;
     const YuvWeights& w = WeightsOf(filter);
-    const auto share = [](int full, int part) { return float((full + part - 1) / part); };
+    const int across = 1 << CountHalvings(luma.width, chroma.width),
+              down = 1 << CountHalvings(luma.height, chroma.height);
+    // A chroma plane that doesn't cover the last column or row is extended on the CPU.
+    if (chroma.width * across < luma.width || chroma.height * down < luma.height) return {};
     const int half = filter.rightAlpha ? luma.width / 2 : 0;
     return {"yuv",
             "",
-            {share(luma.width, chroma.width), share(luma.height, chroma.height), float(half),
-             float(half ? chroma.width / 2 : 0), float(1 << w.shift), float(w.black), float(w.luma), float(w.vToRed),
-             float(w.uToGreen), float(w.vToGreen), float(w.uToBlue), 0, float(job.area.left), float(job.area.top),
-             float(second.left), float(second.top)},
+            {float(across), float(down), float(half), float(half ? chroma.width / 2 : 0), float(1 << w.shift),
+             float(w.black), float(w.luma), float(w.vToRed), float(w.uToGreen), float(w.vToGreen), float(w.uToBlue), 0,
+             float(job.area.left), float(job.area.top), float(second.left), float(second.top)},
             second.texture};
 }
 
