@@ -146,14 +146,19 @@ void DrawTiled(int texture, Rect area, const Tiling& tiling, Ink ink) {
     if (!data) return;
     if (area.left > area.right) std::swap(area.left, area.right);
     if (area.top > area.bottom) std::swap(area.top, area.bottom);
-    const auto& [offset, wantedScale, angle] = tiling;
-    const double scale = std::max(wantedScale, .0001);
+    const auto [columns, rows] = data->size;
+    const double angle = columns == 1 && rows == 1 ? 0 : tiling.angle, scale = std::max(tiling.scale, .0001);
+    // Stretching a side of one pixel gives the same result as repeating it.
+    const auto length = [&](int pixels, double from, double to) {
+        return pixels == 1 && angle == 0 ? to - from : pixels * scale;
+    };
 
     const double sine = std::sin(angle), cosine = std::cos(angle);
-    const double width = data->size.width * scale, height = data->size.height * scale;
+    const double width = length(columns, area.left, area.right), height = length(rows, area.top, area.bottom);
     const double centreX = (double(area.left) + area.right) / 2, centreY = (double(area.top) + area.bottom) / 2;
-    const double startX = offset.x % data->size.width * scale - width / 2,
-                 startY = offset.y % data->size.height * scale - height / 2;
+    double startX = tiling.offset.x % columns * scale - width / 2, startY = tiling.offset.y % rows * scale - height / 2;
+    if (angle == 0)  // start on a whole pixel, because the renderers round halves differently
+        startX = std::floor(centreX + startX) - centreX, startY = std::floor(centreY + startY) - centreY;
     const Rect before = graphics.settings.area;
     ClipRectToRect(area, before);
     if (area.IsEmpty()) return;
@@ -168,7 +173,7 @@ void DrawTiled(int texture, Rect area, const Tiling& tiling, Ink ink) {
             top = std::min(top, row), bottom = std::max(bottom, row);
         }
     left = std::floor(left), top = std::floor(top);
-    if ((right - left) * (bottom - top) > 1e6) return;  // the copies are far smaller than a pixel
+    if (std::min(width, height) < 1 && (right - left) * (bottom - top) > 1e6) return;  // smaller than a pixel
 
     const auto corner = [&](double column, double row) -> PointF {
         const double x = startX + column * width, y = startY + row * height;
@@ -178,7 +183,7 @@ void DrawTiled(int texture, Rect area, const Tiling& tiling, Ink ink) {
     for (double row = top; row < bottom; ++row)
         for (double column = left; column < right; ++column) {
             const PointF first = corner(column, row), last = corner(column + 1, row + 1);
-            if (tiling.angle == 0)
+            if (angle == 0)
                 DrawWhole(*data, ink, {first.x, first.y, last.x, last.y});
             else
                 graphics.backEnd->drawQuad(*data, ink, {first, corner(column + 1, row), last, corner(column, row + 1)});

@@ -624,6 +624,27 @@ TEST_P(Textures, RightAngleRotationsShowEachPixelOnce) {
     }
 }
 
+TEST_P(Textures, TilesRepeatWithoutGaps) {
+    constexpr Size Canvas = {1500, 700};
+    const DrawOn here(MakeTexture(Canvas, {.format = TextureFormat::XRGB8, .renderTarget = true}).ValueOr(-1));
+    for (const Size tile : {Size{7, 5}, {8, 1}, {1, 3}, {1, 1}}) {
+        SCOPED_TRACE(testing::Message() << tile.width << " x " << tile.height);
+        ClearScreen();
+        DrawTiled(MakeTexture(tile.width, tile.height, [](int x, int y) { return 0xFF000001u | x << 16 | y << 8; }),
+                  AreaAt({}, Canvas));
+        const Image image = ReadScreen(Canvas);
+        const uint32_t first = *image.Row<uint32_t>(0);
+        int wrong = 0;
+        for (int y = 0; y < Canvas.height; ++y)
+            for (int x = 0; x < Canvas.width; ++x) {
+                const int column = (int(first >> 16 & 255) + x) % tile.width,
+                          row = (int(first >> 8 & 255) + y) % tile.height;
+                wrong += image.Row<uint32_t>(y)[x] != (0xFF000001u | column << 16 | row << 8);
+            }
+        EXPECT_EQ(wrong, 0);
+    }
+}
+
 // Creates a left-to-right gradient, either as a wipe image or in the alpha channel of an ordinary texture.
 static int MakeWipe(int width, int height, bool ordinary) {
     const Image image = MakePicture(width, height, [=](int x, int) {
