@@ -76,6 +76,9 @@ bool StartVideo(std::string* error = nullptr) {
     // On Wayland, SDL can only show a window surface through its own renderer.
     SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, driver == "wayland" ? "1" : "0");
     SDL_StopTextInput();
+    // While these events are enabled, windows tell the desktop that they accept dropped files and text.
+    SDL_EventState(SDL_DROPFILE, SDL_DISABLE);
+    SDL_EventState(SDL_DROPTEXT, SDL_DISABLE);
     return true;
 }
 

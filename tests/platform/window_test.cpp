@@ -280,6 +280,15 @@ TEST(Windows, AllGetACloseRequestWhenTheProgramQuits) {
     UseHiddenDisplay(false);
 }
 
+TEST(Windows, RejectDroppedFilesAndText) {
+    UseHiddenDisplay();
+    auto window = Window::Open({});
+    ASSERT_TRUE(window);
+    EXPECT_FALSE(support::AcceptsDrops());
+    window.reset();
+    UseHiddenDisplay(false);
+}
+
 TEST(Keyboard, MapsJapaneseLayoutKeys) {
     VirtualScreen screen;
     ASSERT_TRUE(screen.Works());

@@ -46,6 +46,7 @@ void EndProgram() {
 }
 
 std::string TitleOf(void* window) { return SDL_GetWindowTitle(static_cast<SDL_Window*>(window)); }
+bool AcceptsDrops() { return SDL_GetEventState(SDL_DROPFILE) || SDL_GetEventState(SDL_DROPTEXT); }
 
 void Compose(const std::string& text, int targetStart, int targetLength) {
     SDL_Event event = {};

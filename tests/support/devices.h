@@ -26,6 +26,7 @@ void Strike(int key, bool shift = false);
 
 void EndProgram();                  // sends a quit event, as the system would
 std::string TitleOf(void* window);  // returns the title of the SDL window with this handle
+bool AcceptsDrops();                // returns true if files or text can be dropped on windows
 
 // Compose sends an input method's uncommitted composition string, and Commit sends the final text.
 void Compose(const std::string& text, int targetStart, int targetLength);
