@@ -51,8 +51,9 @@ struct TextureOptions {
     bool renderTarget = false;
     bool cube = false;        // cube map (six square faces) that custom shaders can sample and render to (shaders.h)
     bool persistent = false;  // not deleted by ReleaseAllTextures, e.g. glyph caches
-    bool dynamic = false;     // the pixels change often, e.g. captures and movie frames
-    bool writeOnce = false;   // each area is written only once, before it is drawn, e.g. glyph caches
+    // The pixels change often, e.g. captures and movie frames. They aren't restored after a context loss.
+    bool dynamic = false;
+    bool writeOnce = false;  // each area is written only once, before it is drawn, e.g. glyph caches
     // Samples per pixel of a render target. More than 1 enables multisample anti-aliasing of rotated images and
     // triangles. Clamped to the GPU's maximum; the software renderer always uses 1.
     int samples = 1;
