@@ -5,7 +5,7 @@
 //     std::vector<int> textures;
 //     {
 //         const InBackground here;
-//         for (const auto& path : paths) textures.push_back(LoadTexture(path).Or(-1));
+//         for (const auto& path : paths) textures.push_back(LoadTexture(path).ValueOr(-1));
 //     }
 //     while (CountLoads() && NextFrame()) DrawLoadingScreen(CountLoads());
 //

@@ -98,14 +98,14 @@ struct Scene {
 enum class TextureBlend : uint8_t { Over, Add, Multiply, Multiply2x };
 
 struct MaterialTexture {
-    // A texture or a shadow map; 0 or less means none. Surface::texture can be a part of an image, in which case it
+    // A texture or a shadow map; 0 or less means none. Material::texture can be a part of an image, in which case it
     // doesn't repeat. All other textures, including `customTextures`, use their whole image. Cube maps (except in
     // `customTextures`), the current render target and textures that exceed the GPU's maximum size are ignored.
     int handle = 0;
     TextureBlend blend = TextureBlend::Over;
     enum Filter : uint8_t { Nearest, Linear, Anisotropic } filter = Linear;  // always Nearest unless the ink is smooth
     enum Address : uint8_t { Wrap = 1, Mirror, Clamp, Border } u = Wrap, v = Wrap;
-    PointF scale = {1, 1};     // scales the texture coordinates; applies only to Surface::texture
+    PointF scale = {1, 1};     // scales the texture coordinates; applies only to Material::texture
     bool translucent = false;  // the texture has pixels that are not opaque
     int samples = 16;          // maximum samples per pixel for Anisotropic, 1 to 16
 };
@@ -160,7 +160,7 @@ struct VertexList3D {
     int first = 0, count = -1;  // range of indices, or of vertices if unindexed; -1 means the rest
     PrimitiveType primitive = PrimitiveType::Triangles;
     bool pixels = false;            // positions are screen pixels, y down; ignores the camera, lights and fog
-    Matrix4 textureTransform = {};  // transforms the coordinates in Surface::texture, as (u, v, 1, 1)
+    Matrix4 textureTransform = {};  // transforms the coordinates in Material::texture, as (u, v, 1, 1)
 };
 // Draws a vertex list. Draws nothing if it refers to a vertex or buffer that doesn't exist.
 void DrawVertices3D(const VertexList3D& list, const Material& material = {});

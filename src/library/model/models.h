@@ -94,8 +94,8 @@ Result<int> MakeModelBase(ModelBase base);  // fails if any index in `base` is o
 Result<int> MakeModel(int modelBase);       // you may delete the base's handle before its models
 void DrawModel(int model, ModelPart part = ModelPart::All);
 std::optional<bool> IsMeshTranslucent(int model, int mesh);
-// Returns a black-to-white ramp to use as Material::toonRamp with Join::Multiply. Pass -1 for four steps or -2 for a
-// smooth gradient. Returns -1 for any other value.
+// Returns a black-to-white ramp to use as Material::toonRamp with TextureBlend::Multiply. Pass -1 for four steps or -2
+// for a smooth gradient. Returns -1 for any other value.
 int GetRampTexture(int ramp);
 
 void StartModels();  // call after the graphics system has started

@@ -72,9 +72,9 @@ inline constexpr std::array<BlendRow, 32> BlendRows = [] {
         {Covered, Row::Plain, false},                                                     // 24
         {On(One, One, Zero, One), Row::Plain, false, Row::Black},                         // AddColor
         {On(TargetColor, InverseSourceAlpha, Zero, One), Row::Plain, false, Row::White},  // MultiplyColor
-        {On(Zero, InverseSourceColor, Zero, InverseSourceAlpha), Row::Plain, false, Row::Black},        // TakeAway
-        {On(SourceAlpha, InverseSourceAlpha, One, InverseSourceAlpha), Row::Plain, false},              // Over
-        {On(SourceAlpha, One, One, One), Row::Plain, false, Row::Black},                                // AddOver
+        {On(Zero, InverseSourceColor, Zero, InverseSourceAlpha), Row::Plain, false, Row::Black},  // MultiplyInverse
+        {On(SourceAlpha, InverseSourceAlpha, One, InverseSourceAlpha), Row::Plain, false},        // Over
+        {On(SourceAlpha, One, One, One), Row::Plain, false, Row::Black},                          // AddOver
         {On(TargetColor, InverseSourceAlpha, One, InverseSourceAlpha), Row::Plain, false, Row::White},  // MultiplyOver
         {On(One, InverseSourceColor, One, InverseSourceAlpha), Row::Plain, false, Row::Black},          // Screen
     }};
