@@ -27,7 +27,7 @@ enum class TextureFormat : unsigned char {
     XRGB8,   // colour, opaque
     R5G6B5,  // colour in 16 bits, opaque; uses XRGB8 if the GPU lacks it
     // One or two channels of non-colour data, for movie frame planes and wipe images. The software renderer can neither
-    // draw these formats nor render to them, and OpenGL 2 can't render to RG8.
+    // draw these formats nor render to them. OpenGL 2 can't render to RG8, and uses XRGB8 for R8 render targets.
     R8,
     RG8,
     // One, two or four channels of 16-bit integers, half floats or single-precision floats. Floats are not limited to

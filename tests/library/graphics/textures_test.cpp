@@ -466,6 +466,15 @@ TEST_P(Textures, TakeTheirAlphaFromASecondImage) {
     EXPECT_FALSE(MakeTexture(colors, {}, &other));
 }
 
+// Some GPUs can render to a format only by using a wider one, and can't copy from the original format.
+TEST_P(Textures, SingleChannelTexturesCanBeCopiedToRenderTargets) {
+    const int texture = *MakeTexture(Size{4, 4}, {.format = TextureFormat::R8}),
+              target = *MakeTexture(Size{4, 4}, {.format = TextureFormat::R8, .renderTarget = true});
+    FillTexture(texture, {200});
+    EXPECT_TRUE(CopyTexture(texture, {0, 0, 4, 4}, target));
+    EXPECT_EQ(GetPixel(target, {2, 2})->red, 200);
+}
+
 TEST_P(Textures, ColorKeyAppliesExceptToRenderTargets) {
     UseKeyColor(true);
     const Image image = ConvertedCopy(MakePicture(2, 2, [](int, int) { return ToARGB(GetKeyColor()); }), XRGB32);

@@ -148,8 +148,8 @@ Result<void> CopyPixels(Texture* source, Rect area, Texture& target, Point at) {
     gpu::Texture* to = GetDedicatedTexture(*target.image);
     const DeviceImage* onDevice = source ? ImageToRead(*source->image) : nullptr;
     if (!to || (source && !onDevice)) return noMemory;
-    if (!CanBeDrawnOn(*to)) return copyThroughMemory();
     gpu::Texture* from = source ? onDevice->texture.get() : state.screen.get();
+    if (!CanBeDrawnOn(*from) || !CanBeDrawnOn(*to)) return copyThroughMemory();  // the GPU can't copy such formats
     const Rect pixels = source ? source->Pixels() : Rect{}, targetPixels = target.Pixels();
     const Rect box = source ? Moved(area, int(onDevice->left) + pixels.left, int(onDevice->top) + pixels.top) : area;
     const Rect destination = Moved(AreaAt(at, SizeOf(area)), targetPixels.left, targetPixels.top);
