@@ -7,8 +7,7 @@
 namespace platform {
 
 // The names of a face, and its substitutes. The first installed substitute is used. Names in both lists are separated
-// by
-// "|". The language determines the fallback faces for missing characters.
+// by "|". The language determines the fallback faces for missing characters.
 struct Substitute {
     std::string_view names, faces;
     const char* language;

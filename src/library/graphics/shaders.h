@@ -5,8 +5,7 @@
 // constants and functions.
 // - A vertex shader's main must call `writeVertex(corner)` with the vertex position.
 // - A pixel shader's main must set `result`. The default one samples the material's textures, computes the lighting,
-// and
-//   applies the mask, alpha test, ink and fog:
+//   and applies the mask, alpha test, ink and fog:
 //       void main() { result = finish(shade(baseColor())); }
 // - To draw on additional render targets, write to `result1` to `result7`.
 // - To read Material::customTextures, declare them by texture unit:
