@@ -78,7 +78,7 @@ enum Number : VariableId {
     CancelSound,
     ChoiceCursorLine,
     TextShadow,
-    ChoiceCursorAdded,
+    ChoiceCursorBlend,
     RubySize,
     HoldsSave,
     SaveSlot,

@@ -220,7 +220,9 @@ void ChoiceWindow::Draw(Game& game) {
     if (cursor.image && (!system.choiceFrame || frameAlpha == Opaque)) {
         library::Ink pulsing = ink;
         pulsing.opacity = std::abs(pulse - 70) + 185;
-        if (system.choiceCursorBlend == 1) pulsing.blend = library::Blend::Add;
+        constexpr library::Blend blends[] = {library::Blend::Mix, library::Blend::Add, library::Blend::Subtract,
+                                             library::Blend::Multiply};
+        pulsing.blend = blends[std::clamp(system.choiceCursorBlend, 0, 3)];
         DrawFrame(*cursor.image, cursor.frames, cursor.FrameAt(cursorTick), CursorArea(game, line), zoom, pulsing);
     }
     if (delay <= 0) text.DrawText(game, ink);

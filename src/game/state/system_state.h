@@ -85,7 +85,7 @@ struct SystemState {
     int keyRepeatDelay = 16, keyRepeatInterval = 5;          // (15, 16) frames
     std::array<int, 3> choiceSounds = {-1, -1, -1};          // (17 to 19) confirm, move, cancel
     int textShadow = 0;                                      // (21) pixels
-    int choiceCursorBlend = 0;                               // (22) 0 normal, 1 additive
+    int choiceCursorBlend = 0;                               // (22) 0 normal, 1 add, 2 subtract, 3 multiply
     int rubySize = 10;                                       // (23)
     int saveSlot = -1;                                       // (25)
     std::array<int, 2> choiceMargin = {14, 14};              // (26, 27)

@@ -282,5 +282,24 @@ TEST_F(Windows, ReloadTheirImagesWhenTheFilesChange) {
     }
 }
 
+TEST_F(Windows, BlendTheChoiceCursorAsTheScriptSelects) {
+    SaveImage("Window/Cursor.png", {24, 24}, 0xFF404040);
+    DataTable& images = game.now.system.Edit(sys::WindowImages);
+    images.fields = AssignFieldIndexes({{"File", true}, {"Frames"}});
+    images.entries = {{}, {}, {.numbers = {1}, .texts = {"Window/Cursor.png"}}};
+    LoadWindowImages(game);
+    game.state.system.choiceX = 160;
+    game.state.system.choiceY = 50;
+    Ask({"          "});
+    Frames(140);  // one pulse, which ends with an opaque cursor
+    for (const auto& [blend, red] : {std::pair{0, 0x40}, {1, 0xD0}, {2, 0x50}, {3, 0x24}}) {
+        game.state.system.choiceCursorBlend = blend;
+        library::DrawBox({0, 0, Width, Height}, {0x90, 0x90, 0x90});
+        game.now.dialogue.choiceWindow->Draw(game);
+        const library::Image screen = *library::ReadTexture(library::BackScreen);
+        EXPECT_NEAR(screen.Row<uint32_t>(50 + 14 + 10)[160] >> 16 & 0xFF, red, 1) << blend;
+    }
+}
+
 }  // namespace
 }  // namespace varn

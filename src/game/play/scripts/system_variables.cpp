@@ -174,7 +174,7 @@ constexpr SystemVariable Table[] = {
     {ChoiceCursorLine, "choice cursor line", [](Game& game, Saved&) { return game.now.dialogue.choices.line; },
      nullptr},
     Plain<&State::textShadow>(TextShadow, "text shadow").Within(0, MaxFontSize),
-    Plain<&State::choiceCursorBlend>(ChoiceCursorAdded, "choice cursor blend mode").Within(0, 1),
+    Plain<&State::choiceCursorBlend>(ChoiceCursorBlend, "choice cursor blend mode").Within(0, 3),
     Plain<&State::rubySize>(RubySize, "ruby size").Within(1, MaxFontSize),
     ReadOnly<&State::holdsSave>(HoldsSave, "is a saved game"),
     Plain<&State::saveSlot>(SaveSlot, "save slot"),
