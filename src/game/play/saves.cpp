@@ -297,23 +297,28 @@ void ChangeSave(Game& game, int slot, std::string_view name, const std::function
 }
 
 bool UpdateSaves(Game& game) {
+    bool written = true;
     // A save that can't be written is evicted from the cache, so that the file on disk applies.
     for (const auto& [key, file] : std::exchange(game.now.changedSaves, {})) {
         auto changed = game.now.saves.extract(key);
-        if (changed && WriteSnapshot(game, file, *changed.mapped(), true)) game.now.saves.insert(std::move(changed));
+        if (!changed) continue;
+        if (WriteSnapshot(game, file, *changed.mapped(), true))
+            game.now.saves.insert(std::move(changed));
+        else
+            written = false;
     }
     const auto failures = library::TakeFailedWrites();
     for (const auto& failed : failures) {
         game.now.saves.erase(library::FileKey(failed.path));
         ReportWriteError(game, failed.error, failed.size);
     }
-    return failures.empty();
+    return written && failures.empty();
 }
 
 bool FinishSaves(Game& game) {
-    const bool noneFailed = UpdateSaves(game);
+    const bool written = UpdateSaves(game);
     library::AwaitWrites();
-    return UpdateSaves(game) && noneFailed;
+    return UpdateSaves(game) && written;
 }
 
 }  // namespace varn

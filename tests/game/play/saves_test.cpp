@@ -300,6 +300,12 @@ TEST_F(Saves, AreAwaitedBeforeADeleteAndWhenAHundredArePending) {
 // A disk may accept a save and reject it only when it is flushed. The save that it would replace is then the last one.
 TEST_F(Saves, AreNotDeletedIfTheirReplacementFails) {
     ASSERT_TRUE(Save(1));
+    Change(2, First, 77);  // a script moves a variable to another save
+    FillDisk(true);
+    EXPECT_FALSE(DeleteGameFile(game, "Save/Data01.sav"));
+    FillDisk(false);
+    EXPECT_NE(reports.Take(), "");
+
     HoldDisk(true);
     EXPECT_TRUE(WriteSaveFile(game, 2, "Save/Data"));
     FailFileStep(1);
