@@ -313,7 +313,7 @@ void SetWindowScreenSize(Size size) {
     const bool adapts = mainWindow.resizing && mainWindow.clientSize != mainWindow.size &&
                         (HasOwnSize() || size == mainWindow.clientSize);
     if (adapts && !mainWindow.fitToScreen && !mainWindow.dragged) mainWindow.dragged = mainWindow.size;
-    if (!mainWindow.dragged) ApplyLayout();
+    if (!mainWindow.dragged || !mainWindow.windowed) ApplyLayout();
 }
 
 void MoveMainWindow(int x, int y) {

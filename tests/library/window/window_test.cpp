@@ -116,10 +116,17 @@ TEST(DisplayModes, ChangeOnlyWhileTheWindowIsInFullScreen) {
     }
     ChangeWindowMode(true);
     EXPECT_TRUE(shows("1280 x 800"));
+    SetWindowResizable(true, false);
+    GetMainWindow()->SetSize(480, 240);  // as if the player had resized it
+    EXPECT_TRUE(Eventually([] { return PumpMessages() && GetMainWindow()->State().clientArea.Width() == 480; }));
+    WaitMilliseconds(400);
     ChangeWindowMode(false);
     EXPECT_TRUE(shows("960 x 600"));
+    SetWindowScreenSize({320, 240});
+    EXPECT_TRUE(shows("320 x 240"));
     EndWindow();
     EXPECT_TRUE(shows("1280 x 800"));
+    SetWindowResizable(false, true);
     SetDisplayMode(DisplayMode::Desktop);
     ChangeWindowMode(true);
 }
