@@ -299,7 +299,7 @@ TEST_F(Sounds, TakeNewLoopPointsWithoutAGap) {
         {{{-1, 9000}}, 1.5, 9000, 0},
         {{{9000, 10500}}, 1, 10500, 9001},
         {{{1500, 7500}}, 1.5, 7500, 1501},
-        {{{9000, 10500}, {1500, 7500}, {-1, -1}, {4500, 9000}}, 1.5, 9000, 4501},
+        {{{1500, 7500}, {4500, 9000}, {9000, 10500}}, 1.5, 10500, 9001},
         {{{0, 2400}}, 1, 2400, 1, 50},
         {{{-1, 2400}}, 1, 0, 0, 50},
     };
@@ -325,9 +325,14 @@ TEST_F(Sounds, TakeNewLoopPointsWithoutAGap) {
                     return std::abs(from - float(last)) <= c.speed && std::abs(to - float(back)) <= c.speed;
                 };
                 if (std::abs(to - from - c.speed) <= c.tolerance + 0.01f) continue;
-                if (!jumps && isJump(Old.end, Old.start + 1)) continue;
-                ASSERT_TRUE(isJump(c.last, c.back)) << from << " " << to;
-                ++jumps;
+                if (isJump(c.last, c.back)) {
+                    ++jumps;
+                    continue;
+                }
+                // The sound may reach the end of an earlier loop before the last change.
+                const auto isLoopEnd = [&](const LoopArea& loop) { return isJump(loop.end, loop.start + 1); };
+                ASSERT_TRUE(!jumps && (isLoopEnd(Old) || std::ranges::any_of(c.changes, isLoopEnd)))
+                    << from << " " << to;
             }
             EXPECT_EQ(jumps > 0, c.last > 0);
         }
