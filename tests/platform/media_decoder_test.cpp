@@ -221,8 +221,12 @@ TEST(MovieDecoder, SeeksInVariableFrameRateMovies) {
     const std::string rests =
         "-vf \"select=lt(n\\,10)+eq(n\\,30)+eq(n\\,45),setpts=PTS*if(lt(N\\,10)\\,1\\,4)\" -fps_mode vfr -c:v libx264 "
         "-qp 10 ";
-    for (const auto& [ending, options] :
-         {std::pair{".mp4", ""}, {".mkv", ""}, {".flv", ""}, {".mpg", "-f mpegts"}, {".avi", "-bf 0"}}) {
+    // FFmpeg 7 ends an MP4 file's edit list before the last frame, unless the time scale is the frame rate.
+    for (const auto& [ending, options] : {std::pair{".mp4", "-video_track_timescale 25"},
+                                          {".mkv", ""},
+                                          {".flv", ""},
+                                          {".mpg", "-f mpegts"},
+                                          {".avi", "-bf 0"}}) {
         SCOPED_TRACE(ending);
         support::MemoryBytes file(MakeMovie(ending, rests + options));
         const auto movie = MovieDecoder::Open(file);
@@ -265,6 +269,20 @@ TEST(MovieDecoder, FrameCountExtendsToTheEndOfTheLastFrame) {
         ASSERT_TRUE(movie);
         EXPECT_EQ(movie->frames, c.frames);
     }
+}
+
+// Trimming an MP4 movie often only shortens its edit list.
+TEST(MovieDecoder, EndsWhereTheMovieWasTrimmed) {
+    std::string bytes = MakeMovie(".mp4", "-c:v libx264");
+    bytes.replace(bytes.find("elst") + 12, 4, {0, 0, 1000 / 256, char(1000 % 256)});  // in milliseconds
+    support::MemoryBytes file(bytes);
+    const auto movie = MovieDecoder::Open(file);
+    ASSERT_TRUE(movie);
+    EXPECT_EQ(movie->frames, 25);
+    ASSERT_TRUE(movie->Seek(24));
+    MovieFrame frame;
+    EXPECT_TRUE(movie->Read(frame));
+    EXPECT_FALSE(movie->Read(frame));
 }
 
 // Movies on DVD have a lower frame rate than the display, so some frames are flagged to be shown for longer.

@@ -73,9 +73,11 @@ private:
         if (track.file->duration_estimation_method == AVFMT_DURATION_FROM_STREAM) {
             if (stream.duration > 0)
                 length = std::max<int64_t>(count(double(stream.duration) * av_q2d(stream.time_base)), 1) + late;
-            // Some headers give only the duration of the whole file, or omit how long the last frames are shown.
+            // Some headers give only the duration of the whole file, or omit how long the last frames are shown. If an
+            // MP4 file stores its frames out of order, FFmpeg 7 reports the shorter duration for the whole file, too.
             const double end = double(track.file->duration) / AV_TIME_BASE;
-            if (length < count(end)) length = std::max(length, ReadToEnd(end).last + 1);
+            if (length < count(end) || stream.codecpar->video_delay > 0)
+                length = std::max(length, ReadToEnd(end).last + 1);
         }
         if (length > 0) return length;
         // Any other duration is only an estimate, and the file's timestamps may restart partway through.
@@ -93,7 +95,8 @@ private:
         if (!GoTo(time)) return seen;
         while (track.ReadPacket()) {
             const AVPacket& packet = *track.packet;
-            if (packet.pts != AV_NOPTS_VALUE) seen.last = std::max(seen.last, NumberOf(packet.pts));
+            if (packet.pts != AV_NOPTS_VALUE && !(packet.flags & AV_PKT_FLAG_DISCARD))
+                seen.last = std::max(seen.last, NumberOf(packet.pts));
             seen.seconds += packet.duration > 0 ? double(packet.duration) * av_q2d(track.stream->time_base) : 1 / rate;
         }
         return GoTo(BeforeAll) ? seen : Packets();
