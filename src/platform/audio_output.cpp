@@ -49,6 +49,7 @@ void SDLCALL FillDevice(void*, Uint8* bytes, int size) {
 // Returns 0 on failure. Restarts the driver each time, because one that has lost its server can't find a new one.
 SDL_AudioDeviceID OpenDevice(const char* driver) {
     if (SDL_AudioInit(driver) != 0) return 0;
+    if (driver) SDL_ResetHint(SDL_HINT_AUDIODRIVER);  // SDL 2 on top of SDL 3 would use the driver again next time
     // With smaller requests, there are gaps in the output of PulseAudio and PipeWire.
     const bool isServer = SDL_GetCurrentAudioDriver() == std::string("pulseaudio");
     const SDL_AudioSpec wanted = {.freq = AudioOutput::Rate,

@@ -1,5 +1,6 @@
 #include "platform/audio_output.h"
 
+#include <poll.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <unistd.h>
@@ -81,13 +82,17 @@ TEST(AudioOutput, EndsEvenIfTheSoundServerDoesNotRespond) {
     std::ranges::copy(folder / "server", address.sun_path);
     const int server = socket(AF_UNIX, SOCK_STREAM, 0);
     ASSERT_EQ(bind(server, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
-    ASSERT_EQ(listen(server, 1), 0);
     setenv("SDL_AUDIODRIVER", "pulseaudio", 1);
     setenv("PULSE_SERVER", ("unix:" + folder / "server").c_str(), 1);
     int connection = -1;
     Clock::time_point begin;
     {
-        const AudioOutput output([](std::span<float>) {});
+        std::atomic<bool> playsSilently = false;
+        const AudioOutput output([&](std::span<float>) { playsSilently = true; });
+        ASSERT_TRUE(Eventually([&] { return playsSilently.load(); }));
+        ASSERT_EQ(listen(server, 1), 0);
+        pollfd client = {server, POLLIN, 0};
+        ASSERT_EQ(poll(&client, 1, 30'000), 1) << "finds a server that starts later";
         connection = accept(server, nullptr, nullptr);
         begin = Clock::now();
     }
