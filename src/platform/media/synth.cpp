@@ -15,9 +15,10 @@ struct Deleter {
 
 class FluidSynth final : public Synth {
 public:
-    explicit FluidSynth(int rate) : settings(new_fluid_settings()) {
+    explicit FluidSynth(int rate) {
         for (int level : {FLUID_PANIC, FLUID_ERR, FLUID_WARN, FLUID_INFO, FLUID_DBG})
             fluid_set_log_function(level, nullptr, nullptr);
+        settings.reset(new_fluid_settings());
         fluid_settings_setnum(settings.get(), "synth.sample-rate", rate);
         fluid_settings_setnum(settings.get(), "synth.gain", 0.5);
         synth.reset(new_fluid_synth(settings.get()));
