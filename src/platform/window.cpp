@@ -60,6 +60,8 @@ bool StartVideo(std::string* error = nullptr) {
     SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
     SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");  // also deliver the click that focuses the window
     SDL_SetHint(SDL_HINT_IME_SUPPORT_EXTENDED_TEXT, "1");
+    // SDL 2 on top of SDL 3 hides the desktop's scale factor by default. Override the value that it sets on start-up.
+    SDL_SetHintWithPriority("SDL_VIDEO_WAYLAND_SCALE_TO_DISPLAY", "0", SDL_HINT_OVERRIDE);
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) {
         if (error) *error = SDL_GetError();
         return false;
@@ -416,10 +418,6 @@ static std::vector<Display::Mode> ListModes(int display) {
 std::vector<Display> ListDisplays() {
     std::vector<Display> displays;
     if (!StartVideo()) return displays;
-    SDL_version version;
-    SDL_GetVersion(&version);
-    // SDL 2 on top of SDL 3 measures Wayland windows in pixels, and reports the scale factor only through the DPI.
-    const bool scalesByDpi = version.patch >= 50 && IsOnWayland();
     for (int i = 0; i < SDL_GetNumVideoDisplays(); ++i) {
         SDL_Rect area = {}, work = {};
         SDL_GetDisplayBounds(i, &area);
@@ -433,7 +431,7 @@ std::vector<Display> ListDisplays() {
         const Rect pixels = Enlarge(ToRect(area), scale);
         displays.push_back({.area = pixels,
                             .workArea = Enlarge(ToRect(work), scale),
-                            .scale = scalesByDpi ? std::max(1.0, dotsPerInch / 96.0) : scale,
+                            .scale = scale,
                             .name = name ? name : "",
                             .pixels = {pixels.Width(), pixels.Height()},
                             .bits = ToMode(shown).bits,
