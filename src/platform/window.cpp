@@ -356,7 +356,13 @@ void Window::SetFullScreen(bool fullScreen, Size mode, int refreshRate) {
     if (!changesMode) SDL_SetWindowFullscreen(Native(handle), fullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
     if (fullScreen) CoverDisplayIfUnmanaged(handle);
 }
-void Window::Maximize() { SDL_MaximizeWindow(Native(handle)); }
+void Window::Maximize() {
+    // Weston ignores the request while the end of full screen is uncommitted. SDL commits it with the next frame, or
+    // when a size limit is set.
+    if (IsOnWayland() && !(SDL_GetWindowFlags(Native(handle)) & SDL_WINDOW_MAXIMIZED))
+        SDL_SetWindowMinimumSize(Native(handle), 1, 1);
+    SDL_MaximizeWindow(Native(handle));
+}
 void Window::Restore() {
     returnsMaximized = false;
     SDL_RestoreWindow(Native(handle));
