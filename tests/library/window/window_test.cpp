@@ -351,8 +351,10 @@ TEST_F(MainWindow, CanBeRaised) {
 TEST_F(MainWindow, BlocksASecondInstanceAndRequestsExitWhenClosed) {
     EXPECT_EQ(platform::ClaimName("window test"), nullptr);
     ASSERT_TRUE(Until([] { return IsMainWindowActive(); }));
-    screen.Do("key alt+F4");
-    EXPECT_TRUE(Eventually([] { return !PumpMessages(); }));
+    EXPECT_TRUE(Eventually([&] {
+        screen.Do("key alt+F4");  // repeated, because the window manager can miss a key press
+        return !PumpMessages();
+    }));
     EXPECT_TRUE(IsQuitRequested());
 }
 
