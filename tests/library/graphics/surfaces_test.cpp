@@ -72,7 +72,6 @@ std::optional<Three> Paint(const Wall& wall, const Three& position) {
     }
     const Three D = ColorOf(s.diffuse), S = ColorOf(s.specular), v = Normalize(position * -1);
     Three around = ColorOf(s.emissive), light, high, all, c;
-    double amount = 0;
     for (const Light& l : wall.lights) {
         Three w = Normalize(l.direction);
         double k = 1;
@@ -90,7 +89,7 @@ std::optional<Three> Paint(const Wall& wall, const Three& position) {
         }
         const double facing = std::max(-Dot(w, n), 0.) * k;
         around = around + Times(ColorOf(s.ambient), ColorOf(l.ambient)) * k;
-        light = light + ColorOf(l.diffuse) * facing, all = all + ColorOf(l.diffuse), amount += facing;
+        light = light + ColorOf(l.diffuse) * facing, all = all + ColorOf(l.diffuse);
         high = high + ColorOf(l.specular) * (std::pow(std::max(Dot(Normalize(v - w), n), 0.), s.power) * k);
     }
     const auto upToOne = [](double value) { return std::min(value, 1.); };
