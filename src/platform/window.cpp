@@ -53,7 +53,8 @@ void EndOnHangUp() {
 // Initialises SDL's video subsystem on first use. Displays, the clipboard and windows all need it.
 bool StartVideo(std::string* error = nullptr) {
     if (SDL_WasInit(SDL_INIT_VIDEO)) return true;
-    SDL_SetHint(SDL_HINT_VIDEODRIVER, hiddenDisplay ? "offscreen" : std::getenv("SDL_VIDEODRIVER"));
+    const char* driverWanted = hiddenDisplay ? "offscreen" : std::getenv("SDL_VIDEODRIVER");
+    SDL_SetHintWithPriority(SDL_HINT_VIDEODRIVER, driverWanted, SDL_HINT_OVERRIDE);  // replace the driver used before
     SDL_SetHint(SDL_HINT_APP_NAME, "varn");
     SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
     SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");  // PumpEvents controls the screen saver
