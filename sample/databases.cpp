@@ -34,7 +34,7 @@ static constexpr const char* VariableNames[] = {
     "", "", "", "", "", "Frame shown", "Just loaded", "Pressed"
 };
 static constexpr const char* SystemStringNames[] = {
-    "Key name: decide", "Key name: cancel", "Key name: sub", "Pad name: decide", "Pad name: cancel", "Pad name: sub",
+    "Key name: confirm", "Key name: cancel", "Key name: sub", "Pad name: confirm", "Pad name: cancel", "Pad name: sub",
     "Hero image", "Member 1 image", "Member 2 image", "Member 3 image", "Member 4 image", "Member 5 image",
     "Game title (r)", "Map name (r)", "Event name (r)", "Typed text (r)", "Date and time (r)", " -----", " -----",
     " -----", " -----", " -----", " -----", "Proxy address", "Proxy port", "Message text (r)", "Text before messages",
@@ -47,15 +47,15 @@ static constexpr const char* SystemVariableNames[] = {  // (r) means read-only
     "Face number", "Message X", "Message Y", "Choice X", "Choice Y", "Wait cursor X (-1 auto)",
     "Wait cursor Y (-1 auto)", "Next first choice", "Font size", "Message speed", "Message delay",
     "Picture text speed", "Message open? (r)", "Event running? (r)", "Choice frame shown?", "Key repeat: first wait",
-    "Key repeat: next wait", "Choice sound: decide", "Choice sound: move", "Choice sound: cancel",
+    "Key repeat: next wait", "Choice sound: confirm", "Choice sound: move", "Choice sound: cancel",
     "Choice cursor now (r)", "Text shadow", "Choice cursor blend", "Ruby size", "Save read? (r)", "Save slot",
     "Choice margin X", "Choice margin Y", "Frames (r)", "Play seconds (r)", "Play milliseconds (r)", "Inner FPS (r)",
     "Drawn FPS (r)", "Frame skip level", "Hero moving? (r)", " -----", "Hero shadow", "Follower spacing",
     "Text input state (r)", " -----", "Text input X", "Text input Y", "Text input smoothing", "Download: bytes (r)",
     "Download: total (r)", "Download: speed (r)", "Download: seconds (r)", "Download: seconds left (r)",
     "Download: state (r)", "Characters drawn lower by", "Routes start at once", "- key configuration -",
-    "Key: decide", "Key: cancel", "Key: sub", "Pad: decide", "Pad: cancel", "Pad: sub", "- end of keys -",
-    "Decide repeats?", "Cancel repeats?", "Fog number", "Fog X speed", "Fog Y speed", "Fog blend", "Fog opacity",
+    "Key: confirm", "Key: cancel", "Key: sub", "Pad: confirm", "Pad: cancel", "Pad: sub", "- end of keys -",
+    "Confirm repeats?", "Cancel repeats?", "Fog number", "Fog X speed", "Fog Y speed", "Fog blend", "Fog opacity",
     "Panorama number", "Panorama X speed", "Panorama Y speed", "Panorama follow rate", "Fog follow rate", "Mouse X",
     "Mouse Y", "Mouse in windows?", "Mouse pointer shown?", "Year (r)", "Month (r)", "Day (r)", "Hour (r)",
     "Minute (r)", "Second (r)", "Screen size kind (r)", "Draw mode (r)", "Member 1 shadow", "Member 2 shadow",
@@ -139,7 +139,7 @@ Database MakeSystemDatabase() {
     Add(database, "Music", soundFields, {{"Town", {"Sound/Town.ogg", 80, 100, 0}}});
     Add(database, "Ambient sounds", soundFields, {{"Sea", {"Sound/Sea.wav", 50, 100, 0}}});
     std::vector<Entry> effects;
-    for (const char* name : {"Decide", "Move", "Cancel", "Door", "Chest", "Cat"})
+    for (const char* name : {"Confirm", "Move", "Cancel", "Door", "Chest", "Cat"})
         effects.push_back({name, {"", 100, 100, 0}});
     Add(database, "Sound effects", soundFields, effects);
     for (int i = 0; i < int(effects.size()); ++i)

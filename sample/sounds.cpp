@@ -232,12 +232,12 @@ void WriteSounds(const std::string& folder) {
     AddNoise(sea, 1, 1, [&](double position) { return 0.03 + 0.22 * std::pow(swell(position), 2); });
     SaveWave(folder + "Sea.wav", sea, 0.45f);
 
-    Tape decide(22050, 0.35), move(22050, 0.08), cancel(22050, 0.3), door(22050, 0.6), chest(22050, 0.6),
+    Tape confirm(22050, 0.35), move(22050, 0.08), cancel(22050, 0.3), door(22050, 0.6), chest(22050, 0.6),
         cat(22050, 0.55);
     constexpr Instrument bell = {{1, 0.3, 0.1, 0.05}, 0.002, 0.07}, tick = {{1, 0.2, 0, 0}, 0.001, 0.015};
-    Play(decide, bell, 0, 81, 1);
-    Play(decide, bell, 0.06, 86, 1);
-    SaveWave(folder + "Decide.wav", decide, 0.5f);
+    Play(confirm, bell, 0, 81, 1);
+    Play(confirm, bell, 0.06, 86, 1);
+    SaveWave(folder + "Confirm.wav", confirm, 0.5f);
     Play(move, tick, 0, 83, 1);
     SaveWave(folder + "Move.wav", move, 0.35f);
     Play(cancel, bell, 0, 74, 1);
