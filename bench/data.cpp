@@ -113,7 +113,7 @@ struct LargeGame {
     ~LargeGame() { std::filesystem::remove_all(folder); }
 };
 
-void LoadRequest(benchmark::State& state) {
+void LoadLargeGame(benchmark::State& state) {
     static const LargeGame game;
     for (auto _ : state) {
         GameData data;
@@ -149,7 +149,7 @@ int main(int argc, char** argv) {
     bench::useOneCore();
     benchmark::RegisterBenchmark("scripts/own", ReadCommands);
     benchmark::RegisterBenchmark("scripts/cereal", ReadCommandsWithCereal);
-    benchmark::RegisterBenchmark("large game/own", LoadRequest);
+    benchmark::RegisterBenchmark("large game/own", LoadLargeGame);
     benchmark::RegisterBenchmark("large map/own", LoadMap);
     benchmark::RegisterBenchmark("entry lookup by name/own, first of 10000", FindName, true);
     benchmark::RegisterBenchmark("entry lookup by name/own, last of 10000", FindName, false);

@@ -68,10 +68,10 @@ void GameCopy::MakeScript(const CommandList& script) {
 }
 
 void GameCopy::MakeAnswering() {
-    constexpr int buttons = 2000000, decide = 1, size = 100;
+    constexpr int buttons = 2000000, confirm = 1, size = 100;
     MakeScript(ScriptWriter()
                    .Do(Code::ReadInput, {buttons})
-                   .When(buttons, Compare::AllBits, decide)
+                   .When(buttons, Compare::AllBits, confirm)
                    .Do(Code::Picture, {1, Keep, 1, size, size}, {"<SQUARE>"})
                    .Else()
                    .Do(Code::ErasePicture, {1})

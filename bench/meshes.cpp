@@ -168,13 +168,13 @@ struct Own : Painter {
              .meshes = {{.vertices = std::move(ball.vertices), .indices = std::move(ball.indices)}}});
         for (const Thing& thing : things) {
             const double s = thing.size;
-            const library::Matrix4D position = {
+            const library::Matrix4D transform = {
                 {{{s, 0, 0, 0}, {0, s, 0, 0}, {0, 0, s, 0}, {thing.at.x, thing.at.y, thing.at.z, 1}}}};
-            if (asCopies) copies.push_back(position);
+            if (asCopies) copies.push_back(transform);
             if (asCopies && !models.empty()) continue;
             models.push_back(*library::MakeModel(base));
             library::Model& model = *library::LookupHandle<library::Model>(models.back());
-            model.transform = position,
+            model.transform = transform,
             model.appearance.diffuse = asCopies ? library::ColorF{.5f, .7f, .9f, 1} : thing.color;
         }
     }

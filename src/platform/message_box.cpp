@@ -17,7 +17,7 @@ namespace {
 constexpr uint32_t Background = 0xFAFAFA, Edge = 0x828282, Button = 0xE1E1E1;
 using Key::Escape, Key::Enter, Key::Space, Key::NumEnter;
 
-struct Picture {
+struct Canvas {
     int width, height;
     std::vector<uint32_t> pixels = std::vector<uint32_t>(size_t(width) * size_t(height), Background);
 
@@ -35,7 +35,7 @@ public:
     int LineHeight() const { return size.em * 3 / 2; }
 
     // Draws the text, or only measures it if `image` is null. Returns the x coordinate of its end.
-    int Write(std::u32string_view text, int x, int top, Picture* image = nullptr) const {
+    int Write(std::u32string_view text, int x, int top, Canvas* image = nullptr) const {
         GlyphBitmap glyph;
         for (const char32_t code : text) {
             if (!face.Render(code, 0, size, glyph)) continue;
@@ -75,7 +75,7 @@ bool ShowBox(const std::string& title, const std::string& text) {
     int width = 16 * em;
     for (const std::string& line : lines) width = std::max(width, widthOf(line));
     const int buttonTop = 2 * margin + int(lines.size()) * pen.LineHeight(), buttonHeight = 2 * em;
-    Picture image{width + 2 * margin, buttonTop + buttonHeight + margin};
+    Canvas image{width + 2 * margin, buttonTop + buttonHeight + margin};
     for (size_t i = 0; i < lines.size(); ++i)
         pen.Write(ToCodes(lines[i]), margin, margin + int(i) * pen.LineHeight(), &image);
     const int middle = image.width / 2;

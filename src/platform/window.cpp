@@ -464,11 +464,11 @@ std::shared_ptr<const void> ClaimName(const std::string& name) {
     const std::string path = "varn-" + std::to_string(std::hash<std::string>()(wanted));
     sockaddr_un address = {.sun_family = AF_UNIX, .sun_path = {}};
     std::ranges::copy(path, address.sun_path + 1);
-    const int position = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    const int descriptor = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     const auto size = socklen_t(offsetof(sockaddr_un, sun_path) + 1 + path.size());
     const bool taken =
-        position >= 0 && bind(position, reinterpret_cast<sockaddr*>(&address), size) != 0 && errno == EADDRINUSE;
-    const std::shared_ptr<const int> claim(new int(position), [](const int* socket) {
+        descriptor >= 0 && bind(descriptor, reinterpret_cast<sockaddr*>(&address), size) != 0 && errno == EADDRINUSE;
+    const std::shared_ptr<const int> claim(new int(descriptor), [](const int* socket) {
         if (*socket >= 0) close(*socket);
         delete socket;
     });

@@ -37,7 +37,7 @@ struct WindowState {
     bool closeRequested = false;  // by the player or the system; stays true
     bool active = true;           // this window or one it owns has the keyboard focus; true until it is first lost
     bool minimized = false, maximized = false, fullScreen = false;
-    Rect clientArea;       // client area in desktop coordinates; starts at 0, 0 if the desktop hides window positions
+    Rect clientArea;       // in desktop coordinates; starts at 0, 0 if the desktop hides window positions
     int display = 0;       // the display that shows most of the window
     double scale = 1;      // HiDPI scale factor: physical pixels per desktop unit
     unsigned exposed = 0;  // incremented whenever part of the window must be redrawn

@@ -12,7 +12,7 @@ namespace fuzz {
 class TimeLimit {
 public:
     TimeLimit() {
-        static const bool reported [[maybe_unused]] = (signal(SIGPROF, [](int) { std::abort(); }), true);
+        static const bool installed [[maybe_unused]] = (signal(SIGPROF, [](int) { std::abort(); }), true);
         Set(5);
     }
     ~TimeLimit() { Set(0); }

@@ -39,8 +39,8 @@ MaterialTexture AnyPicture(World& w, Numbers& any) {
             .scale = any.PlaceF(),
             .samples = any.Int()};
 }
-// Most surfaces use few features, because each combination needs its own shader program.
-Material AnySurface(World& w, Numbers& any) {
+// Most materials use few features, because each combination needs its own shader program.
+Material AnyMaterial(World& w, Numbers& any) {
     Material material = {.ink = any.Ink(),
                          .kind = Material::Kind(any.Below(4)),
                          .diffuse = AnyColors(any),
@@ -73,7 +73,7 @@ std::vector<uint32_t> AnyIndices(Numbers& any, size_t vertices) {
 }
 
 ModelBase AnyBase(World& w, Numbers& any) {
-    ModelBase base = {.materials = {AnySurface(w, any), {}}, .materialOrder = any.Bool()};
+    ModelBase base = {.materials = {AnyMaterial(w, any), {}}, .materialOrder = any.Bool()};
     const auto below = [&any](size_t count) { return any.Below(60) ? any.Below(std::max(int(count), 1)) : any.Int(); };
     for (int i = any.Below(4); i >= 0; --i)
         base.frames.push_back({.parent = any.Below(int(base.frames.size()) + 1) - 1, .transform = AnyMatrix(any)});
@@ -144,7 +144,7 @@ const Call<World> Calls[] = {
                               .textureTransform = Matrix4(AnyMatrix(any))};
          if (!any.Below(4)) list.vertexBuffer = w.One(w.buffers), list.indexBuffer = w.One(w.buffers);
          if (!any.Below(4)) list.first = any.Int(), list.count = any.Int();
-         DrawVertices3D(list, AnySurface(w, any));
+         DrawVertices3D(list, AnyMaterial(w, any));
      }},
     {"buffers",
      [](World& w, Numbers& any) {
@@ -166,7 +166,7 @@ const Call<World> Calls[] = {
          }
          BindShadowMap(any.Below(4), map);
          const DrawOn into(map);
-         DrawVertices3D({.vertices = AnyVertices(any)}, AnySurface(w, any));
+         DrawVertices3D({.vertices = AnyVertices(any)}, AnyMaterial(w, any));
          DrawModel(w.One(w.models));
      }},
     {"models",

@@ -66,13 +66,13 @@ struct Call {
 template <class World>
 void CallAtRandom(std::span<const Call<World>> calls, World& world, int count) {
     constexpr double Patience = 120;  // CPU seconds per call, summed over all threads; only a hang takes this long
-    const auto reported = [](const char* name, int otherwise) {
+    const auto setting = [](const char* name, int fallback) {
         const char* value = std::getenv(name);
-        return value ? std::atoi(value) : otherwise;
+        return value ? std::atoi(value) : fallback;
     };
-    world.any = Numbers(unsigned(reported("RANDOM_SEED", 1)));
+    world.any = Numbers(unsigned(setting("RANDOM_SEED", 1)));
     SetErrorOutput(false);  // most of these calls fail, so don't print their errors
-    for (int i = 0; i < reported("RANDOM_CALLS", count); ++i) {
+    for (int i = 0; i < setting("RANDOM_CALLS", count); ++i) {
         const Call<World>& call = calls[size_t(world.any.Below(int(calls.size())))];
         const std::clock_t start = std::clock();
         call.run(world, world.any);

@@ -22,9 +22,9 @@ struct World {
     int Font() { return fonts[size_t(any.Below(int(fonts.size())))]; }
     void Keep(const Result<int>& texture) {
         if (!texture) return;
-        int& position = textures[size_t(3 + any.Below(int(textures.size()) - 3))];  // keep the first three
-        DeleteHandle(position);
-        position = *texture;
+        int& slot = textures[size_t(3 + any.Below(int(textures.size()) - 3))];  // keep the first three
+        DeleteHandle(slot);
+        slot = *texture;
     }
 };
 
@@ -84,7 +84,7 @@ constexpr Call<World> Calls[] = {
     {"DrawQuads",
      [](World& w, Numbers& any) {
          TextureQuad quad = {.color = AnyColor(any), .toSecond = any.PlaceF()};
-         for (size_t i = 0; i < 4; ++i) quad.places[i] = any.PlaceF(), quad.parts[i] = any.PlaceF();
+         for (size_t i = 0; i < 4; ++i) quad.positions[i] = any.PlaceF(), quad.parts[i] = any.PlaceF();
          DrawQuads(w.Texture(), {&quad, 1}, any.Ink());
      }},
     {"DrawImage", [](World& w, Numbers& any) { DrawImage(w.image, any.PlaceF(), any.Ink()); }},
@@ -117,7 +117,7 @@ constexpr Call<World> Calls[] = {
          SetSecondTexture({any.Bool() ? 0 : w.Texture(), any.Int(), any.Int()});
          SetDrawArea(any.Bool() ? any.Area() : Rect{0, 0, Width, Height});
      }},
-    {"SetDrawScreen", [](World& w, Numbers& any) { SetRenderTarget(any.Bool() ? BackScreen : w.Texture()); }},
+    {"SetRenderTarget", [](World& w, Numbers& any) { SetRenderTarget(any.Bool() ? BackScreen : w.Texture()); }},
     {"DrawOn",
      [](World& w, Numbers& any) {
          const DrawOn other(w.Texture());

@@ -19,9 +19,9 @@ struct Handles {
     int Any(Numbers& any) const { return any.Below(50) ? all[size_t(any.Below(int(all.size())))] : any.Int(); }
     void Keep(int handle, Numbers& any) {
         if (handle < 0) return;
-        int& position = all[size_t(1 + any.Below(int(all.size()) - 1))];
-        DeleteHandle(position);
-        position = handle;
+        int& slot = all[size_t(1 + any.Below(int(all.size()) - 1))];
+        DeleteHandle(slot);
+        slot = handle;
     }
 };
 
@@ -150,8 +150,8 @@ constexpr Call<World> Calls[] = {
                  SetDefaultFontSpacing(any.Int());
          DrawText("Ag", any.PlaceF(), {}, any.Ink());
      }},
-    {"ForgetGlyphs", [](World&, Numbers&) { ClearGlyphs(); }},
-    {"AddFontPicture",
+    {"ClearGlyphs", [](World&, Numbers&) { ClearGlyphs(); }},
+    {"AddFontImage",
      [](World& w, Numbers& any) {
          (void)AddFontImage(w.fonts.Any(any), any.Bool() ? "A" : "一", w.movies.Any(any), {any.Int(), any.Int()},
                             any.Int());

@@ -23,7 +23,7 @@ constexpr int Side = 16;
 constexpr Rect All = {0, 0, Side, Side};
 constexpr TextureOptions Canvas = {.format = TextureFormat::XRGB8, .renderTarget = true};
 const support::TemporaryFolder* files;
-int ownShader;  // samples the first of a surface's `customTextures`
+int ownShader;  // samples the first of a material's `customTextures`
 
 // Returns an image in which only red varies, since every format has that channel.
 Image Noise(int seed = 0, const ColorFormat& format = XRGB32, int side = Side) {
@@ -152,8 +152,8 @@ constexpr struct {
          DrawTexture(Plain(1), {0, 0});
          EXPECT_NEAR(PixelAt(3, 3) >> 16, GetPixel(Noise(1), {3, 3})->red, 2);
      }},
-    {"surface", SeenIn3D, [](int t) { DrawWall({.texture = {t}}); }},
-    {"nearest-neighbour surface", SeenIn3D, [](int t) { DrawWall({.ink = {}, .texture = {t}}); }},
+    {"material", SeenIn3D, [](int t) { DrawWall({.texture = {t}}); }},
+    {"nearest-neighbour material", SeenIn3D, [](int t) { DrawWall({.ink = {}, .texture = {t}}); }},
     {"custom shader", SeenIn3D | Whole, [](int t) { DrawWall({.pixelShader = ownShader, .customTextures = {t}}); }},
 };
 constexpr struct {

@@ -79,7 +79,7 @@ TEST_F(SampleGame, ScriptsHaveNoErrors) {
     for (const CommandList& script : scripts) {
         std::vector<ScriptError> errors;
         Compile(game, script, 0, &errors);
-        for (const ScriptError& mistake : errors) ADD_FAILURE() << mistake.line << ": " << mistake.what;
+        for (const ScriptError& error : errors) ADD_FAILURE() << error.line << ": " << error.what;
         for (const EventCommand& command : *script) {
             const Parameters& numbers = FindCommand(command.Code())->intParameters;
             EXPECT_TRUE(numbers.repeated || command.args.size() <= numbers.count + 1u) << command.args[0];

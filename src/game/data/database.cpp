@@ -37,12 +37,12 @@ const std::string* DataTable::Text(int entry, int field) const {
 static void Complete(Entry& entry, const std::vector<Field>& fields) {
     const size_t givenNumbers = entry.numbers.size();
     for (const Field& field : fields) {
-        const size_t position = size_t(field.index);
+        const size_t index = size_t(field.index);
         if (field.isText) {
-            if (position >= entry.texts.size()) entry.texts.resize(position + 1);
-        } else if (position >= givenNumbers) {
-            if (position >= entry.numbers.size()) entry.numbers.resize(position + 1);
-            entry.numbers[position] = field.initial;
+            if (index >= entry.texts.size()) entry.texts.resize(index + 1);
+        } else if (index >= givenNumbers) {
+            if (index >= entry.numbers.size()) entry.numbers.resize(index + 1);
+            entry.numbers[index] = field.initial;
         }
     }
 }

@@ -24,8 +24,8 @@ struct DataFileHeader {
 };
 static_assert(sizeof(DataFileHeader) == 16);
 
-static bool keepDamagedFiles = false;
-void SetKeepCorruptFiles(bool keep) { keepDamagedFiles = keep; }
+static bool keepCorruptFiles = false;
+void SetKeepCorruptFiles(bool keep) { keepCorruptFiles = keep; }
 
 void ScrambleFileBuffer(std::span<std::byte> bytes, std::array<uint8_t, 3> seeds) {
     const uint32_t key = uint32_t(seeds[0] | seeds[1] << 8 | seeds[2] << 16);
@@ -59,7 +59,7 @@ TextDecoder FindTextDecoder(int version, bool isUtf8) {
 
 // Renames the file so that it is never mistaken for valid data again.
 static bool RenameBroken(std::string_view path) {
-    if (keepDamagedFiles || !platform::FileExists(path)) return false;
+    if (keepCorruptFiles || !platform::FileExists(path)) return false;
     std::string name = std::string(path) + ".broken";
     for (int tries = 0; tries <= 100; ++tries, name += 'x')
         if (platform::RenameNoReplace(path, name)) return true;

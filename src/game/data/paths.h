@@ -14,7 +14,8 @@ std::string GamePath();  // ends with "/"
 
 // Returns the game folder, which is also the program's folder. Scripts, downloads and the player's settings write only
 // through this object, so that a symbolic link can't redirect a write outside the folder:
-//     if (const auto written = GameFolder().Write("Save/notes.txt", bytes); !written) Report(written.GetError().text);
+//     const auto written = GameFolder().Write("Save/notes.txt", bytes);
+//     if (!written) ShowErrorBox(written.GetError().text);
 platform::Folder GameFolder();
 
 // Returns whether the file is inside the game folder or the data folder, after following symbolic links. Any other

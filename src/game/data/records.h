@@ -232,8 +232,8 @@ struct MapTreeNode {
     int parent = -1;  // -1 for a top-level map
 };
 template <class Archive>
-void Fields(Archive& a, MapTreeNode& place) {
-    a(place.map, place.parent);
+void Fields(Archive& a, MapTreeNode& node) {
+    a(node.map, node.parent);
 }
 
 }  // namespace varn

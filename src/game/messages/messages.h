@@ -1,8 +1,8 @@
 // The program's built-in messages. The code refers to each one by its English text, and the catalogue supplies the
 // Japanese. It is a compile error to use a text that is not in the catalogue, or to pass arguments that don't match its
 // placeholders.
-//     Localize("Cannot find %s", path);
-//     Localize(on ? Text("Start") : Text("End"));  // chosen at run time
+//     Localize("Cannot find map file %s", path);
+//     Localize(isFull ? Text("/") : Text("|"));  // chosen at run time
 // All functions are thread-safe.
 #pragma once
 #include <cstdint>

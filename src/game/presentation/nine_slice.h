@@ -4,8 +4,8 @@
 
 namespace varn {
 
-// Calls draw(place, column, row) for each slice that isn't empty. `area` is in base-size pixels, and `destination` is
-// in window pixels.
+// Calls draw(destination, column, row) for each slice that isn't empty. `area` is in base-size pixels, and
+// `destination` is in window pixels.
 template <class Draw>
 void ForEachSlice(const library::Rect& area, library::Size part, int zoom, Draw draw) {
     const int x[] = {area.left, area.left + part.width, area.right - part.width, area.right};

@@ -30,7 +30,7 @@ struct PictureImage {
     int texture;  // handle of the whole image
     library::Size size;
     ImageLayout layout;
-    std::vector<library::OwnedHandle> cells;  // row by row; empty if the cut leaves nothing visible
+    std::vector<library::OwnedHandle> cells;  // row by row; empty if `crop` leaves nothing visible
     library::Size cell;                       // in pixels
     bool isMovie = false, loops = false;
 

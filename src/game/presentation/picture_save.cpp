@@ -47,9 +47,9 @@ struct Stored {
     std::string content;  // the text, or the name of the image or shape
     PictureEffects effects;
     int source = -1;  // 2 means a screen capture
-    int hasCut;
-    library::Point cutCorner;
-    library::Size cutSize;
+    int hasCrop;
+    library::Point cropCorner;
+    library::Size cropSize;
 
     explicit Stored(const PictureRecord& p)
         : isText(p.kind == PictureKind::Text),
@@ -57,10 +57,10 @@ struct Stored {
           isQuad(p.kind == PictureKind::Quad),
           content(isText ? p.text->Text() : p.fileName),
           effects(p.effects ? *p.effects : PictureEffects()),
-          hasCut(p.crop.has_value()) {
+          hasCrop(p.crop.has_value()) {
         if (!p.crop) return;
-        cutCorner = {p.crop->left, p.crop->top};
-        cutSize = library::SizeOf(*p.crop);
+        cropCorner = {p.crop->left, p.crop->top};
+        cropSize = library::SizeOf(*p.crop);
     }
 };
 
@@ -125,8 +125,8 @@ void PictureFields(Archive& a, PictureRecord& p, Stored& stored) {
     a.Since(135, p.movie.time, p.movie.playing, loops, p.movie.volume, p.movie.speed);
     if (a.version >= 137) {
         Filters(a, p.filters);
-        a(p.maskMode, stored.source, stored.hasCut, stored.cutCorner.x, stored.cutSize.width, stored.cutCorner.y,
-          stored.cutSize.height);
+        a(p.maskMode, stored.source, stored.hasCrop, stored.cropCorner.x, stored.cropSize.width, stored.cropCorner.y,
+          stored.cropSize.height);
     }
 }
 
@@ -149,9 +149,9 @@ void Complete(PictureRecord& p, Stored& stored) {
     flash.phase = std::clamp(flash.phase, 0, 2 * std::max(flash.period, 0));
     if (stored.effects != PictureEffects()) p.effects.Make() = stored.effects;
     const auto pixels = [](int value) { return std::clamp(value, 0, 65536); };
-    if (stored.hasCut)
-        p.crop = library::AreaAt({pixels(stored.cutCorner.x), pixels(stored.cutCorner.y)},
-                                 {pixels(stored.cutSize.width), pixels(stored.cutSize.height)});
+    if (stored.hasCrop)
+        p.crop = library::AreaAt({pixels(stored.cropCorner.x), pixels(stored.cropCorner.y)},
+                                 {pixels(stored.cropSize.width), pixels(stored.cropSize.height)});
 
     // A change in progress resumes at its target.
     for (PictureAxis* axis : {&p.x, &p.y}) {

@@ -40,7 +40,7 @@ public:
 
 private:
     Settings written;
-    int64_t next = 0;  // earliest time of the next write by Follow, in nanoseconds
+    int64_t next = 0;  // earliest time of the next write by WriteChanges, in nanoseconds
     bool reported = false;
 };
 

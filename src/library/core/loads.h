@@ -2,7 +2,7 @@
 // program has chosen (background.h).
 //
 //     const int thing = AllocateHandle(Thing::Type);
-//     const auto loaded = Load({thing}, [path] { return ReadThing(path); },
+//     const auto loaded = Load({{thing}}, [path] { return ReadThing(path); },
 //                              [thing](Result<Parts> parts) { return Assemble(thing, parts); });
 //
 // A load has two steps. `read` can run on any thread, so it must capture everything by value and must not use handles

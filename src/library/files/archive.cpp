@@ -133,7 +133,7 @@ struct PreloadedArchive {
 struct {
     std::mutex mutex;
     std::shared_ptr<FolderArchives> ofFolders = std::make_shared<FolderArchives>(ArchiveSettings{});
-    std::map<std::string, PreloadedArchive> ahead;
+    std::map<std::string, PreloadedArchive> preloaded;
 } archives [[gnu::init_priority(101)]];
 
 std::shared_ptr<FolderArchives> GetFolderArchives() {
@@ -384,19 +384,19 @@ bool PreloadArchive(std::string_view path) {
     auto archive = OpenOrLog(name, GetFolderArchives()->settings.keyText);
     if (!archive) return false;
     const std::lock_guard lock(archives.mutex);
-    archives.ahead.try_emplace(name, *std::move(archive));
+    archives.preloaded.try_emplace(name, *std::move(archive));
     return true;
 }
 
 bool IsArchivePreloaded(std::string_view path) {
     const std::lock_guard lock(archives.mutex);
-    const auto found = archives.ahead.find(std::string(path));
-    return found != archives.ahead.end() && found->second.loaded;
+    const auto found = archives.preloaded.find(std::string(path));
+    return found != archives.preloaded.end() && found->second.loaded;
 }
 
 void ReleaseArchive(std::string_view path) {
     const std::lock_guard lock(archives.mutex);
-    archives.ahead.erase(std::string(path));
+    archives.preloaded.erase(std::string(path));
 }
 
 // Calls look(archive state, path within the archive) for each parent folder of `path`, outermost first, until it
@@ -420,12 +420,13 @@ std::string FileKey(std::string_view path) {
 }
 
 static std::optional<ArchiveLocation> FindIn(FolderArchives& ofFolders, std::string_view path) {
-    std::optional<ArchiveLocation> place;
+    std::optional<ArchiveLocation> location;
     LookInArchives(ofFolders, path, [&](const FolderArchives::Known& known, std::string_view rest) {
-        if (const auto* member = known.archive ? known.archive->Find(rest) : nullptr) place = {known.archive, member};
-        return place.has_value();
+        if (const auto* member = known.archive ? known.archive->Find(rest) : nullptr)
+            location = {known.archive, member};
+        return location.has_value();
     });
-    return place;
+    return location;
 }
 
 std::optional<ArchiveLocation> FindInArchives(std::string_view path) {

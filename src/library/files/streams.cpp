@@ -65,8 +65,8 @@ private:
     const int64_t start;
 };
 
-Result<std::unique_ptr<StreamSource>> OpenMember(const ArchiveLocation& place) {
-    const auto& [archive, member] = place;
+Result<std::unique_ptr<StreamSource>> OpenMember(const ArchiveLocation& location) {
+    const auto& [archive, member] = location;
     if (!archive->IsStoredPlain(*member)) {
         auto content = archive->Load(*member);
         if (!content) return content.GetError();
@@ -86,9 +86,9 @@ Error GetOpenError(std::string_view path, const std::optional<platform::FolderEn
 std::string NameOf(std::string_view path) { return std::string(path.substr(path.find_last_of("/\\") + 1)); }
 
 std::optional<platform::FolderEntry> FindArchived(const std::string& path) {
-    const auto place = FindInArchives(path);
-    if (!place) return std::nullopt;
-    const auto& member = *place->member;
+    const auto location = FindInArchives(path);
+    if (!location) return std::nullopt;
+    const auto& member = *location->member;
     return platform::FolderEntry{NameOf(member.path), false, int64_t(member.size), member.modified};
 }
 
@@ -165,7 +165,7 @@ Result<std::string> ReadKeyFile(std::string_view path) {
 }
 
 Result<std::unique_ptr<StreamSource>> OpenFileStream(std::string_view path) {
-    if (const auto place = FindInArchives(path)) return OpenMember(*place);
+    if (const auto location = FindInArchives(path)) return OpenMember(*location);
     auto file = platform::File::Open(path);
     if (!file) return GetOpenError(path, platform::FindEntry(path));
     const int64_t size = file->Size();
@@ -180,14 +180,14 @@ std::unique_ptr<StreamSource> OpenMemoryStream(std::shared_ptr<const std::vector
 }
 
 Result<std::vector<std::byte>> LoadWholeFile(std::string_view path) {
-    if (const auto place = FindInArchives(path)) return place->archive->Load(*place->member);
+    if (const auto location = FindInArchives(path)) return location->archive->Load(*location->member);
     const auto file = platform::File::Open(path);
     return file ? file->ReadWhole() : GetOpenError(path, platform::FindEntry(path));
 }
 
 Result<std::vector<std::byte>> LoadWholeFile(const platform::Folder& folder, std::string_view path) {
     const std::string whole = folder.Path() + std::string(path);
-    if (const auto place = FindInArchives(whole)) return place->archive->Load(*place->member);
+    if (const auto location = FindInArchives(whole)) return location->archive->Load(*location->member);
     const auto file = folder.OpenFile(path);
     if (!file) return GetOpenError(whole, folder.Find(path));
     if (IsKeyFile(*file)) return Error{"Access denied: this is the key file for the game's archives"};
@@ -208,7 +208,7 @@ std::optional<std::vector<std::byte>> LoadOptionalFile(const platform::Folder& f
 }
 
 int64_t GetFileSize(std::string_view path) {
-    if (const auto place = FindInArchives(path)) return int64_t(place->member->size);
+    if (const auto location = FindInArchives(path)) return int64_t(location->member->size);
     const auto entry = platform::FindEntry(path);
     return entry && !entry->isFolder ? entry->size : -1;
 }

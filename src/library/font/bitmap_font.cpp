@@ -113,12 +113,12 @@ struct Writing {
 struct Head {
     std::array<char, 4> signature = {'F', 'N', 'T', 'F'};
     uint8_t version = 1;
-    uint32_t bitmaps = 0, largestBitmap = 0, glyphs = 0, wideLetters = 0;
+    uint32_t bitmaps = 0, largestBitmap = 0, glyphs = 0, wideGlyphs = 0;
 };
 void Fields(auto& archive, Head& head) {
     archive(head.signature, head.version);
     archive.Gap(3);
-    archive(head.bitmaps, head.largestBitmap, head.glyphs, head.wideLetters);
+    archive(head.bitmaps, head.largestBitmap, head.glyphs, head.wideGlyphs);
 }
 constexpr size_t HeadSize = 24;
 
@@ -290,13 +290,13 @@ static Measures MeasuresOf(const GlyphSet& glyphs) {
 }
 
 // Returns the glyph's coverage with 1 or 8 bits per pixel, in rows of `pitch` bytes.
-static Bytes PackCoverage(const platform::GlyphBitmap& picture, int bits, size_t pitch) {
-    Bytes bitmap(pitch * size_t(picture.height));
-    for (size_t i = 0; i < picture.coverage.size(); ++i) {
-        const size_t x = i % size_t(picture.width), y = i / size_t(picture.width);
-        bitmap[y * pitch + x * size_t(bits) / 8] |= uint8_t(bits == 8             ? picture.coverage[i]
-                                                            : picture.coverage[i] ? 0x80 >> x % 8
-                                                                                  : 0);
+static Bytes PackCoverage(const platform::GlyphBitmap& glyph, int bits, size_t pitch) {
+    Bytes bitmap(pitch * size_t(glyph.height));
+    for (size_t i = 0; i < glyph.coverage.size(); ++i) {
+        const size_t x = i % size_t(glyph.width), y = i / size_t(glyph.width);
+        bitmap[y * pitch + x * size_t(bits) / 8] |= uint8_t(bits == 8           ? glyph.coverage[i]
+                                                            : glyph.coverage[i] ? 0x80 >> x % 8
+                                                                                : 0);
     }
     return bitmap;
 }
@@ -329,7 +329,7 @@ Result<std::vector<std::byte>> WriteBitmapFont(const GlyphSet& glyphs, std::stri
         const Bytes& shorter = isPacked ? packed : rows;
         bitmaps.insert(bitmaps.end(), shorter.begin(), shorter.end());
         head.largestBitmap = std::max(head.largestBitmap, uint32_t(rows.size()));
-        head.wideLetters += code > 0xFFFF;
+        head.wideGlyphs += code > 0xFFFF;
     }
     std::vector<Pair> pairs;
     for (const GlyphRecord& first : records)

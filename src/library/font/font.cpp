@@ -127,15 +127,15 @@ struct GlyphAreas {
     RectF destination, part;
     float toOutline = 0;  // see PageGlyph
     GlyphAreas(const Font& font, const Glyph& glyph, Point position, bool soft) {
-        const bool isPicture = glyph.texture != -1;
-        const float margin = soft && !isPicture ? 1 : 0;
+        const bool isImage = glyph.texture != -1;
+        const float margin = soft && !isImage ? 1 : 0;
         const float width = float(glyph.width) + 2 * margin, height = float(glyph.height) + 2 * margin;
         const float x = float(position.x) - margin, y = float(position.y) - margin;
-        const float u = isPicture ? 0 : float(glyph.location.position.x + 1) - margin;
-        const float v = isPicture ? 0 : float(glyph.location.position.y + 1) - margin;
+        const float u = isImage ? 0 : float(glyph.location.position.x + 1) - margin;
+        const float v = isImage ? 0 : float(glyph.location.position.y + 1) - margin;
         destination = {x, y, x + width, y + height};
         part = glyph.rotated ? RectF(0, 0, height, width) : RectF(u, v, u + width, v + height);
-        if (!isPicture && font.glyphs->HasOutline()) toOutline = float(glyph.width + 2);
+        if (!isImage && font.glyphs->HasOutline()) toOutline = float(glyph.width + 2);
     }
 };
 

@@ -1,8 +1,8 @@
 // Fonts, identified by handles, and text drawing.
 //
-// A font is a typeface at one size and weight, with optional anti-aliasing and an optional outline. If a
-// typeface is not installed, a similar one is substituted and the substitution is logged, so any text can be displayed.
-// Fonts with the same settings share a glyph cache that outlives them, so deleting and recreating fonts is very cheap.
+// A font is a typeface at one size and weight, with optional anti-aliasing and an optional outline. If a typeface is
+// not installed, a similar one is substituted and the substitution is logged, so any text can be displayed. Fonts with
+// the same settings share a glyph cache that outlives them, so deleting and recreating fonts is very cheap.
 //
 // Handle -2 (DefaultFont) is the default font, whose settings you can change at any time. Text is positioned by its
 // top-left corner, in pixels of the current render target, and "\n" starts a new line. Drawing with a deleted font does

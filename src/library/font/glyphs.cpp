@@ -155,14 +155,14 @@ uint32_t& GlyphSet::IndexOf(char32_t code, char32_t selector) {
 }
 
 const Glyph& GlyphSet::Find(char32_t code, char32_t selector) {
-    uint32_t& position = IndexOf(code, selector);
-    if (!position) {
+    uint32_t& index = IndexOf(code, selector);
+    if (!index) {
         glyphs.push_back(Make(code, selector));
-        position = uint32_t(glyphs.size() - 1);
-    } else if (inTexture && glyphs[position].width && GetGlyphTexture(glyphs[position].location) == -1) {
-        glyphs[position] = Make(code, selector);
+        index = uint32_t(glyphs.size() - 1);
+    } else if (inTexture && glyphs[index].width && GetGlyphTexture(glyphs[index].location) == -1) {
+        glyphs[index] = Make(code, selector);
     }
-    return glyphs[position];
+    return glyphs[index];
 }
 
 int GlyphSet::Kerning(char32_t first, char32_t second) const {

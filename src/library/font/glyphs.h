@@ -1,4 +1,4 @@
-// The glyph cache for one `style`: a font's settings other than its spacing. Fonts with the same look share a cache.
+// The glyph cache for one `style`: a font's settings other than its spacing. Fonts with the same style share a cache.
 //
 // A glyph is rasterised on first use. Its bitmap is quantised to 64 levels of coverage, which are stored as alpha in a
 // texture or, for the software renderer, as 16 levels in memory. Vertical text has separate glyphs that are already
@@ -49,7 +49,7 @@ struct SizedFace {
 
 class GlyphSet {
 public:
-    GlyphSet(const FontSettings& style, bool inTexture);  // `style` must be resolved; its `space` is ignored
+    GlyphSet(const FontSettings& style, bool inTexture);  // `style` must be resolved; its `spacing` is ignored
     GlyphSet(const FontSettings& style, bool inTexture, const SizedFace& face, bool isVertical = false);
 
     const Glyph& Find(char32_t code, char32_t selector);  // the result is valid until the next call

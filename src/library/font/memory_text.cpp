@@ -38,13 +38,13 @@ std::array<uint32_t, 256> ListColors(const GlyphSet& glyphs, uint32_t text, uint
     return colors;
 }
 
-uint32_t Brightened(Color color, const Ink& ink) {
+uint32_t Tinted(Color color, const Ink& ink) {
     return uint32_t(color.red * ink.tint[0] / 255 << 16 | color.green * ink.tint[1] / 255 << 8 |
                     color.blue * ink.tint[2] / 255);
 }
 
 // Returns an inline image's pixels, rotated if necessary and tinted. They are transparent if the texture was deleted.
-std::vector<uint32_t> TakePicture(const Glyph& glyph, uint32_t color) {
+std::vector<uint32_t> ReadInlineImage(const Glyph& glyph, uint32_t color) {
     std::vector<uint32_t> pixels(size_t(glyph.width) * glyph.height);
     const Size size = glyph.rotated ? Size{glyph.height, glyph.width} : Size{glyph.width, glyph.height};
     Image image = MakeImage(size.width, size.height, ARGB32);
@@ -68,12 +68,12 @@ void DrawTextInMemory(const Font& font, std::string_view text, PointF at, const 
     static std::vector<MemoryGlyph> glyphs;  // reused to avoid allocations
     glyphs.clear();
     std::deque<std::vector<uint32_t>> images;
-    const uint32_t color = Brightened(style.color, ink);
+    const uint32_t color = Tinted(style.color, ink);
     LayoutText(font, text, style.vertical, [&](const Glyph& glyph, Point at) {
         MemoryGlyph& memoryGlyph = glyphs.emplace_back(at, Size{glyph.width, glyph.height}, glyph.levels.data());
-        if (glyph.texture != -1) memoryGlyph.pixels = images.emplace_back(TakePicture(glyph, color)).data();
+        if (glyph.texture != -1) memoryGlyph.pixels = images.emplace_back(ReadInlineImage(glyph, color)).data();
     });
-    const auto colors = ListColors(*font.glyphs, color, Brightened(style.outline, ink));
+    const auto colors = ListColors(*font.glyphs, color, Tinted(style.outline, ink));
     ink.tint = Ink().tint;  // the tint is already applied to the colours
     DrawMemoryGlyphs({glyphs, colors}, {.at = at, .angle = style.angle, .scale = style.scale, .pivot = style.centre},
                      ink);

@@ -113,8 +113,8 @@ struct MaterialTexture {
 struct Material {
     Ink ink = {.smooth = true};  // as in 2D, except that Blend::Copy also draws transparent pixels
     // Shading model:
-    // - Toon maps diffuse light and highlights through `toonRamp` and `toonSpecularRamp`, or to four
-    //   steps if they are not set.
+    // - Toon maps diffuse light and highlights through `toonRamp` and `toonSpecularRamp`, or to four steps if they are
+    //   not set.
     // - ToonSphere maps diffuse light through `toonRamp` and reflects `sphereMap`.
     // - Unlit ignores lights and fog.
     enum Kind : uint8_t { Plain, Toon, ToonSphere, Unlit } kind = Plain;

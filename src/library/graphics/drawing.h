@@ -53,10 +53,10 @@ struct Tiling {
 };
 void DrawTiled(int texture, Rect area, const Tiling& tiling = {}, Ink ink = {});
 
-struct TextureQuad {                  // for drawing many quads in one call, e.g. text
-    Corners places = {}, parts = {};  // the corners on the render target and in the texture, in pixels
-    Color color = {255, 255, 255};    // multiplied by the ink's tint
-    PointF toSecond = {};             // GPU only: offset from a texel to the matching texel of the second texture
+struct TextureQuad {                     // for drawing many quads in one call, e.g. text
+    Corners positions = {}, parts = {};  // the corners on the render target and in the texture, in pixels
+    Color color = {255, 255, 255};       // multiplied by the ink's tint
+    PointF toSecond = {};                // GPU only: offset from a texel to the matching texel of the second texture
 };
 // Quads are clipped to the texture: coordinates outside it draw nothing.
 void DrawQuads(int texture, std::span<const TextureQuad> quads, Ink ink = {});

@@ -30,10 +30,10 @@ struct Props {
         return MakeTexture(Side, {.format = format, .renderTarget = target}).ValueOr(-1);
     }
     // A texture created from an image is stored in an atlas.
-    static OwnedHandle MakePicture() { return MakeTexture(Blank(ARGB32)).ValueOr(-1); }
+    static OwnedHandle MakeFromImage() { return MakeTexture(Blank(ARGB32)).ValueOr(-1); }
 
     const OwnedHandle screen = Make(TextureFormat::XRGB8, true), capture = Make(TextureFormat::XRGB8, true),
-                      image = MakePicture(), values = Make(TextureFormat::R8), pairs = Make(TextureFormat::RG8);
+                      image = MakeFromImage(), values = Make(TextureFormat::R8), pairs = Make(TextureFormat::RG8);
 };
 
 using Kind = std::function<void(const Props&)>;
@@ -47,12 +47,12 @@ void Wipe(const Props& p) {
 }
 
 // Images, text and shapes. Blend::Add needs no shader programs beyond those of Blend::Mix.
-Kind Picture(Ink ink) {
+Kind PlainImage(Ink ink) {
     return [ink](const Props& p) { DrawTexture(p.image, {0, 0}, ink); };
 }
-Kind DarkPicture(Ink ink) {
+Kind TintedImage(Ink ink) {
     ink.tint = {200, 200, 200};
-    return Picture(ink);
+    return PlainImage(ink);
 }
 
 Kind Filter(const ImageFilter& filter) {
@@ -74,15 +74,15 @@ Kind Masked(const Kind& kind) {
 // Returns the kinds of draw, most common first.
 std::vector<Kind> ListKinds() {
     std::vector<Kind> kinds = {Capture, OldScreen};
-    std::vector<Kind> draws = {Wipe, Picture({}), DarkPicture({}), Picture({.opaque = true}),
-                               DarkPicture({.opaque = true})};
+    std::vector<Kind> draws = {Wipe, PlainImage({}), TintedImage({}), PlainImage({.opaque = true}),
+                               TintedImage({.opaque = true})};
     kinds.insert(kinds.end(), draws.begin(), draws.end());
     for (const ImageFilter& filter : std::initializer_list<ImageFilter>{Hsb{.hue = 1}, Gauss{8, 100}, Gauss{16, 100},
                                                                         Gauss{32, 100}, Invert{}, Level{}})
         kinds.push_back(Filter(filter));
     kinds.push_back(Movie);
     for (const Blend blend : {Blend::Subtract, Blend::Fade, Blend::Inverted, Blend::Multiply})
-        for (const Kind& draw : {Picture({.blend = blend}), DarkPicture({.blend = blend})}) {
+        for (const Kind& draw : {PlainImage({.blend = blend}), TintedImage({.blend = blend})}) {
             kinds.push_back(draw);
             draws.push_back(draw);
         }

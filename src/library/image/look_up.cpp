@@ -57,9 +57,9 @@ __attribute__((target("avx2"))) void LookUp32(const Pass& pass, const uint32_t* 
         const __m256i pixels = _mm256_or_si256(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(source + x)), set);
         __m256i changed = _mm256_setzero_si256();
         for (int i = 0; i < 16; ++i) {
-            const __m256i position = _mm256_xor_si256(pixels, _mm256_set1_epi8(char(16 * i)));
-            changed = _mm256_or_si256(
-                changed, _mm256_shuffle_epi8(parts[i], _mm256_adds_epu8(position, _mm256_set1_epi8(0x70))));
+            const __m256i index = _mm256_xor_si256(pixels, _mm256_set1_epi8(char(16 * i)));
+            changed = _mm256_or_si256(changed,
+                                      _mm256_shuffle_epi8(parts[i], _mm256_adds_epu8(index, _mm256_set1_epi8(0x70))));
         }
         _mm256_storeu_si256(reinterpret_cast<__m256i*>(target + x), _mm256_blendv_epi8(pixels, changed, channels));
     }

@@ -126,7 +126,7 @@ ModelAppearance Times(const ModelAppearance& a, const ModelAppearance& b) {
 struct ModelDrawing {
     std::shared_ptr<ReadyBase> base;
     std::vector<Matrix4D> transforms;          // world transforms of the frames
-    std::vector<ModelAppearance> appearances;  // combined looks of the frames, followed by those of the meshes
+    std::vector<ModelAppearance> appearances;  // of the frames, then of the meshes, each combined with its parents'
     std::vector<float> shapeRates;             // the rates that `meshes` was computed for
     struct Mesh {                              // the model's own vertices, if they differ from the base's
         std::vector<Vertex3D> morphed;         // morphed vertices, kept for skinning on the CPU
@@ -137,8 +137,8 @@ struct ModelDrawing {
 
 namespace {
 
-// Computes the world transforms and looks. Parents precede their children, so one pass is enough. Returns false if the
-// caller has resized the model's vectors.
+// Computes the world transforms and appearances. Parents precede their children, so one pass is enough. Returns false
+// if the caller has resized the model's vectors.
 bool Pose(Model& model) {
     ModelDrawing& own = *model.drawing;
     const ModelBase& base = own.base->base;

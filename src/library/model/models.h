@@ -1,5 +1,5 @@
 // 3D models. Fill in a ModelBase and create a handle for it, then create any number of Models from that handle. Each
-// Model is an instance with its own position, pose and colours. Models require an OpenGL renderer.
+// Model has its own position, pose and colours. Models require an OpenGL renderer.
 //
 //     ModelBase cube = {.frames = {{}},
 //                       .materials = {{.texture = {bricks}}},

@@ -39,8 +39,8 @@ struct Movie {
     bool playing = false;  // playback was requested
     bool stopped = true;   // not advancing, because it is paused or the window is inactive
 
-    std::function<void(int, int64_t)> onPicture;
-    bool isChanging = false;  // blocks re-entry while a frame is being written or `onPicture` is running
+    std::function<void(int, int64_t)> onFrame;
+    bool isChanging = false;  // blocks re-entry while a frame is being written or `onFrame` is running
 
     int luma = -1, chroma = -1;  // plane textures for YUV conversion on the GPU
     int lost = 0;                // set when the planes and the frame are lost with the GPU context
@@ -233,13 +233,13 @@ void UpdateMovieFrame(int handle) {
     const int texture = other >= 0 ? int(other) : movie->texture;
     movie->isChanging = true;
     ShowFrame(*movie, frame, texture);
-    if (const auto call = movie->onPicture)  // copied, because the callback may replace itself
+    if (const auto call = movie->onFrame)  // copied, because the callback may replace itself
         call(texture, frame.number % movie->frames->Frames());
     movie->isChanging = false;
 }
 
 void SetMovieFrameCallback(int texture, std::function<void(int texture, int64_t frame)> callback) {
-    if (Movie* movie = FindMovie(texture)) movie->onPicture = std::move(callback);
+    if (Movie* movie = FindMovie(texture)) movie->onFrame = std::move(callback);
 }
 
 void PlayMovie(int texture, std::optional<bool> loops) {

@@ -188,7 +188,7 @@ struct Functions {
     };
 };
 
-uint32_t BrightOf(Ink ink) { return uint32_t(ink.tint[0] << 16 | ink.tint[1] << 8 | ink.tint[2]); }
+uint32_t TintOf(Ink ink) { return uint32_t(ink.tint[0] << 16 | ink.tint[1] << 8 | ink.tint[2]); }
 
 // Chooses the blending for a textured or flat draw, using a cheaper equivalent where there is one. Returns nothing if
 // the target can't be drawn into, or the ink is unsupported or has no effect.
@@ -235,7 +235,7 @@ bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryIma
     rule.transparency = FindTransparency(source, ink, wipe, walk);
     rule.keyColor = data.keyColor;
     rule.palette = data.palette.data();
-    rule.tint = BrightOf(ink);
+    rule.tint = TintOf(ink);
     if (data.hasAlpha) {
         rule.alphaInColor = !is32 && tint && !wipe && (*blending == Blending::Add || *blending == Blending::Subtract);
         rule.exactGreen = !is32 && !tint && !wipe;
@@ -260,7 +260,7 @@ FlatPen::FlatPen(MemoryImage& target, uint32_t color, Ink ink) : clip(GetPixelCl
         SetFunctions<Format>(rule, Texel::Xrgb32, *blending, false);
         if (!IsTinted(ink)) return;
         color = (color & ~Format::colors) |
-                EachChannel<Format>([&](Channel c) { return c.Of(color) * (BrightOf(ink) >> c.tint & 255) >> 8; });
+                EachChannel<Format>([&](Channel c) { return c.Of(color) * (TintOf(ink) >> c.tint & 255) >> 8; });
     };
     target.data->pixelKind == PixelKind::XRGB32 ? take(Xrgb32{}) : take(Rgb565{});
     run.colorMemory.fill(color ^ rule.invert);

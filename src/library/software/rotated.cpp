@@ -66,8 +66,8 @@ void DrawRow(TexelPen& pen, int x, int y, const Texture& texture, TexelWalk walk
     };
     for (int i = first; i < last; i += pen.LongestRun()) {
         const int length = std::min(last - i, pen.LongestRun());
-        if (uint32_t* position = pen.CopyDestination(x + i, y)) {
-            gather(position, texture.image, walk.After(i), length);
+        if (uint32_t* destination = pen.CopyDestination(x + i, y)) {
+            gather(destination, texture.image, walk.After(i), length);
             continue;
         }
         gather(texels.data(), texture.image, walk.After(i), length);

@@ -7,7 +7,7 @@
 
 namespace library {
 
-// Copies the texels at the offsets `offsets`, counted in texels, to `run`. They keep their size of `texelSize` bytes.
+// Copies the texels at `offsets`, which are counted in texels, to `run`. They keep their size of `texelSize` bytes.
 void GatherTexels(void* run, const uint8_t* texels, int texelSize, const uint32_t* offsets, int count);
 
 // Like GatherTexels, for offsets that increase or decrease steadily within one row of `width` texels.

@@ -68,8 +68,8 @@ private:
     struct Stereo {
         float left = 0, right = 0;
         bool operator==(const Stereo&) const = default;
-    } gain, targetGain;  // current and target gain
-    int rampSteps = 0;   // steps left until `gain` reaches `targetGain`
+    } gain, targetGain;
+    int rampSteps = 0;  // steps left until `gain` reaches `targetGain`
     Voice* next = nullptr;
 
     struct Piece;

@@ -29,7 +29,7 @@ Result<void> StartWindow();
 constexpr int AlreadyRunning = 0x01010002;
 void SetSingleInstance(bool single);  // makes StartWindow fail while a program with the same window title is running
 void EndWindow();
-// Returns the window, or null before StartWindow. GetMainWindow()->State().inside is its client area.
+// Returns the window, or null before StartWindow. GetMainWindow()->State().clientArea is its client area.
 platform::Window* GetMainWindow();
 
 bool PumpMessages();               // handles window events, then runs each pump step; returns false once quitting

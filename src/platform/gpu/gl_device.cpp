@@ -79,7 +79,7 @@ struct GlProgram : Program {
     std::shared_ptr<Link> link;
     GLuint name = 0;
     struct Constants {
-        GLint position = -1;
+        GLint location = -1;
         uint64_t version = 0;  // version of the buffer content last uploaded
     };
     std::array<Constants, ConstantSlots> constants;  // OpenGL 2 only, like `instanceIndex`
@@ -243,13 +243,13 @@ public:
         }
         glUseProgram(program->name);
         for (int unit = 0; unit < TextureUnits; ++unit)
-            if (const GLint position = glGetUniformLocation(program->name, ("texture" + std::to_string(unit)).c_str());
-                position >= 0)
-                glUniform1i(position, unit);
+            if (const GLint location = glGetUniformLocation(program->name, ("texture" + std::to_string(unit)).c_str());
+                location >= 0)
+                glUniform1i(location, unit);
         for (size_t slot = 0; slot < ConstantSlots; ++slot) {
             const std::string number = std::to_string(slot);
             if (old)
-                program->constants[slot].position = glGetUniformLocation(program->name, ("constants" + number).c_str());
+                program->constants[slot].location = glGetUniformLocation(program->name, ("constants" + number).c_str());
             else if (const GLuint block = glGetUniformBlockIndex(program->name, ("Constants" + number).c_str());
                      block != GL_INVALID_INDEX)
                 glUniformBlockBinding(program->name, block, GLuint(slot));
@@ -725,17 +725,18 @@ private:
     void Attach(const Surface& surface, std::vector<GLenum>& colors) {
         const auto& texture = static_cast<GlTexture&>(*surface.texture);
         const GLenum kind = texture.FaceKind(surface.face);
-        GLenum position = GL_DEPTH_ATTACHMENT;
-        if (!IsDepth(texture.desc.format)) colors.push_back(position = GLenum(GL_COLOR_ATTACHMENT0 + colors.size()));
-        const auto attach = [&](GLenum position) {
+        GLenum attachment = GL_DEPTH_ATTACHMENT;
+        if (!IsDepth(texture.desc.format)) colors.push_back(attachment = GLenum(GL_COLOR_ATTACHMENT0 + colors.size()));
+        const auto attach = [&](GLenum attachment) {
             if (IsRenderbuffer(texture))
-                glFramebufferRenderbuffer(GL_DRAW_FRAMEBUFFER, position, GL_RENDERBUFFER, texture.name);
+                glFramebufferRenderbuffer(GL_DRAW_FRAMEBUFFER, attachment, GL_RENDERBUFFER, texture.name);
             else if (kind == GL_TEXTURE_3D)
-                glFramebufferTexture3D(GL_DRAW_FRAMEBUFFER, position, kind, texture.name, surface.level, surface.face);
+                glFramebufferTexture3D(GL_DRAW_FRAMEBUFFER, attachment, kind, texture.name, surface.level,
+                                       surface.face);
             else
-                glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, position, kind, texture.name, surface.level);
+                glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, attachment, kind, texture.name, surface.level);
         };
-        attach(position);
+        attach(attachment);
         if (texture.desc.format == Format::D24S8) attach(GL_STENCIL_ATTACHMENT);
     }
 
@@ -761,10 +762,10 @@ private:
     }
     void SendConstants() {
         for (size_t slot = 0; slot < ConstantSlots; ++slot) {
-            auto& [position, version] = usedProgram->constants[slot];
+            auto& [location, version] = usedProgram->constants[slot];
             const GlBuffer* buffer = constants[slot].buffer;
-            if (position >= 0 && buffer && Change(version, buffer->version))
-                glUniform4fv(position, GLint(buffer->content.size() / 4), buffer->content.data());
+            if (location >= 0 && buffer && Change(version, buffer->version))
+                glUniform4fv(location, GLint(buffer->content.size() / 4), buffer->content.data());
         }
     }
 

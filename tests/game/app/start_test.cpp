@@ -54,7 +54,7 @@ TEST(DataSource, ReportsWhyAGameCannotStart) {
     pack("Data.varn");
     pack("Old.varn", "", 2, 7);
     pack("New.varn", "", 46, 9);
-    pack("Damaged.varn", "", 8, 1);
+    pack("Corrupt.varn", "", 8, 1);
     pack("Sealed.varn", "key");
     support::WriteText(home / "Parts/notes.varn", "no archive");
     pack("Parts/a.varn");
@@ -72,7 +72,7 @@ TEST(DataSource, ReportsWhyAGameCannotStart) {
                  {"Data", ""},
                  {"Old", "古すぎる"},
                  {"New", "新しいバージョン用"},
-                 {"Damaged", "破損しているか"},
+                 {"Corrupt", "破損しているか"},
                  {"Sealed", ""},
                  {"Sealed", "鍵ファイルが必要", ""},
                  {"Sealed", "鍵ファイルがゲームのデータに合いません", "Key"},

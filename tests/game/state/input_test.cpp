@@ -45,16 +45,16 @@ TEST(Input, TheLastDirectionPressedWins) {
 
 TEST(Input, HeldButtonsRepeat) {
     Player player;
-    std::string decide, down, direction;
+    std::string confirm, down, direction;
     for (int frame = 1; frame <= 27; ++frame) {
         const auto& input = player.Hold({Key::Enter, Key::Down});
-        if (input.confirm.repeats) decide += std::to_string(frame) + " ";
+        if (input.confirm.repeats) confirm += std::to_string(frame) + " ";
         if (input.sides[input.Down].repeats) down += std::to_string(frame) + " ";
         if (input.dir4Repeat == 2 && input.dir8Repeat == 2 && input.dirVerticalRepeat == 2)
             direction += std::to_string(frame) + " ";
     }
-    EXPECT_EQ(decide, "16 21 26 ");
-    EXPECT_EQ(down, decide);
+    EXPECT_EQ(confirm, "16 21 26 ");
+    EXPECT_EQ(down, confirm);
     EXPECT_EQ(direction, "1 17 22 27 ");
 }
 

@@ -155,14 +155,14 @@ TEST_F(Draw3D, MoviesAreUpdatedInEveryTextureSlot) {
     int& number = LookupHandle<Texture>(movie)->image->movie;
     number = 0;
     const std::vector<Vertex3D> triangle(3);
-    const Material surfaces[] = {
+    const Material materials[] = {
         {.texture = {movie}},     {.layer = {movie}},          {.normalMap = {movie}},
         {.specularMap = {movie}}, {.toonRamp = {movie}},       {.toonSpecularRamp = {movie}},
         {.sphereMap = {movie}},   {.customTextures = {movie}}, {.customTextures = {0, 0, 0, movie}}};
-    for (const Material& material : surfaces) {
+    for (const Material& material : materials) {
         updates = 0;
         DrawVertices3D({.vertices = triangle}, material);
-        EXPECT_EQ(updates, 1) << &material - surfaces;
+        EXPECT_EQ(updates, 1) << &material - materials;
     }
     number = -1;
     SetMovieHooks({});

@@ -136,7 +136,7 @@ TEST_P(AllFilters, GiveTheSameResultOnTheGpuAndInSoftware) {
     }
 }
 
-class FilterPlaces : public testing::TestWithParam<Renderer> {
+class TextureFilters : public testing::TestWithParam<Renderer> {
 protected:
     void SetUp() override { ASSERT_TRUE(OpenGraphics(GetParam())); }
     void TearDown() override { CloseGraphics(); }
@@ -148,7 +148,7 @@ Image Read(int texture) {
     return pixels;
 }
 
-TEST_P(FilterPlaces, AreaIsClippedToSourceAndTarget) {
+TEST_P(TextureFilters, AreaIsClippedToSourceAndTarget) {
     const struct {
         Rect area;
         Point position;
@@ -182,7 +182,7 @@ TEST_P(FilterPlaces, AreaIsClippedToSourceAndTarget) {
     EXPECT_TRUE(!onScreen && onScreen.GetError().text.find("copy") != std::string::npos);
 }
 
-TEST_P(FilterPlaces, DownScalingInPlaceClearsTheRest) {
+TEST_P(TextureFilters, DownScalingInPlaceClearsTheRest) {
     const int texture = MakeTexture(64, 64, [](int, int) { return 0xFF204060; });
     EXPECT_TRUE(FilterTexture(texture, DownScale{2}));
     const Image pixels = Read(texture);
@@ -193,7 +193,7 @@ TEST_P(FilterPlaces, DownScalingInPlaceClearsTheRest) {
     EXPECT_EQ(Read(texture).Row<uint32_t>(0)[0], 0xFF204060) << "an area smaller than one block is unchanged";
 }
 
-TEST_P(FilterPlaces, ScreenCanBeSourceOrTarget) {
+TEST_P(TextureFilters, ScreenCanBeSourceOrTarget) {
     DrawBox({0, 0, Width, Height}, {1, 2, 3});
     SetDrawArea({0, 0, 5, 5});
     EXPECT_TRUE(FilterTexture(BackScreen, Invert{}, {.area = Rect{10, 10, 20, 20}, .position = {10, 10}}));
@@ -207,7 +207,7 @@ TEST_P(FilterPlaces, ScreenCanBeSourceOrTarget) {
 }
 
 // Includes multisampled targets, which are resolved only when they are not being rendered to.
-TEST_P(FilterPlaces, FiltersStayInOrderWithDraws) {
+TEST_P(TextureFilters, FiltersStayInOrderWithDraws) {
     for (const int samples : {1, 4}) {
         SCOPED_TRACE(samples);
         const int screen =
@@ -230,7 +230,7 @@ TEST_P(FilterPlaces, FiltersStayInOrderWithDraws) {
 }
 
 // Half-float and float textures keep values above 1 through a colour scale, a blur and a resize.
-TEST_P(FilterPlaces, FloatFormatsKeepValuesAboveOne) {
+TEST_P(TextureFilters, FloatFormatsKeepValuesAboveOne) {
     for (const TextureFormat format : {TextureFormat::RGBA16F, TextureFormat::RGBA32F, TextureFormat::RGBA16}) {
         const int glow =
             MakeTexture(Size{20, 20}, {.format = format, .renderTarget = GetParam() != Renderer::Software}).ValueOr(-1);
@@ -249,7 +249,7 @@ TEST_P(FilterPlaces, FloatFormatsKeepValuesAboveOne) {
 }
 
 // A minified checkerboard shows its average grey, which must follow each change to the texture.
-TEST_P(FilterPlaces, MipmapsAreRegeneratedAfterChanges) {
+TEST_P(TextureFilters, MipmapsAreRegeneratedAfterChanges) {
     if (GetParam() == Renderer::Software) return;
     const int board = MakeTexture(Size{64, 64}, {.levels = 0}).ValueOr(-1);
     const auto seen = [&] {
@@ -265,7 +265,7 @@ TEST_P(FilterPlaces, MipmapsAreRegeneratedAfterChanges) {
 }
 
 INSTANTIATE_TEST_SUITE_P(, AllFilters, testing::Values(Renderer::OpenGL3, Renderer::OpenGL2), NameOfWay);
-INSTANTIATE_TEST_SUITE_P(, FilterPlaces, testing::ValuesIn(AllWays), NameOfWay);
+INSTANTIATE_TEST_SUITE_P(, TextureFilters, testing::ValuesIn(AllWays), NameOfWay);
 
 }  // namespace
 }  // namespace library

@@ -139,7 +139,7 @@ TEST_P(Shaders, MipmapLevelsCanBeRenderedTo) {
     EXPECT_EQ(PixelAt(80, 60), 0x0000FF);
 }
 
-// Textures and constants must not carry over from the previous surface.
+// Textures and constants must not carry over from the previous material.
 TEST_P(Shaders, ReadZerosFromUnsetInputs) {
     const int shader = *MakeShader(ShaderKind::Pixel, R"(
         uniform sampler2D texture11;

@@ -348,7 +348,7 @@ TEST_P(Rendered3D, MatchesTheReferenceImage) {
     const auto ball = [](double x, double z) { return MakeBall({x, 30, z}, 30); };
     const std::array balls = {ball(-75, 0), ball(0, 0), ball(75, 0), ball(-40, 120), ball(60, 160)};
     const ColorF shine = {.6f, .6f, .6f, 1}, dim = {.3f, .3f, .3f, 1};
-    const Material surfaces[] = {
+    const Material materials[] = {
         {.diffuse = {1, .3f, .2f, 1}, .specular = shine, .ambient = dim},
         {.kind = Material::Toon, .diffuse = {.3f, .6f, 1, 1}, .specular = shine, .ambient = dim, .power = 8},
         {.diffuse = {.8f, 1, .9f, .35f}, .specular = {1, 1, 1, 1}, .ambient = dim, .power = 60},
@@ -362,14 +362,14 @@ TEST_P(Rendered3D, MatchesTheReferenceImage) {
     record.direction = way, record.lowest = {-120, 0, -60}, record.highest = {220, 60, 300};
     {
         const DrawOn shadows(map);
-        for (size_t i = 0; i < balls.size(); ++i) DrawVertices3D(balls[i].List(), surfaces[i]);
+        for (size_t i = 0; i < balls.size(); ++i) DrawVertices3D(balls[i].List(), materials[i]);
     }
     BindShadowMap(0, map);
     for (int y = 0; y < 240; ++y) DrawBox({0, y, 320, y + 1}, {uint8_t(90 + y / 2), uint8_t(140 + y / 3), 230});
     SetCameraPosTargetUp({0, 120, -230}, {0, 20, 40});
     SetFog({.enabled = true, .color = {170, 190, 230}, .start = 250, .end = 1200});
     DrawVertices3D(floor.List(), {.ambient = dim, .texture = {.handle = tiles, .scale = {24, 12}}});
-    for (const size_t i : {4, 3, 1, 0, 2}) DrawVertices3D(balls[i].List(), surfaces[i]);
+    for (const size_t i : {4, 3, 1, 0, 2}) DrawVertices3D(balls[i].List(), materials[i]);
     DrawBox({10, 200, 310, 230}, {0, 0, 0}, {.opacity = 140});
     DrawBoxOutline({10, 200, 310, 230}, {255, 255, 255});
     support::ExpectMatchesReference("scene_3d", ReadScreen({320, 240}));

@@ -728,14 +728,14 @@ TEST_P(Textures, AtlasNeighborsAreNotSampled) {
     EXPECT_EQ((std::array{PixelAt(4, 4), PixelAt(12, 4), PixelAt(20, 4)}), (std::array{0u, 0x24u, 0u}));
     if (!UsesGpu()) return;
     std::array<ScreenVertex, 4> corners;
-    for (size_t i = 0; i < 4; ++i) corners[i] = {quad.places[i], quad.parts[i]};
+    for (size_t i = 0; i < 4; ++i) corners[i] = {quad.positions[i], quad.parts[i]};
     DrawVertices(textures[1], corners, PrimitiveType::TriangleFan);
     EXPECT_EQ((std::array{PixelAt(4, 4), PixelAt(12, 4), PixelAt(20, 4)}), (std::array{0x20u, 0x24u, 0x27u}));
 
     // A tinted quad that is clipped at the left edge of its texture still covers the screen.
     for (int i = 1; i < 60; ++i) {
         const float left = -float(i) / 7;
-        const TextureQuad cut = {quad.places, {{{left, 0}, {7.3f, 0}, {7.3f, 8}, {left, 8}}}};
+        const TextureQuad cut = {quad.positions, {{{left, 0}, {7.3f, 0}, {7.3f, 8}, {left, 8}}}};
         DrawBox({0, 0, 24, 8}, {100, 0, 0});
         DrawQuads(textures[1], {&cut, 1}, {.tint = {255, 0, 255}});
         EXPECT_LT(PixelAt(16, 4), 0x100u) << left;

@@ -13,7 +13,7 @@ namespace {
 
 uint32_t Noise(int x, int y) { return 0xFF000000 | ((uint32_t(x * 7919 + y * 104729) * 2654435761u) >> 8 & 0xFFFFFF); }
 
-class ShownPicture : public testing::TestWithParam<Renderer> {
+class ShownScreen : public testing::TestWithParam<Renderer> {
 protected:
     void SetUp() override {
         desktop.emplace();
@@ -47,11 +47,11 @@ protected:
     int image = -1;
 };
 
-INSTANTIATE_TEST_SUITE_P(, ShownPicture, testing::ValuesIn(AllWays), NameOfWay);
+INSTANTIATE_TEST_SUITE_P(, ShownScreen, testing::ValuesIn(AllWays), NameOfWay);
 
 }  // namespace
 
-TEST_P(ShownPicture, HasSquarePixelsAndSurvivesWindowResizing) {
+TEST_P(ShownScreen, HasSquarePixelsAndSurvivesWindowResizing) {
     PresentFrame();
     for (const int scale : {1, 3, 2}) {
         SCOPED_TRACE(scale);
@@ -60,7 +60,7 @@ TEST_P(ShownPicture, HasSquarePixelsAndSurvivesWindowResizing) {
     }
 }
 
-TEST_P(ShownPicture, IsShownInSixteenBits) {
+TEST_P(ShownScreen, IsShownInSixteenBits) {
     ASSERT_TRUE(ChangeScreenMode({Width, Height}, 16));
     DrawBox({0, 0, Width, Height}, {255, 0, 255});
     PresentFrame();
@@ -71,7 +71,7 @@ TEST_P(ShownPicture, IsShownInSixteenBits) {
     }));
 }
 
-TEST_P(ShownPicture, IsSmoothedWhenScaledDown) {
+TEST_P(ShownScreen, IsSmoothedWhenScaledDown) {
     SetSmoothWindow(false);  // only affects scaling up
     DrawTexture(MakeTexture(Width, Height, [](int x, int) { return x % 2 ? 0xFFFFFFFF : 0xFF000000; }), {0, 0});
     PresentFrame();
@@ -89,7 +89,7 @@ TEST_P(ShownPicture, IsSmoothedWhenScaledDown) {
     SetSmoothWindow(true);
 }
 
-TEST_P(ShownPicture, IsSavedUnscaled) {
+TEST_P(ShownScreen, IsSavedUnscaled) {
     SetWindowScaleRate(1.5, 1.5);
     PresentFrame();
     support::TemporaryFolder folder;
@@ -106,7 +106,7 @@ TEST_P(ShownPicture, IsSavedUnscaled) {
             ASSERT_EQ(colors.Row<uint32_t>(y)[x] & 0xFFFFFF, Noise(x, y) & 0xFFFFFF) << x << ", " << y;
 }
 
-TEST_P(ShownPicture, ChangingTheScreenSizeKeepsTextures) {
+TEST_P(ShownScreen, ChangingTheScreenSizeKeepsTextures) {
     static int restored;
     restored = 0;
     SetGraphicsRestoreCallback([] { ++restored; });

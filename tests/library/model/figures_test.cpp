@@ -142,8 +142,8 @@ TEST_P(Figures, CanBeLitAndSkinnedOnTheCpu) {
         model.frames[1].transform = MultiplyMatrix(TurnedAboutZ(-.8), model.frames[1].transform);
         const std::vector<Matrix4D> transforms = PlacesOf(model);
         for (const double x : {90, 200})
-            for (const Matrix4D& position : transforms)
-                model.instances.push_back(MultiplyMatrix(position, Moved(x, 60, 0)));
+            for (const Matrix4D& transform : transforms)
+                model.instances.push_back(MultiplyMatrix(transform, Moved(x, 60, 0)));
         ClearScreen();
         DrawModel(figure);
         seen[limited] = ReadScreen({320, 240});
@@ -199,11 +199,11 @@ TEST_P(Figures, CopiesLookLikeSingleDraws) {
     for (const bool copied : {false, true}) {
         ClearScreen();
         for (int i = 0; i < 3000; ++i) {
-            const Matrix4D position = Moved(i % 60 * 5 + 10, i / 60 * 4 + 20, i % 7);
+            const Matrix4D transform = Moved(i % 60 * 5 + 10, i / 60 * 4 + 20, i % 7);
             if (copied) {
-                model.instances.push_back(position);
+                model.instances.push_back(transform);
             } else {
-                model.transform = position;
+                model.transform = transform;
                 DrawModel(figure);
             }
         }

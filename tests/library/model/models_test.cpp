@@ -93,7 +93,7 @@ TEST_F(Models, DrawOpaqueMeshesFirst) {
     }
 }
 
-TEST_F(Models, LooksAreMultipliedDownTheHierarchy) {
+TEST_F(Models, AppearancesAreMultipliedDownTheHierarchy) {
     ModelBase base = {.frames = {{.transform = Moved(1, 0, 0)}, {.parent = 0, .transform = Moved(0, 2, 0)}},
                       .materials = {{.diffuse = {1, .5f, 1, 1}}},
                       .meshes = {MakeMesh(1)}};

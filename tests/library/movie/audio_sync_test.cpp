@@ -6,7 +6,7 @@ namespace library {
 namespace {
 
 TEST(AudioPosition, FollowsTheVideo) {
-    constexpr bool Loops = true, Moves = true, OwnLoop = true;
+    constexpr bool Loops = true, Moves = true, AudioLoops = true;
     constexpr std::optional<int64_t> Silent;
     const struct {
         const char* what;
@@ -20,8 +20,8 @@ TEST(AudioPosition, FollowsTheVideo) {
         {"third loop", {2300, 1000, 1000, Loops}, 300},
         {"third loop, after the end of the audio", {2950, 1000, 900, Loops}, Silent},
         {"third loop, longer audio that restarts with the video", {2300, 1000, 1500, Loops}, 300},
-        {"audio loops independently", {2300, 1000, 1500, Loops, Moves, OwnLoop}, 800},
-        {"ownLoop is ignored unless the movie loops", {1200, 1000, 1500, !Loops, Moves, OwnLoop}, 1200},
+        {"audio loops independently", {2300, 1000, 1500, Loops, Moves, AudioLoops}, 800},
+        {"audioLoops is ignored unless the movie loops", {1200, 1000, 1500, !Loops, Moves, AudioLoops}, 1200},
         {"not advancing", {700, 1000, 1000, Loops, !Moves}, Silent},
         {"no audio", {0, 1000, 0, Loops}, Silent},
     };

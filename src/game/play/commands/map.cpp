@@ -95,14 +95,14 @@ static void TileFlags(CommandRun& run) {
     Game& game = run.game;
     auto& all = game.state.map.tileFlags;
     if (tile < 0 || size_t(tile) >= all.size()) return;
-    int& position = all[size_t(tile)];
+    int& current = all[size_t(tile)];
     switch (what) {
-        case Set: position = flags; break;
-        case Add: position |= flags; break;
-        case TakeAway: position &= ~flags; break;
+        case Set: current = flags; break;
+        case Add: current |= flags; break;
+        case TakeAway: current &= ~flags; break;
         case AsSetUp: {
             const auto set = GetTileSet(game.data, game.state.map.tileset);
-            position = size_t(tile) < set->flags.size() ? set->flags[size_t(tile)] : 0;
+            current = size_t(tile) < set->flags.size() ? set->flags[size_t(tile)] : 0;
             break;
         }
         default: break;

@@ -183,20 +183,20 @@ bool CharacterSprite::Place(Game& game, Character& character, const Rect& area) 
 }
 
 void CharacterSprite::Draw(Game& game, const Character& character, const ViewScale& scale, library::Ink ink) {
-    const int strength = int(std::clamp<int64_t>(int64_t{character.opacity} + character.opacityShift.Now(), 0, 255));
-    if (strength == 0) return;
+    const int opacity = int(std::clamp<int64_t>(int64_t{character.opacity} + character.opacityShift.Now(), 0, 255));
+    if (opacity == 0) return;
     const bool moves = character.IsMoving(game) || character.recentMoves & 3;
     FindLayers(game, character, moves);
     if (layers.empty()) return;
     constexpr library::Blend blends[] = {library::Blend::Mix, library::Blend::Add, library::Blend::Subtract,
                                          library::Blend::Fade};
     ink.blend = blends[std::clamp<int>(character.blend, 0, 3)];
-    ink.opacity = strength;
+    ink.opacity = opacity;
     if (character.masked <= 1) ink.masked = game.now.screen.masksObjects && character.masked;
     const bool sinks =
         character.height < 1 && !character.IsJumping() && game.state.map.IsBushAt(character.x, character.y);
     library::Ink shimmer = ink;
-    shimmer.opacity = strength / 3;
+    shimmer.opacity = opacity / 3;
     DrawShadow(character, scale, {feet.x, character.DrawOrderY(game) + LowerBy(game)}, moves, sinks ? shimmer : ink);
 
     const int tileSize = game.run.start.tileSize;

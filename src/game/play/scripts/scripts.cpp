@@ -27,15 +27,14 @@ std::shared_ptr<const Script> CompileAndReport(Game& game, const CommandList& co
     if (!game.run.start.testPlay) return script;
     constexpr size_t shown = 10;
     std::string lines;
-    for (const ScriptError& mistake : std::span(errors).first(std::min(shown, errors.size()))) {
-        location.line = mistake.line;
+    for (const ScriptError& error : std::span(errors).first(std::min(shown, errors.size()))) {
+        location.line = error.line;
         if (!lines.empty()) lines += '\n';
-        lines += DescribeLocation(location) + ": " + mistake.what;
+        lines += DescribeLocation(location) + ": " + error.what;
     }
     // A map event has several command lists, so they are identified by their errors.
-    std::string& reported =
-        game.run
-            .reportedErrors[common ? std::to_string(location.commonEvent) : std::to_string(location.map) + " " + lines];
+    const std::string key = common ? std::to_string(location.commonEvent) : std::to_string(location.map) + " " + lines;
+    std::string& reported = game.run.reportedErrors[key];
     if (std::exchange(reported, lines) != lines && !lines.empty())
         ShowErrorBox(Localize("[Script: Error for Test Play only]"), lines);
     return script;

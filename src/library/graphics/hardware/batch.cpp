@@ -126,12 +126,12 @@ static void PlaceSecond(DrawValues& values, const DeviceImage& image, const Laye
     // Wipe images store their values in the red channel. A wipe that uses any other image without alpha also reads red.
     const bool inRed = other.image->wipe || (second.kind == SecondTexture::Wipe && !other.image->HasAlpha());
     values.secondChannel[inRed ? 0 : 3] = 1;
-    // The soft edge is `range` values wide. The border sweeps across the image's values plus this width, in the same
-    // steps as in the software renderer.
-    const int border = second.threshold, range = second.softness;
-    values.wipeEdge = float(range + 1);
-    values.wipeStart = float(256 - border * (65536 / (range + 1) + 256) / 256);
-    if (range <= 1) values.wipeEdge = 1 / 256.f, values.wipeStart = (.5f - float(border)) * 65536;  // hard edge
+    // The soft edge is `softness` values wide. The threshold sweeps across the image's values plus this width, in the
+    // same steps as in the software renderer.
+    const int threshold = second.threshold, softness = second.softness;
+    values.wipeEdge = float(softness + 1);
+    values.wipeStart = float(256 - threshold * (65536 / (softness + 1) + 256) / 256);
+    if (softness <= 1) values.wipeEdge = 1 / 256.f, values.wipeStart = (.5f - float(threshold)) * 65536;  // hard edge
 }
 
 static void AdjustDraws(DrawValues& values) {

@@ -1,5 +1,5 @@
-// Batching. Consecutive quads with the same texture and compatible inks form a `Batch`, which is drawn in one
-// draw call. Nearly every draw continues the previous batch, so the code for that case is inline in this header.
+// Batching. Consecutive quads with the same texture and compatible inks form a `Batch`, which is drawn in one draw
+// call. Nearly every draw continues the previous batch, so the code for that case is inline in this header.
 #pragma once
 #include <functional>
 

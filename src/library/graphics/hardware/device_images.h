@@ -1,7 +1,7 @@
 // Storage of images on the GPU. In this file, "texture" means a gpu::Texture.
 //
-// Small images share an `Atlas`. Atlases are ordinary 2048 x 2048 textures, so that different images can be drawn
-// in one draw call. Each image has a border that repeats its edge pixels, so linear filtering gives the same result as
+// Small images share an `Atlas`. Atlases are ordinary 2048 x 2048 textures, so that different images can be drawn in
+// one draw call. Each image has a border that repeats its edge pixels, so linear filtering gives the same result as
 // clamping a dedicated texture. An image moves to a dedicated texture, keeping its handle, the first time it is used
 // for anything other than plain drawing.
 //

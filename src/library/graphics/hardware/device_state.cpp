@@ -128,16 +128,16 @@ static void DrawCorners(const gpu::Surface& target, const Paint& paint, gpu::Buf
     const auto texel = [](const gpu::Texture* texture) {
         return texture ? PointF{1. / texture->desc.width, 1. / texture->desc.height} : PointF{};
     };
-    const PointF pictureTexel = texel(paint.texture);
+    const PointF imageTexel = texel(paint.texture);
     constexpr float slight = 1 / 512.f;
     // Opacities are in units of 1/256, unless the draw is `exact` or the target stores alpha.
     const TargetValues values = {
         .pixel = {2. / width, -2. / height},
         .corner = paint.corner,
-        .texel = {pictureTexel, texel(paint.second), texel(paint.mask)},
+        .texel = {imageTexel, texel(paint.second), texel(paint.mask)},
         .unit = HasNoAlpha(*target.texture) && !paint.exact ? 255 / 256.f : 1,
         .z = paint.z,
-        .nudge = paint.smooth ? PointF{} : PointF{pictureTexel.x * slight, pictureTexel.y * slight}};
+        .nudge = paint.smooth ? PointF{} : PointF{imageTexel.x * slight, imageTexel.y * slight}};
     if (values != state.sentTarget)
         device.UpdateBuffer(*state.targetValues, 0, std::as_bytes(std::span(&state.sentTarget.emplace(values), 1)));
     if (paint.values != state.sentPaint)

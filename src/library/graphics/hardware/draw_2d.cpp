@@ -230,7 +230,7 @@ void DrawQuads(Texture& texture, Ink ink, std::span<const TextureQuad> quads) {
             continue;
         }
         const auto corner = [&](size_t i) {
-            return Corner{quad.places[i].x, quad.places[i].y, quad.parts[i].x, quad.parts[i].y};
+            return Corner{quad.positions[i].x, quad.positions[i].y, quad.parts[i].x, quad.parts[i].y};
         };
         const QuadCorners corners = {corner(0), corner(1), corner(2), corner(3)};
         const auto add = [&](const QuadCorners& seen) {

@@ -58,7 +58,7 @@ struct Sent {
 
 static struct {
     Sent<SceneValues> scene;
-    Sent<MaterialValues> surface;
+    Sent<MaterialValues> material;
     std::shared_ptr<gpu::Buffer> matrices;
     std::vector<gpu::Surface> targets;  // render targets of the current draw
     ShaderConstants noConstants;        // zeros, bound to the slots for which a material supplies no constants
@@ -366,7 +366,7 @@ static void SetLights(const Material& material, const SceneView& view, MeshProgr
 struct Blending {
     const BlendRow& row;    // determines how the shader modifies the colours
     const BlendRow& state;  // supplies the blend state; may differ from `row` if the target has premultiplied alpha
-    int opacity;            // opacity, 0 to 255
+    int opacity;            // 0 to 255
     bool translucent;       // some pixels may not be fully opaque
 };
 static Blending FindBlending(const MeshDraw& mesh, const Material& material) {
@@ -398,15 +398,15 @@ static void PrepareColors(const Material& material, const Blending& blending, bo
 
 // Returns the vectors that map (u, v, 1, 1) in the material's main texture to u and v in the GPU texture.
 static std::array<Four, 2> GetTextureTransform(const MeshDraw& mesh, const MaterialTexture& slot) {
-    Matrix4 position = mesh.textureTransform ? *mesh.textureTransform : Matrix4();
-    position.rows[0][0] *= slot.scale.x, position.rows[1][1] *= slot.scale.y;
+    Matrix4 transform = mesh.textureTransform ? *mesh.textureTransform : Matrix4();
+    transform.rows[0][0] *= slot.scale.x, transform.rows[1][1] *= slot.scale.y;
     const Texture* texture = slot.handle > 0 ? LookupHandle<Texture>(slot.handle) : nullptr;
     const PointF corner = texture ? texture->corner : PointF{};
     const Size all = texture ? texture->image->size : Size{1, 1}, part = texture ? texture->size : all;
-    const auto column = [&position](size_t c, float first, int size, int of) -> Four {
+    const auto column = [&transform](size_t c, float first, int size, int of) -> Four {
         const float scale = float(size) / float(of);
-        return {position.rows[0][c] * scale, position.rows[1][c] * scale, position.rows[2][c] * scale,
-                position.rows[3][c] * scale + first / float(of)};
+        return {transform.rows[0][c] * scale, transform.rows[1][c] * scale, transform.rows[2][c] * scale,
+                transform.rows[3][c] * scale + first / float(of)};
     };
     return {column(0, corner.x, part.width, all.width), column(1, corner.y, part.height, all.height)};
 }
@@ -479,8 +479,8 @@ static void RenderLitOnCpu(const MeshDraw& mesh, const Material& material, const
         own.layer = own.toonRamp.handle ? own.toonRamp : own.sphereMap;
         own.layer.u = own.layer.v = MaterialTexture::Clamp;  // as in SetTextures
     }
-    for (int copy = 0; copy < mesh.instances; ++copy) {
-        const std::vector<Vertex3D> vertices = LightVertices(mesh, copy, material, view);
+    for (int instance = 0; instance < mesh.instances; ++instance) {
+        const std::vector<Vertex3D> vertices = LightVertices(mesh, instance, material, view);
         buffer.bytes.resize(vertices.size() * sizeof(Vertex3D));
         buffer.Write(0, std::as_bytes(std::span(vertices)));
         RenderMesh(lit, own, view);
@@ -514,7 +514,7 @@ void RenderMesh(const MeshDraw& mesh, const Material& material, const SceneView&
 
     SetDeviceState(material, blending, view.into, isOutline);
     state.scene.Set(0, DescribeScene(view, foggy));
-    state.surface.Set(1, DescribeMaterial(mesh, material, blending, view));
+    state.material.Set(1, DescribeMaterial(mesh, material, blending, view));
     if (mesh.instances > 1 || mesh.weights) UploadMatrices(mesh.matrices);
     device.SetProgram(program);
     device.SetVertexBuffer(vertices, GetLayout(mesh.weights));

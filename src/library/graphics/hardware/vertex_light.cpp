@@ -92,7 +92,8 @@ void LightVertex(Vertex3D& vertex, const std::vector<SeenLight>& lights, const M
 
 }  // namespace
 
-std::vector<Vertex3D> LightVertices(const MeshDraw& mesh, int copy, const Material& material, const SceneView& view) {
+std::vector<Vertex3D> LightVertices(const MeshDraw& mesh, int instance, const Material& material,
+                                    const SceneView& view) {
     std::vector<SeenLight> lights;
     const auto see = [&view](const VectorD& v, double w) -> Vector {
         const auto [x, y, z, unused] = TransformVector(v, view.view, w);
@@ -102,7 +103,7 @@ std::vector<Vertex3D> LightVertices(const MeshDraw& mesh, int copy, const Materi
         lights.push_back({light, see(light.position, 1), see(Normalize(light.direction), 0)});
 
     const size_t stride = sizeof(Vertex3D) + size_t(mesh.weights) * 5, count = mesh.vertices->bytes.size() / stride;
-    const auto matrices = mesh.matrices.subspan(mesh.matrices.size() / size_t(mesh.instances) * size_t(copy));
+    const auto matrices = mesh.matrices.subspan(mesh.matrices.size() / size_t(mesh.instances) * size_t(instance));
     std::vector<Vertex3D> vertices(count);
     for (size_t i = 0; i < count; ++i) {
         Vertex3D& vertex = vertices[i];

@@ -117,14 +117,14 @@ static Ink Colored(Ink ink, Color color) {
 
 void DrawQuads(Texture& texture, Ink ink, std::span<const TextureQuad> quads) {
     for (const TextureQuad& quad : quads) {
-        std::array<Point, 4> places;
+        std::array<Point, 4> positions;
         std::array<TexturedPoint, 4> p;
         for (size_t i = 0; i < 4; ++i) {
             const Point part = ToPixel(quad.parts[i]);
-            places[i] = ToPixel(quad.places[i]);
-            p[i] = {places[i].x, places[i].y, part.x, part.y};
+            positions[i] = ToPixel(quad.positions[i]);
+            p[i] = {positions[i].x, positions[i].y, part.x, part.y};
         }
-        DrawPixels(texture, Colored(ink, quad.color), WholeOf(texture), places,
+        DrawPixels(texture, Colored(ink, quad.color), WholeOf(texture), positions,
                    [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* wipe) {
                        BlitTriangle(target, pixels, {p[0], p[1], p[3]}, ink, wipe);
                        BlitTriangle(target, pixels, {p[1], p[3], p[2]}, ink, wipe);

@@ -28,22 +28,22 @@ protected:
     }
 };
 
-TEST_F(Triggers, TheHeroTriggersEventsByDecideKeyOrTouch) {
+TEST_F(Triggers, TheHeroTriggersEventsByConfirmKeyOrTouch) {
     const EventPage talker = Person(), touchy = Person(Start::HeroTouch), plate = Plate(Start::HeroTouch);
     const struct {
         const char* what;
         Sketch rows;
         EventPage page;
         int walks;  // direction
-        bool decides;
+        bool confirms;
         const char* started;
     } cases[] = {
-        {"decide while facing it", {"@a"}, talker, 6, true, "a"},
-        {"decide while facing away", {"@a"}, talker, 2, true, ""},
-        {"no decide key", {"@a"}, talker, 6, false, ""},
-        {"decide across a counter", {"@Ca"}, talker, 6, true, "a"},
-        {"decide across a wall", {"@#a"}, talker, 6, true, ""},
-        {"decide on top of it", {"@a"}, Plate(Start::ConfirmKey), 6, true, "a"},
+        {"confirm while facing it", {"@a"}, talker, 6, true, "a"},
+        {"confirm while facing away", {"@a"}, talker, 2, true, ""},
+        {"no confirm key", {"@a"}, talker, 6, false, ""},
+        {"confirm across a counter", {"@Ca"}, talker, 6, true, "a"},
+        {"confirm across a wall", {"@#a"}, talker, 6, true, ""},
+        {"confirm on top of it", {"@a"}, Plate(Start::ConfirmKey), 6, true, "a"},
         {"bump into it", {"@a"}, touchy, 6, false, "a"},
         {"pass by", {"@..", "...", "..a"}, touchy, 6, false, ""},
         {"step onto a plate", {"@a"}, plate, 6, false, "a"},
@@ -57,7 +57,7 @@ TEST_F(Triggers, TheHeroTriggersEventsByDecideKeyOrTouch) {
         Draw(c.rows, {{c.page}});
         for (int i = 0; i < 2; ++i) Walk(c.walks);
         Walk(0);
-        if (c.decides) Decide();
+        if (c.confirms) Confirm();
         EXPECT_EQ(Started(), c.started);
     }
 }
@@ -85,7 +85,7 @@ TEST_F(Triggers, WholeStepsReachOnlyStraightAcrossCounters) {
     data.basic.settings[BasicInfo::WholeTileSteps] = 1;
     for (const auto& [rows, started] : {std::pair{Sketch{".@", ".C", ".a"}, "a"}, {Sketch{".@", "C.", ".a"}, ""}}) {
         Draw(rows);
-        Decide();
+        Confirm();
         EXPECT_EQ(Started(), started);
     }
 }
@@ -95,7 +95,7 @@ TEST_F(Triggers, NothingStartsWhileAScriptRuns) {
     game.now.scripts->main.Start(game, List({Line(0, Code::Wait, {100}), Line(0, Code::Blank)}), 1, 0);
     ASSERT_TRUE(game.now.scripts->main.Running());
     Frames(3, 6);
-    Decide();
+    Confirm();
     EXPECT_EQ(Started(), "");
     EXPECT_EQ(Hero().direction, 2) << "the hero doesn't move either";
 }
@@ -171,7 +171,7 @@ TEST_F(Events, ThatAreErasedStayErased) {
     Frames(5);
     EXPECT_EQ(FindEvent(0).opacity, 127);
     Walk(6);
-    Decide();
+    Confirm();
     EXPECT_EQ(Started(), "");
     Frames(10);
     EXPECT_TRUE(FindEvent(0).erased);

@@ -343,7 +343,7 @@ TEST_F(MapSaves, KeepScriptChangesToCharacters) {
          Line(0, Code::EraseEvent, {2, 60})});
     Frames(3);
     Hero().Face(6);
-    Decide();
+    Confirm();
     RestartScripts(game);
     game.now.scripts->main.RunFrame(game);
     EXPECT_EQ(FindEvent(0).direction, 4);

@@ -91,7 +91,7 @@ protected:
         Frame(direction);
         for (int i = 0; i < 100 && Hero().IsMoving(game); ++i) Frame();
     }
-    void Decide() {
+    void Confirm() {
         game.input.confirm.pressed = true;
         Frame();
     }

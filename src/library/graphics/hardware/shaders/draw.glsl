@@ -1,12 +1,12 @@
 // Draws images and flat shapes. Options:
-// OPAQUE       ignores the image's alpha
-// MASKED       draws only where the mask is 0
-// VARIED       some quads are tinted, or are additive in an otherwise alpha-blended batch
-// STANDING     there is a depth buffer, so fully transparent pixels are discarded
-// INTERPOLATED      the colour is interpolated between vertices
-// PLAIN        there is no image, only the colour
-// ADJUSTED     adds a colour and applies the alpha test
-// COLOR_FIRST  applies the tint before inverting
+// OPAQUE        ignores the image's alpha
+// MASKED        draws only where the mask is 0
+// VARIED        some quads are tinted, or are additive in an otherwise alpha-blended batch
+// STANDING      there is a depth buffer, so fully transparent pixels are discarded
+// INTERPOLATED  the colour is interpolated between vertices
+// PLAIN         there is no image, only the colour
+// ADJUSTED      adds a colour and applies the alpha test
+// COLOR_FIRST   applies the tint before inverting
 //
 // These options use a second texture, which is positioned relative to the image, or to the target with ON_SCREEN:
 // WIPE       the second texture determines how much of each pixel is visible

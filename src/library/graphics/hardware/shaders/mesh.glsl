@@ -65,7 +65,7 @@ CONSTANTS1(17);  // the material
 #define uvTransformU constants1[9]  // coordinate transform for texture0
 #define uvTransformV constants1[10]
 #define tested constants1[11]  // xyz: whether an alpha below, equal to or above w (0 to 255) passes
-// Blend operations for layer, toonRamp, toonSpecularRamp and sphereMap: 0 over, 1 add, 2 multiply, 3 multiply and double.
+// How layer, toonRamp, toonSpecularRamp and sphereMap are blended: 0 over, 1 add, 2 multiply, 3 multiply and double
 #define blends constants1[12]
 #define matrixCount constants1[13].x  // per instance
 #define inkOpacity constants1[13].y

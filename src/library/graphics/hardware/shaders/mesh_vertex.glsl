@@ -1,7 +1,7 @@
 // The vertex shader for 3D draws. Options:
-// BONES     the number of bones per vertex, 4 or 8; with 0, each instance has a single matrix
+// BONES        the number of bones per vertex, 4 or 8; with 0, each instance has a single matrix
 // INSTANCED=1  there are several instances
-// OUTLINE   expands the surface along its normals
+// OUTLINE      expands the surface along its normals
 #if BONES > 0
 attribute vec4 input9;
 attribute vec4 input10;

@@ -26,7 +26,7 @@ Three Steps(double value) {
     const double step = std::min(std::floor(value * 4), 3.) / 3;
     return {step, step, step};
 }
-Three JoinColors(TextureBlend how, const Three& below, const Three& above, double alpha) {
+Three BlendColors(TextureBlend how, const Three& below, const Three& above, double alpha) {
     switch (how) {
         case TextureBlend::Add: return below + above;
         case TextureBlend::Multiply: return Times(below, above);
@@ -43,7 +43,7 @@ struct Wall {
     struct Picture {
         MaterialTexture Material::*texture;
         Color color;
-        TextureBlend join = TextureBlend::Over;
+        TextureBlend blend = TextureBlend::Over;
     };
     std::vector<Picture> pictures;
     Color below = {40, 80, 120};  // background colour
@@ -58,14 +58,14 @@ std::optional<Three> Paint(const Wall& wall, const Three& position) {
     const auto colorOf = [](const Wall::Picture& p) {
         return Three{double(p.color.red), double(p.color.green), double(p.color.blue)} * (1 / 255.);
     };
-    const auto join = [&](Three& color, MaterialTexture Material::*texture) {
-        if (const auto* p = image(texture)) color = JoinColors(p->join, color, colorOf(*p), p->color.alpha / 255.);
+    const auto apply = [&](Three& color, MaterialTexture Material::*texture) {
+        if (const auto* p = image(texture)) color = BlendColors(p->blend, color, colorOf(*p), p->color.alpha / 255.);
     };
     const Material& s = wall.material;
     Three t = {1, 1, 1}, n = {0, 0, -1};
     double alpha = s.diffuse.alpha * s.ink.opacity / 255;
     if (const auto* p = image(&Material::texture)) t = colorOf(*p), alpha *= s.ink.opaque ? 1 : p->color.alpha / 255.;
-    join(t, &Material::layer);
+    apply(t, &Material::layer);
     if (const auto* p = image(&Material::normalMap)) {  // tangent: x, binormal: y
         const Three bump = colorOf(*p) * 2 - Three{1, 1, 1};
         n = Normalize(Three{bump.x, bump.y, -bump.z});
@@ -97,13 +97,13 @@ std::optional<Three> Paint(const Wall& wall, const Three& position) {
         case Material::Plain: c = Times(t, Map(Times(D, light) + around, upToOne)) + Times(high, S); break;
         case Material::Toon:
             c = Times(Times(t, D), Full(light));
-            image(&Material::toonRamp) ? join(c, &Material::toonRamp)
+            image(&Material::toonRamp) ? apply(c, &Material::toonRamp)
                                        : void(c = Times(c, Steps(Strongest(light + around))));
             c = c + Times(Times(Steps(Strongest(high)), S), Full(high));
             break;
         case Material::ToonSphere:
             c = Times(t, Map(Times(D, all) + around, upToOne));
-            join(c, &Material::sphereMap), join(c, &Material::toonRamp);
+            apply(c, &Material::sphereMap), apply(c, &Material::toonRamp);
             c = c + Times(high, S);
             break;
         case Material::Unlit: c = Times(t, D);
@@ -150,7 +150,7 @@ protected:
         std::vector<int> textures;
         for (const Wall::Picture& p : wall.pictures) {
             textures.push_back(MakeTexture(2, 2, [&](int, int) { return ToARGB(p.color); }));
-            wall.material.*p.texture = {.handle = textures.back(), .blend = p.join};
+            wall.material.*p.texture = {.handle = textures.back(), .blend = p.blend};
         }
         ClearScreen();
         DrawBox({0, 0, Width, Height}, wall.below);
@@ -248,20 +248,20 @@ TEST_P(Walls, FadeIntoFog) {
             Check({.lights = {Sun}, .fog = fog, .material = With(Glossy, [&](Material& s) { s.ink.blend = blend; })});
 }
 
-TEST_P(Walls, TextureLayersCombineInEveryJoinMode) {
+TEST_P(Walls, TextureLayersCombineInEveryBlendMode) {
     const Color red = {200, 100, 50, 180}, grey = {140, 120, 100, 128};
-    for (const TextureBlend join :
+    for (const TextureBlend blend :
          {TextureBlend::Over, TextureBlend::Add, TextureBlend::Multiply, TextureBlend::Multiply2x}) {
-        SCOPED_TRACE(int(join));
+        SCOPED_TRACE(int(blend));
         Check({.lights = {Sun},
                .material = Glossy,
-               .pictures = {{&Material::texture, {100, 200, 150}}, {&Material::layer, red, join}}});
+               .pictures = {{&Material::texture, {100, 200, 150}}, {&Material::layer, red, blend}}});
         Check({.lights = {Sun},
                .material = With(Glossy, [](Material& s) { s.kind = Material::ToonSphere; }),
-               .pictures = {{&Material::toonRamp, red, join}, {&Material::sphereMap, grey, join}}});
+               .pictures = {{&Material::toonRamp, red, blend}, {&Material::sphereMap, grey, blend}}});
         Check({.lights = {Sun},
                .material = With(Glossy, [](Material& s) { s.kind = Material::Toon, s.specular = {}; }),
-               .pictures = {{&Material::toonRamp, red, join}}});
+               .pictures = {{&Material::toonRamp, red, blend}}});
     }
     Check({.lights = {Sun, Lamp}, .material = Glossy, .pictures = {{&Material::normalMap, {160, 90, 230}}}});
 }
