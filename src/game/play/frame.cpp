@@ -110,7 +110,6 @@ Outcome PlayFrame(Game& game) {
     const bool scriptHasKey = now.scripts->main.Running();  // even if the key ends that script
     if (!RunScripts(game)) return now.outcome;
     state.people->hero.UpdateInput(game, scriptHasKey);
-    if (scriptsFirst) state.people->hero.UpdateMovement(game);
     if (now.transfer && !std::exchange(now.transfer->nextFrame, false) && !EnterMap(game)) return now.outcome;
     now.dialogue.choiceWindow->Update(game);
     now.dialogue.messageWindow->Update(game);

@@ -53,6 +53,7 @@ void Player::UpdateInput(Game& game, bool ignoreConfirm) {
             Step(game, DirectionOf(dx, dy), !directionFixed);
         }
     }
+    if (game.data.rules.scriptsFirst) UpdateMovement(game);
     if (!ignoreConfirm && CanAct(game) && input.allowed.hero[0] && input.confirm.pressed) {
         StartHere(game, Bit(StartCondition::ConfirmKey));
         StartInFront(game);

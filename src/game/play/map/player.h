@@ -18,6 +18,7 @@ struct Player : Character {
     void ResetFollowers();  // moves all followers to the hero's position
 
     // The two halves of the hero's frame. Input is ignored while a script, a message or a transition blocks the hero.
+    // With older data (DataRules::scriptsFirst), UpdateInput also calls UpdateMovement, before the confirm button acts.
     void UpdateMovement(Game& game);
     void UpdateInput(Game& game, bool ignoreConfirm = false);
 

@@ -662,6 +662,22 @@ TEST_F(WholeFrames, TheKeyThatEndsAScriptDoesNotStartItAgain) {
     }
 }
 
+// With newer data, the next step begins before the confirm button is checked, so the hero has to stop first.
+TEST_F(WholeFrames, WithOlderDataTheHeroCanActWhileWalking) {
+    EventPage plate = Page(StartCondition::ConfirmKey, {Line(0, Code::Set, {V + 1, 1})});
+    plate.graphic.clear();
+    for (const bool older : {false, true}) {
+        data.rules.scriptsFirst = older;
+        PutEvents({{plate}});
+        Enter(1, 3, 5);
+        game.input.dir8 = 6;
+        game.input.confirm.pressed = true;
+        Play(60);
+        EXPECT_GT(game.state.people->hero.x, 10) << "the hero has walked across the event";
+        EXPECT_EQ(Get(V + 1), older);
+    }
+}
+
 // Parallel events may ask for choices in every frame, with texts that are empty most of the time.
 TEST_F(WholeFrames, AChoiceSurvivesRequestsWithoutLines) {
     const auto page = Page(StartCondition::Parallel, {Line(0, Code::Choices, {0}, {""}), Line(0, Code::End)});
