@@ -38,11 +38,16 @@ BackdropSettings& Backdrop::Settings(Game& game) const {
 
 void Backdrop::LoadImage(Game& game) {
     BackdropSettings& settings = Settings(game);
-    const bool isMissing = !missing.empty() && settings.number == missingNumber;  // already reported
+    const bool isMissing = !missing.empty() && settings.number == number;  // already reported
+    if (isMissing && settings.image == missing) settings.image.clear();
     if (settings.number >= 0 && settings.image.empty() && !isMissing) SetBackdrop(game, settings, settings.number);
     const std::string_view wanted = settings.number == -1 ? std::string_view() : settings.image;
     if (wanted == name) return;
+    // Scripts can animate a drifting backdrop by changing its file, so only a new number restarts the drift.
+    const library::Point drifted = settings.number == number ? drift : library::Point();
     Reset();
+    drift = {settings.x ? drifted.x : 0, settings.y ? drifted.y : 0};
+    number = settings.number;
     name = wanted;
     if (name.empty()) return;
     image = LoadTexture(game, name);
@@ -57,7 +62,6 @@ void Backdrop::LoadImage(Game& game) {
                                   settings.number),
                          name);
         missing = std::exchange(name, {});
-        missingNumber = settings.number;
         settings.image.clear();
         return;
     }
@@ -74,7 +78,7 @@ void Backdrop::LoadImage(Game& game) {
 void Backdrop::Reload(Game& game) {
     if (!name.empty()) image = LoadTexture(game, name);
     if (missing.empty() || !LoadTexture(game, missing)) return;
-    if (BackdropSettings& settings = Settings(game); settings.number == missingNumber && settings.image.empty())
+    if (BackdropSettings& settings = Settings(game); settings.number == number && settings.image.empty())
         settings.image = missing;
     missing.clear();
 }

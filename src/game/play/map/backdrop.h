@@ -20,10 +20,10 @@ public:
 private:
     bool fog;
     std::string name;
-    std::string missing;    // name of the requested image, if it failed to load
-    int missingNumber = 0;  // the `BackdropSettings::number` that requested it
-    TexturePtr image;       // null if there is nothing to draw
-    library::Point drift;   // in 1/8 pixels
+    std::string missing;   // name of the requested image, if it failed to load
+    int number = -1;       // the `BackdropSettings::number` that requested the image
+    TexturePtr image;      // null if there is nothing to draw
+    library::Point drift;  // in 1/8 pixels
 
     BackdropSettings& Settings(Game& game) const;
     void LoadImage(Game& game);

@@ -324,14 +324,33 @@ TEST_F(MapDrawing, BackdropsDriftAndScrollWithTheMap) {
     EXPECT_TRUE(reports.empty());
 }
 
+TEST_F(MapDrawing, ANewFileDoesNotRestartABackdropsDrift) {
+    Draw({"....."});
+    map.SetTiles(0, {0, 0, 5, 1}, MapData::EmptyCell, false);
+    AddImage("Dusk.png", 2, 1, {80, 96}, [](int column, int) { return column ? 0xFFFF8000u : 0xFFFF0000u; });
+    const auto drift = [&](const BackdropSettings& settings) {  // returns the screen column where the image starts
+        game.state.system.panorama = settings;
+        Show();
+        int x = 0;
+        while (x < 159 && (At(x, 5) & 0xFF00 || !(At((x + 159) % 160, 5) & 0xFF00))) ++x;
+        return x;
+    };
+    EXPECT_EQ(drift({.number = -2, .x = 80, .image = "Sky.png"}), 10);
+    EXPECT_EQ(drift({.number = -2, .x = 80, .image = "Dusk.png"}), 20);
+    EXPECT_EQ(drift({.number = 1, .x = 80, .image = "Sky.png"}), 10) << "a new number restarts it";
+    EXPECT_EQ(drift({.number = 1, .x = 0, .image = "Dusk.png"}), 0) << "this image doesn't drift";
+}
+
 TEST_F(MapDrawing, AMissingBackdropIsReportedOnceAndDrawnOnceItExists) {
     Draw(Sketch(3, "....."));
     auto& images = game.now.system.Edit(sys::Backdrops);
     images.fields = AssignFieldIndexes({{"File", true}, {"X"}, {"Y"}});
     images.entries = {{"", {0, 0}, {"Mist.png"}}};
     for (const int number : {-2, 0}) {
-        game.state.system.fog = {.number = number, .image = "Mist.png"};
-        for (int i = 0; i < 3; ++i) Show();
+        for (int i = 0; i < 3; ++i) {
+            game.state.system.fog = {.number = number, .image = "Mist.png"};  // as a script may do in every frame
+            Show();
+        }
         EXPECT_EQ(GetText(system_id::FogImage), "");
         EXPECT_EQ(reports.size(), number ? 2u : 1u) << "the missing file itself is reported only once";
         reports.clear();
