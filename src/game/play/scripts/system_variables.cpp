@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 #include <type_traits>
+#include <utility>
 
 #include "game/data/error_report.h"
 #include "game/data/limits.h"
@@ -108,15 +109,19 @@ constexpr SystemVariable MasterVolume(VariableId id, std::string_view name) {
                                              [](Game& game, int) { game.sound->Change(game, kind, {}, {}, 0); });
 }
 
-// The backdrop's image is looked up in the database: immediately or, for a saved game, when it is shown.
+// The backdrop's image is looked up in the database: immediately or, for a saved game, when it is shown. Writing the
+// same number again keeps the drift and follow rate that a script may have set since.
 template <BackdropSettings State::*backdrop>
 constexpr SystemVariable BackdropNumber(VariableId id, std::string_view name) {
     return {id, name, [](Game&, Saved& saved) { return (saved.system.*backdrop).number; },
             [](Saved& saved, int chosen) {
-                (saved.system.*backdrop).number = chosen;
-                if (chosen >= 0) (saved.system.*backdrop).image.clear();
+                BackdropSettings& settings = saved.system.*backdrop;
+                if (std::exchange(settings.number, chosen) != chosen && chosen >= 0) settings.image.clear();
             },
-            [](Game& game, int chosen) { SetBackdrop(game, game.state.system.*backdrop, chosen); }};
+            [](Game& game, int chosen) {
+                BackdropSettings& settings = game.state.system.*backdrop;
+                if (chosen < 0 || settings.image.empty()) SetBackdrop(game, settings, chosen);
+            }};
 }
 
 // Defines a variable for the map position of the screen's top-left pixel.

@@ -220,6 +220,9 @@ TEST_F(Maps, BackdropsComeFromTheDatabaseOrAString) {
     Run({Line(0, Code::Set, {system_id::FogNumber, 0})});
     EXPECT_EQ(fog.image, "Sky.png");
     EXPECT_EQ(fog.x, 8);
+    fog.x = 5;
+    Run({Line(0, Code::Set, {system_id::FogNumber, 0})});
+    EXPECT_EQ(fog.x, 5) << "writing the same number again changes nothing";
     Run({Line(0, Code::Backdrop, {1, 0, 3})});
     EXPECT_EQ((std::array{fog.x, fog.y, fog.follow}), (std::array{3, -4, 2}));
     Run({Line(0, Code::Backdrop, {1}, {"Mist.png"})});
