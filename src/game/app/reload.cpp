@@ -2,6 +2,7 @@
 
 #include "game/data/error_report.h"
 #include "game/play/map/map_change.h"
+#include "game/play/map/map_view.h"
 #include "game/play/scripts/scripts.h"
 #include "game/presentation/fonts.h"
 #include "game/presentation/images.h"
@@ -68,6 +69,8 @@ void ReloadGameData(Game& game) {
     Map& map = game.state.map;
     const int x = map.x.display, y = map.y.display;
     OpenMap(game, map.id);  // if the file is corrupt, the old map is kept
+    BackdropSettings& fog = game.state.system.fog;
+    SetBackdrop(game, fog, fog.number);
     PlayMapSound(game);
     map.x.display = x;
     map.y.display = y;

@@ -497,6 +497,14 @@ TEST_F(FunctionKeys, TheTitleScreenUsesTheCurrentSmoothingSetting) {
 }
 
 // The author may be saving the data in an editor while the game is running.
+TEST_F(FunctionKeys, ReloadingAppliesChangesToTheFogInTheDatabase) {
+    game.state.system.fog = {.number = 0, .x = 99, .image = "Before.png"};
+    game.run.start.testPlay = true;
+    Press(Key::F11);
+    EXPECT_EQ(game.state.system.fog.image, GetText(game.now.system, sys::BackdropImage.Of(0)));
+    EXPECT_NE(game.state.system.fog.x, 99);
+}
+
 TEST_F(FunctionKeys, ReloadingUsesTheFilesThatAreReadable) {
     std::filesystem::copy(data.folder, reports.home / "Data", std::filesystem::copy_options::recursive);
     data.folder = game.run.start.dataFolder = reports.home / "Data/";
