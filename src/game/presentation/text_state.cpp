@@ -88,9 +88,9 @@ void DrawImage(const TextPiece& piece, const Placement& place, float left, float
     const int image = piece.image->handle;
     ink.smooth &= !piece.sharp;
     if (place.angle == 0) {
-        const auto [x1, y1] = place(left, top);
-        const auto [x2, y2] = place(right, bottom);
-        library::DrawStretched(image, {int(x1), int(y1), int(x2), int(y2)}, ink);
+        const auto [x1, y1] = ToPixel(place(left, top));
+        const auto [x2, y2] = ToPixel(place(right, bottom));
+        library::DrawStretched(image, {x1, y1, x2, y2}, ink);
     } else {
         library::DrawQuad(image, {place(left, top), place(right, top), place(right, bottom), place(left, bottom)}, ink);
     }

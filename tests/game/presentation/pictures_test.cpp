@@ -181,6 +181,17 @@ TEST_F(Pictures, MirroredTextIsVisibleAtTheScreenEdge) {
     EXPECT_FALSE(Draw().box.IsEmpty());
 }
 
+TEST_F(Pictures, HugeIconsFillTheScreen) {
+    SavePlain("BasicData/icon001.png", {16, 16}, 0xFFC80000);
+    PictureShow text = Image("", 0, 0);
+    text.kind = PictureKind::Text;
+    text.source = Prepared("\\i[1]");
+    text.look.zoom = {{1000000, 1000000}};
+    Show(1, text).ApplyEffect(game, EffectCode::Zoom, {10000000, 10000000});
+    Frames(1);
+    EXPECT_EQ(Draw(), (Seen{{0, 0, Width, Height}, 0xC80000}));
+}
+
 TEST_F(Pictures, ColoursAbove100PercentAreAdded) {
     PictureShow show = Image("Grey.png", 0, 0);
     show.look.color = {{200, 100, 50}};
