@@ -28,9 +28,9 @@ std::optional<Image> Decode(std::span<const std::byte> file) {
 
 // Uses the red channel of `alpha` as the alpha of `image`, unless it already has alpha.
 Result<void> ApplyAlpha(Image& image, const ImageView& alpha) {
+    if (image.format.HasAlpha()) return {};
     if (alpha.width != image.width || alpha.height != image.height)
         return Error{"The alpha image is not the same size as the image"};
-    if (image.format.HasAlpha()) return {};
     const Image values = ConvertedCopy(alpha, XRGB32);
     Image result = MakeImage(image.width, image.height, ARGB32);
     if (!values || !result) return Error{"Not enough memory for the image"};

@@ -541,6 +541,9 @@ TEST(ImageFiles, LoadOptionsAreApplied) {
 
     ASSERT_TRUE(WriteBMP(folder / "Ship_a.bmp", MakePicture(1, XRGB32, {0})));
     EXPECT_FALSE(LoadImage(path, {.alphaFile = true})) << "alpha file of a different size";
+    ASSERT_TRUE(WritePNG(folder / "Ship.png", MakePicture(2, ARGB32, {0x80FF0000, 0x800000FF}), 6));
+    ASSERT_TRUE(WritePNG(folder / "Ship_a.png", MakePicture(1, XRGB32, {0}), 6));
+    EXPECT_TRUE(LoadImage(folder / "Ship.png", {.alphaFile = true})) << "not used, because the image has its own alpha";
 
     support::WriteText(folder / "Ship_a.bmp", alpha.substr(0, 20));
     testing::internal::CaptureStderr();
