@@ -234,9 +234,13 @@ void ConvertEach(const PixelConversion& c, const ImageView& source, const ImageV
         }
 }
 
+// Both may be parts of one image, so the order ensures that each row is read before it is overwritten.
 void CopyRows(const ImageView& source, const ImageView& target) {
-    for (int y = 0; y < source.height; ++y)
+    const bool lastFirst = (target.pixels > source.pixels) == (source.pitch > 0);
+    for (int i = 0; i < source.height; ++i) {
+        const int y = lastFirst ? source.height - 1 - i : i;
         std::memmove(target.Row(y), source.Row(y), size_t(source.width) * source.format.bytesPerPixel);
+    }
 }
 
 // Packs two indices into each byte, the first in the low nibble.
@@ -441,7 +445,8 @@ bool ConvertPixels(const PixelConversion& c) {
     const ImageView target = c.target.Part(AreaAt(c.position, SizeOf(c.area)));
     const PixelRule rule(c);
     const bool special = c.mirrored || c.skip || c.alpha || c.dither != Dither::None;
-    if (to.palette && !(from.palette && !c.remapPalette && !special)) {
+    const bool remaps = c.remapPalette && from.palette != to.palette;
+    if (to.palette && !(from.palette && !remaps && !special)) {
         ConvertToPalette(c, source, target);
     } else if (!special && (rule.copies || to.palette)) {
         CopyRows(source, target);

@@ -76,7 +76,8 @@ size_t GetDataSize(const ImageView& image, int mipMapCount = 0);
 // `position` to match. Returns false if nothing is left.
 bool ClipCopy(Rect& area, Point& position, const ImageView& source, const ImageView& target);
 
-// Copies an area between images, converting the format. The source can be block-compressed, but the target can't.
+// Copies an area between images, converting the format, or to another position in the same image. The source can be
+// block-compressed, but the target can't.
 bool CopyArea(const ImageView& source, Rect area, ImageView& target, Point position);
 bool CopyImage(const ImageView& source, ImageView& target, Point position = {});
 Image ConvertedCopy(const ImageView& source, const ColorFormat& format);  // returns an empty image on failure

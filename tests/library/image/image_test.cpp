@@ -47,6 +47,27 @@ TEST(Image, CopiesAreClippedToSourceAndTarget) {
     }
 }
 
+TEST(Image, CanBeCopiedToAnotherPositionInItself) {
+    const struct {
+        Point position;
+        Pixels expected;
+    } cases[] = {
+        {{0, 1}, {1, 2, 3, 1, 2, 3, 4, 5, 6}},
+        {{0, -1}, {4, 5, 6, 7, 8, 9, 7, 8, 9}},
+        {{1, 0}, {1, 1, 2, 4, 4, 5, 7, 7, 8}},
+    };
+    for (const auto& [position, expected] : cases)
+        for (const ColorFormat& format : {ARGB32, GrayPalette}) {
+            Image image = MakePicture(3, format, {1, 2, 3, 4, 5, 6, 7, 8, 9});
+            EXPECT_TRUE(CopyImage(image, image, position));
+            EXPECT_EQ(ReadPixels(image), expected) << position.x << ", " << position.y;
+            image = MakePicture(3, format, {7, 8, 9, 4, 5, 6, 1, 2, 3});
+            ImageView upsideDown = image.UpsideDown();
+            EXPECT_TRUE(CopyImage(upsideDown, upsideDown, position));
+            EXPECT_EQ(ReadPixels(upsideDown), expected) << position.x << ", " << position.y << ", upside down";
+        }
+}
+
 TEST(Image, FillsAndClearsAreas) {
     Image image = MakePicture(2, RGB24, {9, 9, 9, 9});
     EXPECT_TRUE(FillArea(image, {1, 0, 9, 1}, {1, 2, 3}));
