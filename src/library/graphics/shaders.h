@@ -29,6 +29,7 @@ Result<void> WriteShaderConstants(int buffer, int first, std::span<const std::by
 // `screen` to unbind one. `face` selects a cube map face and `level` a mipmap level.
 // - All targets must have the same size and, if they are parts (MakePart), the same offset in their images.
 // - A multisampled target (TextureOptions::samples) can't be combined with others.
+// - ClearScreen and ClearArea clear all bound targets.
 Result<void> BindRenderTarget(int slot, int screen, int face = 0, int level = 0);
 
 }  // namespace library

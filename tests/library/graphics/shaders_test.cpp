@@ -35,6 +35,10 @@ TEST_P(Shaders, WriteToMultipleRenderTargets) {
     EXPECT_FALSE(BindRenderTarget(1, right));
     EXPECT_TRUE(BindRenderTarget(1, right, 0, 1)) << "a mipmap level is always drawn on as a whole";
     ASSERT_TRUE(BindRenderTarget(1, normals));
+    FillTexture(normals, {255, 255, 255});
+    ClearArea({0, 0, Width, 50});
+    EXPECT_EQ(GetPixel(normals, {9, 49})->red, 0) << "all bound targets are cleared";
+    EXPECT_EQ(GetPixel(normals, {9, 50})->red, 255);
     const InBackground here;
     const int pixel = *MakeShader(ShaderKind::Pixel, R"(
         uniform sampler2D texture12;

@@ -4,6 +4,8 @@
 #include "library/core/log.h"
 #include "library/graphics/hardware/batch.h"
 #include "library/graphics/hardware/operations.h"
+#include "library/graphics/mesh.h"
+#include "library/graphics/state.h"
 #include "library/window/window.h"
 #include "platform/window.h"
 
@@ -86,7 +88,12 @@ bool IsLost() { return GetDevice()->IsLost(); }
 
 void Clear(Rect area) {
     const Rect box = Moved(area, state.part.left, state.part.top);
-    ClearTarget(state.target, {}, box == AreaAt({}, GetSurfaceSize(state.target)) ? nullptr : &box);
+    const auto clear = [&box](const gpu::Surface& target) {
+        ClearTarget(target, {}, box == AreaAt({}, GetSurfaceSize(target)) ? nullptr : &box);
+    };
+    clear(state.target);
+    for (const auto& [texture, face, level] : FindExtraTargets())
+        if (texture) clear({GetDedicatedTexture(*texture->image), face, level});
 }
 void Fill(Texture& texture, Rect area, Color color) {
     FillImage(*texture.image, Moved(area, texture.Pixels().left, texture.Pixels().top), color);
