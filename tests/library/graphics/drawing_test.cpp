@@ -70,6 +70,18 @@ TEST_F(DeviceCallsTest, UnsupportedFormatsAreRejectedOnCreation) {
     EXPECT_TRUE(MakeTexture(Size{8, 8}));
 }
 
+// The GPU's memory is undefined at first.
+TEST_F(DeviceCallsTest, EveryFaceAndLevelOfANewRenderTargetIsCleared) {
+    const auto countClears = [](const TextureOptions& options) {
+        auto& device = *platform::gpu::GetRecordingDevice();
+        device.calls.clear();
+        EXPECT_TRUE(MakeTexture(Size{8, 8}, options));
+        return device.Count(RecordedCall::Clear);
+    };
+    EXPECT_EQ(countClears({.renderTarget = true, .levels = 3}), 3);
+    EXPECT_EQ(countClears({.cube = true, .levels = 2}), 12);
+}
+
 TEST_F(DeviceCallsTest, DeletedTexturesDoNotAccumulate) {
     for (int i = 0; i < 100; ++i) {
         const int texture = MakeTexture(1000, 1000, Orange);

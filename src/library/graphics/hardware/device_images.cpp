@@ -197,9 +197,11 @@ Result<void> MakePixels(TextureImage& image) {
     image.onDevice->size = image.size;
     if (image.renderTarget) {
         if (side > largest) return Error{FormatText("A render target can be at most %d pixels wide or high", largest)};
-        const gpu::Texture* texture = GetDedicatedTexture(image);
+        gpu::Texture* texture = GetDedicatedTexture(image);
         if (!texture) return NoMemory;
         if (!CanBeDrawnOn(*texture)) return Error{"The GPU can't render to this texture format"};
+        for (int face = 0; face < (image.cube ? 6 : 1); ++face)  // the caller may render to part of any level
+            for (int level = 1; level < image.levels; ++level) GetDevice()->Clear({texture, face, level}, {});
         gpu::TextureDesc desc = texture->desc;
         desc.samples = std::min(image.samples, GetDevice()->MaxSamples(desc.format));
         desc.usage = gpu::Target;
