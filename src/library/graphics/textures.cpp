@@ -180,6 +180,7 @@ Result<int> MakePart(int texture, RectF part) {
 
 void ReleaseAllTextures() {
     DeleteHandlesOfType(HandleType::Texture, [](int texture) { return PeekHandle<Texture>(texture)->persistent; });
+    DeleteHandlesOfType(HandleType::ShadowMap);
 }
 
 int CountTextures() {

@@ -100,7 +100,7 @@ Result<int> MakeTexture(const std::derived_from<ImageView> auto& image) {  // a 
 // or starts outside the texture.
 Result<int> MakePart(int texture, RectF part);
 
-void ReleaseAllTextures();  // deletes all textures except those created with `persistent`
+void ReleaseAllTextures();  // deletes all shadow maps, and all textures except those created with `persistent`
 int CountTextures();
 
 std::optional<Size> GetTextureSize(int texture);       // also accepts BackScreen and FrontScreen

@@ -246,6 +246,9 @@ TEST_F(Draw3D, ShadowMapsAreRenderedFromTheLightsViewpoint) {
     }
     ExpectNear(low, {-1, -1, 0}, 1e-9);
     ExpectNear(high, {1, 1, 1}, 1e-9);
+
+    ReleaseAllTextures();
+    EXPECT_FALSE(LookupHandle<ShadowMap>(handle));
 }
 
 }  // namespace
