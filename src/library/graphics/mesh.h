@@ -90,7 +90,7 @@ struct SceneView {
     std::array<ShadowMap*, 3> shadows = {};     // null for an empty slot
     std::array<Matrix4D, 3> toShadow;           // camera space to map coordinates (0 to 1) and depth
     ShadowMap* into = nullptr;                  // the shadow map being rendered
-    std::span<const DrawSurface> extraTargets;  // additional targets for a custom pixel shader
+    std::span<const DrawSurface> extraTargets;  // for a custom pixel shader; empty slots have no texture
 };
 
 struct ShadowTexture {

@@ -97,11 +97,12 @@ Result<void> BindRenderTarget(int slot, int screen, int face, int level) {
 
 std::span<const DrawSurface> FindExtraTargets() {
     static std::array<DrawSurface, 7> surfaces;
-    size_t count = 0;
-    for (const auto& [screen, face, level] : GetScene().extraTargets) {  // up to the first gap
+    size_t count = 0;  // up to the last slot in use
+    for (size_t i = 0; i < surfaces.size(); ++i) {
+        const auto& [screen, face, level] = GetScene().extraTargets[i];
         Texture* texture = screen > 0 ? LookupForWriting(screen) : nullptr;
-        if (!GoesWithScreen(texture, level)) break;
-        surfaces[count++] = {texture, face, level};
+        surfaces[i] = {};
+        if (GoesWithScreen(texture, level)) surfaces[i] = {texture, face, level}, count = i + 1;
     }
     return std::span(surfaces).first(count);
 }

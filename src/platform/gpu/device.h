@@ -237,7 +237,8 @@ public:
     virtual void Unmap(Buffer& buffer, size_t bytesUsed) = 0;
     virtual void UpdateBuffer(Buffer& buffer, size_t offset, std::span<const std::byte> bytes) = 0;
 
-    virtual void SetTargets(std::span<const Surface> targets, Texture* depth = nullptr) = 0;  // all the same size
+    // All targets must have the same size. One without a texture leaves its slot empty.
+    virtual void SetTargets(std::span<const Surface> targets, Texture* depth = nullptr) = 0;
     virtual void SetViewport(const Rect& area) = 0;
     virtual void SetScissor(const Rect* area) = 0;  // null disables clipping
     virtual void SetBlend(const BlendState& state) = 0;

@@ -699,13 +699,13 @@ private:
 
     GLuint FindFramebuffer(std::span<const Surface> targets, Texture* depthTarget = nullptr) {
         std::array<Surface, MaxTargetCount + 1> surfaces;
-        const size_t count = std::ranges::copy(targets, surfaces.begin()).out - surfaces.begin();
-        if (depthTarget) surfaces[count] = {depthTarget};
+        size_t count = std::ranges::copy(targets, surfaces.begin()).out - surfaces.begin();
+        if (depthTarget) surfaces[count++] = {depthTarget};
         if (!surfaces[0].texture) return 0;
         Framebuffer wanted = {};
-        for (size_t i = 0; i < surfaces.size() && surfaces[i].texture; ++i)
-            wanted.attachments[i] = {static_cast<GlTexture*>(surfaces[i].texture)->id, surfaces[i].face,
-                                     surfaces[i].level};
+        for (size_t i = 0; i < count; ++i)
+            if (const auto& [texture, face, level] = surfaces[i]; texture)
+                wanted.attachments[i] = {static_cast<GlTexture*>(texture)->id, face, level};
         auto& known = static_cast<GlTexture*>(surfaces[0].texture)->framebuffers;
         const auto found = std::ranges::find(known, wanted.attachments, &Framebuffer::attachments);
         if (found != known.end()) return found->name;
@@ -714,15 +714,16 @@ private:
         BindDraw(wanted.name);
         BindRead(wanted.name);
         std::vector<GLenum> colors;
-        for (size_t i = 0; i < surfaces.size() && surfaces[i].texture; ++i) Attach(surfaces[i], colors);
+        for (size_t i = 0; i < count; ++i) Attach(surfaces[i], colors);
         if (colors.empty()) colors.push_back(GL_NONE);
         glDrawBuffers(GLsizei(colors.size()), colors.data());
         glReadBuffer(colors[0]);
         known.push_back(wanted);
-        if (surfaces[1].texture) combined.insert(static_cast<GlTexture*>(surfaces[0].texture));
+        if (count > 1) combined.insert(static_cast<GlTexture*>(surfaces[0].texture));
         return wanted.name;
     }
     void Attach(const Surface& surface, std::vector<GLenum>& colors) {
+        if (!surface.texture) return colors.push_back(GL_NONE);
         const auto& texture = static_cast<GlTexture&>(*surface.texture);
         const GLenum kind = texture.FaceKind(surface.face);
         GLenum attachment = GL_DEPTH_ATTACHMENT;

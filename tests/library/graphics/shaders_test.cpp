@@ -72,6 +72,16 @@ TEST_P(Shaders, WriteToMultipleRenderTargets) {
     EXPECT_EQ(PixelAt(100, 60), 0x808000);
 }
 
+TEST_P(Shaders, WriteToASlotAfterAnEmptyOne) {
+    const int second = *MakeTexture({Width, Height}, {.format = TextureFormat::XRGB8, .renderTarget = true});
+    ASSERT_TRUE(BindRenderTarget(2, second));
+    DrawWall({.pixelShader = *MakeShader(ShaderKind::Pixel, R"(
+        void main() { result = result1 = vec4(1.0); result2 = vec4(0.0, 1.0, 0.0, 1.0); })")});
+    EXPECT_EQ(PixelAt(80, 60), 0xFFFFFF);
+    SetRenderTarget(second);
+    EXPECT_EQ(PixelAt(80, 60), 0x00FF00);
+}
+
 TEST_P(Shaders, SampleCubeMapFaces) {
     EXPECT_FALSE(MakeTexture({8, 9}, {.cube = true}));
     const int cube = *MakeTexture({8, 8}, {.format = TextureFormat::XRGB8, .cube = true});

@@ -302,10 +302,11 @@ static bool SetTarget(const SceneView& view, bool further) {
     if (!depth) return false;
     state.targets.assign(1, GetDrawTarget());
     for (const auto& [texture, face, level] : view.extraTargets)
-        if (further) state.targets.push_back({GetDedicatedTexture(*texture->image), face, level});
+        if (further) state.targets.push_back({texture ? GetDedicatedTexture(*texture->image) : nullptr, face, level});
     const Point corner = GetDrawCorner();
     const Rect area = Moved(GetDrawSettings().area, corner.x, corner.y);
-    for (const gpu::Surface& target : state.targets) MarkDrawn(target);
+    for (const gpu::Surface& target : state.targets)
+        if (target.texture) MarkDrawn(target);
     device.SetTargets(state.targets, depth);
     device.SetViewport(AreaAt(corner, graphics.targetSize));
     device.SetScissor(&area);
