@@ -109,8 +109,8 @@ const DrawSettings& GetDrawSettings();
 void SetRenderTarget(int screen);
 void SetDrawArea(Rect area);
 // Sets the second texture. In the software renderer it must cover the drawn image, unless `onScreen` is set. On the
-// GPU, nothing is drawn if it is a cube map or the current render target. Blend::Multiply doesn't support a soft edge;
-// use Blend::Fade for that.
+// GPU, nothing is drawn if it is a cube map or the current render target. Blend modes that don't weight colours by
+// alpha, such as Multiply, don't support a soft edge; use Blend::Fade in place of Multiply.
 void SetSecondTexture(const SecondTexture& second = {});
 void SetMasked(bool masked);
 void SetAddedColor(const std::array<int16_t, 3>& added = {});

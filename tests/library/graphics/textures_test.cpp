@@ -849,6 +849,20 @@ TEST_P(Textures, AreInvisibleBeforeTheirWipeBegins) {
         }
 }
 
+// Includes blend modes that ignore the alpha of the image.
+TEST_P(Textures, AreInvisibleWhereTheSecondTextureHidesThem) {
+    const int texture = MakeTexture(20, 20, Noise), nothing = MakeTexture(20, 20, [](int, int) { return 0u; });
+    for (const auto kind : {SecondTexture::Wipe, SecondTexture::Stencil})
+        for (const Blend blend : {Blend::Mix, Blend::Replace, Blend::Glow, Blend::Erase, Blend::AddColor}) {
+            if (kind == SecondTexture::Stencil && blend == Blend::Replace) continue;  // also copies transparent pixels
+            DrawBox({0, 0, 20, 20}, {1, 2, 3});
+            SetSecondTexture({.texture = nothing, .threshold = 128, .kind = kind});
+            DrawTexture(texture, {}, {.blend = blend});
+            SetSecondTexture();
+            EXPECT_EQ(PixelAt(10, 10), 0x010203u) << "kind " << int(kind) << ", blend " << int(blend);
+        }
+}
+
 TEST_P(Textures, CanExceedTheGpusMaximumTextureSize) {
     const int texture = MakeTexture(20000, 5, Noise);
     ASSERT_GE(texture, 0);

@@ -72,6 +72,9 @@ void main() {
     pixel.a = floor(pixel.a * seen * 255.0 + 0.5) / 255.0;
 #endif
 #endif
+#if defined(WIPE) || (defined(STENCIL) && defined(EXACT))  // some blend modes ignore alpha
+    if (seen == 0.0) discard;
+#endif
 #if defined(INVERTED) && !defined(COLOR_FIRST)
     pixel.rgb = 1.0 - pixel.rgb;
 #endif
