@@ -92,7 +92,7 @@ void Pack(std::span<const Vertex3D> vertices, const ModelMeshBase& mesh, int wei
     buffer.Write(0, bytes);
 }
 
-ReadyMesh Prepare(const ModelMeshBase& mesh) {
+ReadyMesh Prepare(ModelMeshBase& mesh) {
     ReadyMesh ready;
     const size_t weights = mesh.vertices.empty() ? 0 : mesh.weights.size() / mesh.vertices.size();
     ready.skinnedOnCpu = weights > 8 || (weights && mesh.bones.size() > std::min(MaxGpuBones, size_t(CountMatrices())));
@@ -104,6 +104,7 @@ ReadyMesh Prepare(const ModelMeshBase& mesh) {
     ready.lowest = ready.highest = VectorD(mesh.vertices[0].position);
     for (const Vertex3D& vertex : mesh.vertices) {
         ready.colored |= vertex.diffuse != Vertex3D().diffuse || vertex.specular != Vertex3D().specular;
+        mesh.translucentVertices |= FromARGB(vertex.diffuse).alpha != 255;
         const VectorD p(vertex.position);
         VectorD &low = ready.lowest, &high = ready.highest;
         low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
@@ -318,7 +319,7 @@ Result<int> MakeModelBase(ModelBase base) {
     const int handle = AllocateHandle(HandleType::ModelBase);
     if (handle < 0) return GetHandleError(HandleType::ModelBase);
     auto ready = std::make_shared<ReadyBase>();
-    for (const ModelMeshBase& mesh : base.meshes) ready->meshes.push_back(Prepare(mesh));
+    for (ModelMeshBase& mesh : base.meshes) ready->meshes.push_back(Prepare(mesh));
     for (const ModelShapeBase& shape : base.shapes)
         for (const ModelShapeBase::Offset& offset : shape.offsets) ready->meshes[size_t(offset.mesh)].morphed = true;
     ready->base = std::move(base);

@@ -44,8 +44,8 @@ struct ModelMeshBase {
     // and every vertex must have the same number.
     std::vector<ModelBone> bones = {};
     std::vector<ModelWeight> weights = {};
-    bool translucentVertices = false;
-    bool drawnLast = false;  // drawn after all other translucent meshes
+    bool translucentVertices = false;  // set automatically if the alpha of a vertex colour is below 255
+    bool drawnLast = false;            // drawn after all other translucent meshes
 };
 struct ModelShapeBase {  // moves each vertex by its offset times the shape's rate in Model::shapeRates
     struct Offset {

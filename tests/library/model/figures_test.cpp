@@ -190,6 +190,15 @@ TEST_P(Figures, OutlineWidthDoesNotDependOnScale) {
         }
 }
 
+TEST_P(Figures, VertexColorsCanBeTranslucent) {
+    ModelMeshBase mesh = {.indices = {0, 1, 2}};
+    for (const Vector& corner : {Vector{0, 0, 0}, {0, 480, 0}, {640, 0, 0}})
+        mesh.vertices.push_back({.position = corner, .diffuse = 0x80FFFFFF});
+    DrawBox({0, 0, 320, 240}, {0, 0, 200});
+    DrawModel(*MakeModel(*MakeModelBase({.frames = {{}}, .materials = {{.kind = Material::Unlit}}, .meshes = {mesh}})));
+    EXPECT_NEAR(ReadScreen({320, 240}).At(160, 120)[2], 128, 1);
+}
+
 TEST_P(Figures, CopiesLookLikeSingleDraws) {
     const int base =
         *MakeModelBase({.frames = {{}}, .materials = {{}}, .meshes = {Turn(3, [](double) { return 1.; })}});
