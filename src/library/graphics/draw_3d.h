@@ -98,9 +98,10 @@ struct Scene {
 enum class TextureBlend : uint8_t { Over, Add, Multiply, Multiply2x };
 
 struct MaterialTexture {
-    // A texture or a shadow map; 0 or less means none. Material::texture can be a part of an image, in which case it
-    // doesn't repeat. All other textures, including `customTextures`, use their whole image. Cube maps (except in
-    // `customTextures`), the current render target and textures that exceed the GPU's maximum size are ignored.
+    // A texture or a shadow map; 0 or less means none. Material::texture can be a part of an image. It then doesn't
+    // repeat, and `normalMap` and `specularMap` must have the same layout as that image. All other textures, including
+    // `customTextures`, use their whole image. Cube maps (except in `customTextures`), the current render target and
+    // textures that exceed the GPU's maximum size are ignored.
     int handle = 0;
     TextureBlend blend = TextureBlend::Over;
     enum Filter : uint8_t { Nearest, Linear, Anisotropic } filter = Linear;  // always Nearest unless the ink is smooth
