@@ -5,6 +5,7 @@
 #include "game/data/limits.h"
 #include "game/data/paths.h"
 #include "game/data/text.h"
+#include "game/data/tokens.h"
 #include "game/play/commands/files.h"
 #include "game/play/commands/values.h"
 #include "game/play/game_files.h"
@@ -319,7 +320,9 @@ static void DbCsv(CommandRun& run) {
         return;
     }
     const auto text = ReadTextFile(file);
-    if (!ReadOrReport(game, text) || !ReserveTextBytes(game, text->size())) return;
+    if (!ReadOrReport(game, text)) return;
+    // The arguments of formatting tokens can be any bytes.
+    if (!CheckUtf8(game, SpellOutTokens(*text)) || !ReserveTextBytes(game, text->size())) return;
     const auto lines = ReadCsv(*text);
     const int wanted = count < 0 ? int(lines.size()) : std::min(count, int(lines.size()));
     if (number == Database::Changeable && first + int64_t{wanted} > (*database)[type].Count())

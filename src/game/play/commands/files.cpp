@@ -105,6 +105,14 @@ bool MayUseFile(Game& game, std::string_view name, bool write) {
 
 std::string GameFile(std::string_view name) { return GamePath() + std::string(name); }
 
+bool CheckUtf8(Game& game, std::string_view text) {
+    if (IsUtf8(text)) return true;
+    Report(game,
+           "[String manipulation] Processing failed. The character encoding used to read the file may be different "
+           "(Internal processing is UTF-8).");
+    return false;
+}
+
 platform::Result<void> SaveScreen(Game& game, const library::Rect& area, std::string_view name) {
     constexpr int compression = 6;
     EnsureScreenDrawn(game);
@@ -120,11 +128,7 @@ static void ReadFile(CommandRun& run) {
     const std::string file = run.Text(0);
     AwaitGameFile(run.game, file);
     const auto text = MayUseFile(run.game, file, false) ? ReadForm(run.game, file, form) : std::nullopt;
-    const bool readable = text && IsUtf8(*text);
-    if (text && !readable)
-        Report(run.game,
-               "[String manipulation] Processing failed. The character encoding used to read the file may be different "
-               "(Internal processing is UTF-8).");
+    const bool readable = text && CheckUtf8(run.game, *text);
     if (readable && to) StoreText(run.game, to, std::string_view(*text).substr(0, limits::ScriptText));
     run.Store(ok, readable);
 }

@@ -244,6 +244,20 @@ TEST_F(Databases, TablesSurviveARoundTripThroughCsv) {
     EXPECT_TRUE(reports.empty());
 }
 
+TEST_F(Databases, CsvFilesMustBeUtf8ButMayContainFormatting) {
+    const ProgramFolder folder;
+    support::WriteText(folder / "shift-jis.csv", "\x83\x89\x83\x93\x83v,5\n");
+    Run({Line(0, Code::DbCsv, {0, 1, 0}, {"shift-jis.csv"})});
+    EXPECT_EQ(GetText(1100000000), "bread");
+    EXPECT_EQ(std::exchange(reports, {}).size(), 1u);
+
+    Run({Line(0, Code::SetText, {S}, {"\\-[40]wide"}), Line(0, Code::SetText, {1100000000}, {"\\s[0]"}),
+         Line(0, Code::DbCsv, {1, 1, 0}, {"wide.csv"}), Line(0, Code::SetText, {1100000000}, {"bread"}),
+         Line(0, Code::DbCsv, {0, 1, 0}, {"wide.csv"})});
+    EXPECT_EQ(GetText(1100000000), GetText(S));
+    EXPECT_TRUE(reports.empty());
+}
+
 // A loop could otherwise exhaust memory with long strings, or with self variables of maps that don't exist.
 TEST_F(Commands, MemoryUseIsLimited) {
     const std::string longest(limits::ScriptText, 'x');
