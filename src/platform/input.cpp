@@ -188,6 +188,7 @@ constexpr EditRow EditKeys[] = {
 };
 
 EditKey FindEditKey(const SDL_Keysym& key) {
+    if (key.mod & KMOD_LALT) return EditKey::None;  // a shortcut such as Alt+Enter; the right Alt key may be AltGr
     for (const EditRow& row : EditKeys) {
         if (row.key != key.sym) continue;
         if (row.when == EditRow::WithControl && !(key.mod & KMOD_CTRL)) continue;

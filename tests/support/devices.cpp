@@ -32,10 +32,11 @@ void VirtualPad::SetHat(int hat, int directions) {
     SDL_JoystickSetVirtualHat(static_cast<SDL_Joystick*>(joystick), hat, Uint8(directions));
 }
 
-void Strike(int key, bool shift) {
+void Strike(int key, Modifier held) {
+    constexpr Uint16 modifiers[] = {KMOD_NONE, KMOD_LSHIFT, KMOD_LALT};
     SDL_Event event = {};
     event.type = SDL_KEYDOWN;
-    event.key.keysym = {SDL_GetScancodeFromKey(key), key, Uint16(shift ? KMOD_LSHIFT : KMOD_NONE), 0};
+    event.key.keysym = {SDL_GetScancodeFromKey(key), key, modifiers[size_t(held)], 0};
     SDL_PushEvent(&event);
 }
 

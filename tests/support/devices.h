@@ -22,7 +22,8 @@ private:
 };
 
 // Simulates a key tap that is over before the program polls the keyboard. `key` is an SDL key code, such as 'a'.
-void Strike(int key, bool shift = false);
+enum class Modifier { None, Shift, Alt };
+void Strike(int key, Modifier held = Modifier::None);
 
 void EndProgram();                  // sends a quit event, as the system would
 std::string TitleOf(void* window);  // returns the title of the SDL window with this handle

@@ -84,11 +84,22 @@ TEST_F(TypedText, IsSelectedEvenByABriefShiftPress) {
     const int field = MakeTextInput({.maxLength = 30});
     SetTextInputText("abc", field);
     ActivateTextInput(field);
-    support::Strike(left, true);
-    support::Strike(left, true);
+    support::Strike(left, support::Modifier::Shift);
+    support::Strike(left, support::Modifier::Shift);
     support::Commit("x");
     PumpMessages();
     EXPECT_EQ(GetTextInputText(field), "ax");
+}
+
+TEST_F(TypedText, IsNotFinishedByAltEnter) {
+    const int field = MakeTextInput({.maxLength = 30});
+    ActivateTextInput(field);
+    support::Strike('\r', support::Modifier::Alt);
+    PumpMessages();
+    EXPECT_EQ(GetTextInputState(field), TextInputState::Editing);
+    support::Strike('\r');
+    PumpMessages();
+    EXPECT_EQ(GetTextInputState(field), TextInputState::Entered);
 }
 
 TEST_F(TypedText, ReachesTheProgramWithoutAField) {
