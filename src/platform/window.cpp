@@ -351,7 +351,8 @@ void Window::SetFullScreen(bool fullScreen, Size mode, int refreshRate) {
     const bool enters = fullScreen && !(SDL_GetWindowFlags(Native(handle)) & SDL_WINDOW_FULLSCREEN);
     if (enters && IsOnWayland()) Restore();
     const SDL_DisplayMode wanted = {0, mode.width, mode.height, refreshRate, nullptr};
-    const bool changesMode = fullScreen && mode != Size{} && X11Window::Of(handle) &&
+    // SDL also resizes the whole desktop to the mode. With several displays, that can switch one of them off.
+    const bool changesMode = fullScreen && mode != Size{} && X11Window::Of(handle) && SDL_GetNumVideoDisplays() == 1 &&
                              SDL_SetWindowDisplayMode(Native(handle), &wanted) == 0 &&
                              SDL_SetWindowFullscreen(Native(handle), SDL_WINDOW_FULLSCREEN) == 0;
     if (!changesMode) SDL_SetWindowFullscreen(Native(handle), fullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);

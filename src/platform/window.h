@@ -66,8 +66,8 @@ public:
     void SetFrame(bool frame);
     void SetResizable(bool resizable);
     // Keeps the desktop's display mode, unless `mode` is the size of another one. That mode ends when the window leaves
-    // full screen, is minimised or closes, and SDL minimises the window when it loses the focus. Wayland ignores
-    // `mode`. On Wayland, entering full screen ends the maximised state.
+    // full screen, is minimised or closes, and SDL minimises the window when it loses the focus. `mode` is ignored on
+    // Wayland and with several displays. On Wayland, entering full screen ends the maximised state.
     void SetFullScreen(bool fullScreen, Size mode = {}, int refreshRate = 0);  // a rate of 0 means the desktop's
     void Maximize();
     void Restore();

@@ -92,7 +92,7 @@ void SetFullScreenScaled(bool scaled);
 // Chooses the display mode for full screen. A changed mode lasts until the window leaves full screen, is minimised or
 // loses the focus. If the process is killed, the display keeps that mode.
 enum class DisplayMode : uint8_t {
-    Desktop,   // the default, and the only choice on Wayland
+    Desktop,   // the default, and the only choice on Wayland and with several displays
     Multiple,  // the smallest mode that is a whole multiple of the screen's size, or the desktop's if there is none
     Largest,
 };

@@ -1,5 +1,6 @@
 #include "library/window/window.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <cstdlib>
@@ -75,6 +76,12 @@ TEST(Layout, ConvertsBetweenWindowAndScreenCoordinates) {
     EXPECT_EQ(FromImage({-5, 1000}, destination, {640, 480}), (Point{240, 1080}));
 }
 
+static int moreDisplays = 0;  // added to the number of displays that SDL reports to the program
+extern "C" int SDL_GetNumVideoDisplays() {
+    static const auto real = reinterpret_cast<int (*)()>(dlsym(RTLD_NEXT, "SDL_GetNumVideoDisplays"));
+    return real() + moreDisplays;
+}
+
 TEST(DisplayModes, ChangeOnlyWhileTheWindowIsInFullScreen) {
     VirtualScreen screen;
     ASSERT_TRUE(screen.Works());
@@ -124,6 +131,11 @@ TEST(DisplayModes, ChangeOnlyWhileTheWindowIsInFullScreen) {
     EXPECT_TRUE(shows("960 x 600"));
     SetWindowScreenSize({320, 240});
     EXPECT_TRUE(shows("320 x 240"));
+    moreDisplays = 1;
+    ChangeWindowMode(true);
+    ChangeWindowMode(false);
+    EXPECT_TRUE(shows("1280 x 800")) << "changing the mode could switch off the other display";
+    moreDisplays = 0;
     EndWindow();
     EXPECT_TRUE(shows("1280 x 800"));
     SetWindowResizable(false, true);
