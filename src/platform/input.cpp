@@ -448,7 +448,10 @@ void UpdateInput(const Window& window) {
         if (struck[row.position]) input.keyPresses[size_t(key)].struck = 1;
     }
     ReadMouse(window, clicked);
-    if (!window.State().active) input.touches.clear();
+    if (!window.State().active) {
+        input.touches.clear();
+        input.composition = {};  // the input method has committed or discarded it, without always reporting that
+    }
     if (input.padsStarted) UpdatePads(std::move(arrivedPads));
 }
 

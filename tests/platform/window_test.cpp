@@ -115,6 +115,13 @@ TEST_P(OpenWindow, ReceivesKeyboardAndMouseInput) {
     }));
     EXPECT_EQ(typed.at(0).text, "a");
     EXPECT_EQ(typed.at(1).key, EditKey::Backspace);
+
+    if (!placed) return;  // on Wayland, a window can't take the focus before it shows an image
+    support::Compose("かな", 0, 2);
+    EXPECT_TRUE(Until([](const WindowState&) { return GetComposition().text == "かな"; }));
+    const auto other = Window::Open({.title = "other"});  // takes the focus
+    EXPECT_TRUE(Until([](const WindowState& state) { return !state.active; }));
+    EXPECT_EQ(GetComposition().text, "");
 }
 
 TEST_P(OpenWindow, CanOwnASecondWindow) {
