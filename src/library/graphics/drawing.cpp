@@ -164,7 +164,7 @@ void DrawTiled(int texture, Rect area, const Tiling& tiling, Ink ink) {
     if (area.IsEmpty()) return;
 
     // Find the copies that overlap the area by converting its corners to columns and rows.
-    double left = 1e9, top = 1e9, right = -1e9, bottom = -1e9;
+    double left = INFINITY, top = INFINITY, right = -INFINITY, bottom = -INFINITY;
     for (const double x : {area.left - centreX, area.right - centreX})
         for (const double y : {area.top - centreY, area.bottom - centreY}) {
             const double column = (x * cosine + y * sine - startX) / width,

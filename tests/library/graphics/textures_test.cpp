@@ -652,6 +652,9 @@ TEST_P(Textures, TilesRepeatWithoutGaps) {
             }
         EXPECT_EQ(wrong, 0);
     }
+    // Only the tiles on the screen are drawn, however large the area is.
+    DrawTiled(MakeTexture(1, 2, [](int, int) { return 0xFFFFFFFFu; }), {INT_MIN, 0, 100, 100}, {.angle = .1});
+    EXPECT_EQ(PixelAt(50, 50), 0xFFFFFFu);
 }
 
 // Creates a left-to-right gradient, either as a wipe image or in the alpha channel of an ordinary texture.
