@@ -858,11 +858,14 @@ TEST_P(Textures, AreInvisibleWhereTheSecondTextureHidesThem) {
     for (const auto kind : {SecondTexture::Wipe, SecondTexture::Stencil})
         for (const Blend blend : {Blend::Mix, Blend::Replace, Blend::Glow, Blend::Erase, Blend::AddColor}) {
             if (kind == SecondTexture::Stencil && blend == Blend::Replace) continue;  // also copies transparent pixels
-            DrawBox({0, 0, 20, 20}, {1, 2, 3});
-            SetSecondTexture({.texture = nothing, .threshold = 128, .kind = kind});
-            DrawTexture(texture, {}, {.blend = blend});
-            SetSecondTexture();
-            EXPECT_EQ(PixelAt(10, 10), 0x010203u) << "kind " << int(kind) << ", blend " << int(blend);
+            for (const bool onScreen : {false, true}) {
+                DrawBox({0, 0, 20, 20}, {1, 2, 3});
+                SetSecondTexture({.texture = nothing, .threshold = 128, .kind = kind, .onScreen = onScreen});
+                DrawTexture(texture, {}, {.blend = blend});
+                SetSecondTexture();
+                EXPECT_EQ(PixelAt(10, 10), 0x010203u)
+                    << "kind " << int(kind) << ", blend " << int(blend) << (onScreen ? ", on the screen" : "");
+            }
         }
 }
 

@@ -114,15 +114,18 @@ void DrawCombined(MemoryImage& target, const MemoryImage& pixels, Point position
     if (!combined.data) return;  // the image is not visible, or out of memory
     const MemoryImage places = FindPlaces({pixels.width, pixels.height}, target, reach, draw);
     if (!places.data) return;
-    const bool replaces = ink.blend == Blend::Replace;  // Replace also writes transparent pixels
-    if (replaces) ink.blend = Blend::Copy;
+    // Replace also writes transparent pixels, but not those that a wipe hides.
+    const uint32_t opaque = ink.blend == Blend::Replace ? 0xFF000000 : 0;
+    const bool wipes = GetDrawSettings().second.kind == SecondTexture::Wipe;
+    if (opaque) ink.blend = Blend::Copy;
     for (int y = 0; y < size.height; ++y)
         for (int x = 0; x < size.width; ++x) {
             const int left = reach.left + x, top = reach.top + y, number = int(ValueAt(places, left, top)) - 1;
-            ValueAt(combined, x, y) =
-                number < 0 ? 0
-                           : join(PixelAt(pixels, number % pixels.width, number / pixels.width), left, top) |
-                                 (replaces ? 0xFF000000 : 0);
+            uint32_t& pixel = ValueAt(combined, x, y);
+            pixel = 0;
+            if (number < 0) continue;
+            pixel = join(PixelAt(pixels, number % pixels.width, number / pixels.width) | opaque, left, top);
+            if (!wipes || pixel >> 24) pixel |= opaque;
         }
     Blit(target, combined, {reach.left, reach.top}, ink);
 }
