@@ -496,7 +496,6 @@ TEST_F(FunctionKeys, TheTitleScreenUsesTheCurrentSmoothingSetting) {
     EXPECT_EQ(library::GetAppearance().smooth, smooth) << "the setting also applies to window scaling";
 }
 
-// The author may be saving the data in an editor while the game is running.
 TEST_F(FunctionKeys, ReloadingAppliesChangesToTheFogInTheDatabase) {
     game.state.system.fog = {.number = 0, .x = 99, .image = "Before.png"};
     game.run.start.testPlay = true;
@@ -505,6 +504,7 @@ TEST_F(FunctionKeys, ReloadingAppliesChangesToTheFogInTheDatabase) {
     EXPECT_NE(game.state.system.fog.x, 99);
 }
 
+// The author may be saving the data in an editor while the game is running.
 TEST_F(FunctionKeys, ReloadingUsesTheFilesThatAreReadable) {
     std::filesystem::copy(data.folder, reports.home / "Data", std::filesystem::copy_options::recursive);
     data.folder = game.run.start.dataFolder = reports.home / "Data/";
