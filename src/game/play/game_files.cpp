@@ -5,6 +5,7 @@
 #include "game/data/paths.h"
 #include "game/play/saves.h"
 #include "game/presentation/pictures.h"
+#include "game/state/game.h"
 #include "library/files/streams.h"
 #include "library/files/write_behind.h"
 
@@ -31,9 +32,16 @@ platform::Result<> AppendToGameFile(Game& game, std::string_view name, std::span
 }
 
 platform::Result<> DeleteGameFile(Game& game, std::string_view name) {
-    // A new save must be on disk before the one it replaces is deleted.
-    if (!FinishSaves(game)) return platform::Error{"A new save could not be written"};
-    return Change(game, name, [&] { return GameFolder().Delete(name); });
+    // A new save must be on disk before the one it replaces is deleted. Pending changes to the deleted save itself are
+    // not written, since that would fail on a full disk. They are discarded only once the save is deleted.
+    const std::string key = library::FileKey(GamePath() + std::string(name));
+    if (!FinishSaves(game, key)) return platform::Error{"A new save could not be written"};
+    const platform::Result<> deleted = GameFolder().Delete(name);
+    const bool wasOnlyInMemory = game.now.changedSaves.contains(key) && !library::FindEntry(GameFolder(), name);
+    if (!deleted && !wasOnlyInMemory) return deleted;
+    game.now.changedSaves.erase(key);
+    InvalidateFiles(game, {std::string(name)});
+    return {};
 }
 
 void AwaitGameFile(Game& game, std::string_view name) {

@@ -296,10 +296,12 @@ void ChangeSave(Game& game, int slot, std::string_view name, const std::function
     game.state.system.saveSlot = slot;
 }
 
-bool UpdateSaves(Game& game) {
+bool UpdateSaves(Game& game, const std::string& except) {
     bool written = true;
+    auto& pending = game.now.changedSaves;
+    auto excepted = pending.extract(except);
     // A save that can't be written is evicted from the cache, so that the file on disk applies.
-    for (const auto& [key, file] : std::exchange(game.now.changedSaves, {})) {
+    for (const auto& [key, file] : std::exchange(pending, {})) {
         auto changed = game.now.saves.extract(key);
         if (!changed) continue;
         if (WriteSnapshot(game, file, *changed.mapped(), true))
@@ -307,18 +309,20 @@ bool UpdateSaves(Game& game) {
         else
             written = false;
     }
-    const auto failures = library::TakeFailedWrites();
-    for (const auto& failed : failures) {
-        game.now.saves.erase(library::FileKey(failed.path));
+    if (excepted) pending.insert(std::move(excepted));
+    for (const auto& failed : library::TakeFailedWrites()) {
+        const std::string key = library::FileKey(failed.path);
+        if (!pending.contains(key)) game.now.saves.erase(key);
+        if (key != except) written = false;
         ReportWriteError(game, failed.error, failed.size);
     }
-    return written && failures.empty();
+    return written;
 }
 
-bool FinishSaves(Game& game) {
-    const bool written = UpdateSaves(game);
+bool FinishSaves(Game& game, const std::string& except) {
+    const bool written = UpdateSaves(game, except);
     library::AwaitWrites();
-    return UpdateSaves(game) && written;
+    return UpdateSaves(game, except) && written;
 }
 
 }  // namespace varn

@@ -34,8 +34,9 @@ SavedGame* FindSave(Game& game, int slot, std::string_view name);  // returns nu
 void ChangeSave(Game& game, int slot, std::string_view name, const std::function<void(SavedGame&)>& change);
 
 // Writes each save that scripts have changed, once, and reports any writes that have failed since the last frame. Call
-// it after each frame's scripts have run. Returns false if a write has failed.
-bool UpdateSaves(Game& game);
-bool FinishSaves(Game& game);  // like UpdateSaves, but waits until all saves are on disk
+// it after each frame's scripts have run. Returns false if a write has failed. `except` is the library::FileKey of a
+// save whose changes stay pending and whose failures don't affect the result.
+bool UpdateSaves(Game& game, const std::string& except = {});
+bool FinishSaves(Game& game, const std::string& except = {});  // like UpdateSaves, but waits until they are on disk
 
 }  // namespace varn

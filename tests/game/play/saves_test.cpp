@@ -317,6 +317,63 @@ TEST_F(Saves, AreNotDeletedIfTheirReplacementFails) {
     EXPECT_TRUE(DeleteGameFile(game, "Save/Data01.sav"));
 }
 
+// Only another save's changes have to be written first. A full disk would reject the save's own.
+TEST_F(Saves, CanBeDeletedOnAFullDiskEvenIfAVariableWasJustWritten) {
+    ASSERT_TRUE(Save(1));
+    FillDisk(true);
+    for (const int slot : {1, 2}) {  // the second save exists only in memory
+        Change(slot, First, 5);
+        EXPECT_TRUE(DeleteGameFile(game, "save\\data0" + std::to_string(slot) + ".SAV"));
+        EXPECT_EQ(ReadSaved(slot, First), 0);
+    }
+    FillDisk(false);
+    FinishSaves(game);
+    EXPECT_TRUE(platform::ListFolder(reports.home / "Save").empty());
+    EXPECT_EQ(reports.Take(), "");
+
+    ASSERT_TRUE(Save(1));
+    HoldDisk(true);
+    EXPECT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
+    FailFileStep(1);
+    HoldDisk(false);
+    EXPECT_TRUE(DeleteGameFile(game, "Save/Data01.sav"));
+    EXPECT_TRUE(FailFileStep(0));
+    EXPECT_FALSE(platform::FileExists(Path(1)));
+}
+
+TEST_F(Saves, ThatCannotBeDeletedKeepTheirChanges) {
+    ASSERT_TRUE(Save(1));
+    Change(1, First, 5);
+    Change(2, First, 5);
+    FillDisk(true);
+    EXPECT_FALSE(DeleteGameFile(game, "Save/Data01.sav"));
+    FillDisk(false);
+    const auto expectSaved = [&](int value) {
+        FinishSaves(game);
+        game.now.saves.clear();
+        EXPECT_EQ(ReadSaved(1, First), value);
+    };
+    expectSaved(5);
+
+    int failures = 0;
+    for (int step = 1; step < 50; ++step) {
+        SCOPED_TRACE(step);
+        HoldDisk(true);
+        Change(1, First, 100 + step);
+        UpdateSaves(game);  // this write may fail in the background
+        Change(1, First, step);
+        FailFileStep(step);
+        HoldDisk(false);
+        const bool deleted = bool(DeleteGameFile(game, "Save/Data01.sav"));
+        const bool failed = FailFileStep(0);
+        failures += !deleted;
+        expectSaved(deleted ? 0 : step);
+        if (!failed) break;  // every step has been tried
+        ASSERT_TRUE(Save(1));
+    }
+    EXPECT_GE(failures, 1);
+}
+
 // The link might lead to another game's saves, or to a folder that is synchronised with the cloud.
 TEST_F(Saves, InALinkedFolderAreIgnoredAndSavingReportsAnError) {
     const support::TemporaryFolder outside;
