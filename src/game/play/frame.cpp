@@ -26,6 +26,7 @@ constexpr int PlayFrames = 10'000'000;
 // here.
 bool FinishScripts(Game& game) {
     UpdateSaves(game);
+    game.now.failedSaves.clear();
     const std::vector<LoadRequest> loads = std::exchange(game.now.loads, {});
     for (const auto& [slot, name, replay] : loads) {
         if (game.now.outcome != Outcome::Continue) break;

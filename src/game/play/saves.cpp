@@ -5,6 +5,7 @@
 #include <numeric>
 #include <optional>
 #include <random>
+#include <set>
 #include <span>
 
 #include "game/data/error_report.h"
@@ -296,8 +297,7 @@ void ChangeSave(Game& game, int slot, std::string_view name, const std::function
     game.state.system.saveSlot = slot;
 }
 
-bool UpdateSaves(Game& game, const std::string& except) {
-    bool written = true;
+void UpdateSaves(Game& game, const std::string& except) {
     auto& pending = game.now.changedSaves;
     auto excepted = pending.extract(except);
     // A save that can't be written is evicted from the cache, so that the file on disk applies.
@@ -307,22 +307,24 @@ bool UpdateSaves(Game& game, const std::string& except) {
         if (WriteSnapshot(game, file, *changed.mapped(), true))
             game.now.saves.insert(std::move(changed));
         else
-            written = false;
+            game.now.failedSaves.insert(key);
     }
     if (excepted) pending.insert(std::move(excepted));
     for (const auto& failed : library::TakeFailedWrites()) {
         const std::string key = library::FileKey(failed.path);
         if (!pending.contains(key)) game.now.saves.erase(key);
-        if (key != except) written = false;
+        game.now.failedSaves.insert(key);
         ReportWriteError(game, failed.error, failed.size);
     }
-    return written;
 }
 
 bool FinishSaves(Game& game, const std::string& except) {
-    const bool written = UpdateSaves(game, except);
+    UpdateSaves(game, except);
     library::AwaitWrites();
-    return UpdateSaves(game, except) && written;
+    UpdateSaves(game, except);
+    std::set<std::string> failed = std::exchange(game.now.failedSaves, {});
+    failed.erase(except);
+    return failed.empty();
 }
 
 }  // namespace varn

@@ -34,9 +34,10 @@ SavedGame* FindSave(Game& game, int slot, std::string_view name);  // returns nu
 void ChangeSave(Game& game, int slot, std::string_view name, const std::function<void(SavedGame&)>& change);
 
 // Writes each save that scripts have changed, once, and reports any writes that have failed since the last frame. Call
-// it after each frame's scripts have run. Returns false if a write has failed. `except` is the library::FileKey of a
-// save whose changes stay pending and whose failures don't affect the result.
-bool UpdateSaves(Game& game, const std::string& except = {});
-bool FinishSaves(Game& game, const std::string& except = {});  // like UpdateSaves, but waits until they are on disk
+// it after each frame's scripts have run. Changes to the save whose library::FileKey is `except` stay pending.
+void UpdateSaves(Game& game, const std::string& except = {});
+// Like UpdateSaves, but waits until the saves are on disk. Returns false if a write to a save other than `except` has
+// failed in this frame.
+bool FinishSaves(Game& game, const std::string& except = {});
 
 }  // namespace varn

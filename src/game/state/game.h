@@ -11,6 +11,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -120,6 +121,7 @@ struct TransientState {
     // Cache of the saved games that scripts access. Both maps are keyed by library::FileKey.
     std::map<std::string, std::shared_ptr<SavedGame>> saves;  // null if the save is missing or unreadable
     std::map<std::string, std::string> changedSaves;          // names of files to write after this frame's scripts
+    std::set<std::string> failedSaves;                        // keys of saves that couldn't be written in this frame
 
     struct Reports {
         int count = 0;                               // total number of error reports

@@ -302,6 +302,7 @@ TEST_F(Saves, AreNotDeletedIfTheirReplacementFails) {
     ASSERT_TRUE(Save(1));
     Change(2, First, 77);  // a script moves a variable to another save
     FillDisk(true);
+    AwaitGameFile(game, "Save/Data02.sav");  // and checks whether the file exists
     EXPECT_FALSE(DeleteGameFile(game, "Save/Data01.sav"));
     FillDisk(false);
     EXPECT_NE(reports.Take(), "");
