@@ -145,6 +145,30 @@ TEST(SoundDecoder, KeepsAMoviesAudioInSyncWithItsVideo) {
     }
 }
 
+// Cutting a part out of an MP4 movie often only adds an entry to its edit list.
+TEST(SoundDecoder, KeepsAMoviesAudioInSyncAfterACut) {
+    const support::TemporaryFolder folder;
+    support::RunFfmpeg(
+        "-f lavfi -i color=s=32x16:r=25:d=2 -itsoffset 1 -f lavfi -i \"aevalsrc='gte(t,2)*sin(2000*t)':s=48000:d=3\" " +
+        folder / "movie.mp4");
+    std::string bytes = support::ReadText(folder / "movie.mp4");
+    // Each entry has a duration in milliseconds, a start in samples and a speed. This plays the first and third second.
+    const auto number = [](uint32_t value) {
+        return std::string{char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
+    };
+    const std::string speed = number(1 << 16);
+    const std::string entries = number(2) + number(1000) + number(0) + speed + number(1000) + number(96000) + speed;
+    const size_t audio = bytes.rfind("elst");
+    ASSERT_EQ(bytes.substr(audio + 8, 4), number(2));
+    support::MemoryBytes file(bytes.replace(audio + 8, entries.size(), entries));
+    const auto decoder = SoundDecoder::Open(file);
+    ASSERT_TRUE(decoder);
+    const std::vector<int16_t> samples = ReadAll(*decoder);
+    const auto isLoud = [](int16_t sample) { return sample > 10000; };
+    EXPECT_NEAR(double(std::ranges::find_if(samples, isLoud) - samples.begin()), 48000, 2200);
+    EXPECT_NEAR(double(samples.size()), 96000, 2200);
+}
+
 TEST(SoundDecoder, SeeksAccuratelyInAMovie) {
     const support::TemporaryFolder folder;
     support::WriteText(folder / "music.wav", support::MakeWave(48000, 1, support::MakeMusic(48000, 1, 4)));

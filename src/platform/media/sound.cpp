@@ -221,7 +221,9 @@ private:
         while (ready.empty()) {
             if (!track.Decode([this] { return packets->Next(); })) return false;
             const AVFrame& frame = *track.frame;
-            if (position < 0) {  // first frame after a seek
+            // After each cut in a movie's edit list, FFmpeg repeats up to a second of earlier packets with this flag.
+            if (frame.flags & AV_FRAME_FLAG_DISCARD) position = -1;
+            if (position < 0) {  // first frame after a seek or a cut
                 const int64_t time = frame.best_effort_timestamp, unsure = packets->unsure;
                 if (unsure != AV_NOPTS_VALUE && (time == unsure || time == AV_NOPTS_VALUE)) continue;
                 position = time == AV_NOPTS_VALUE ? wanted : Cut(time);
