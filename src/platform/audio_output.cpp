@@ -93,7 +93,7 @@ constexpr auto SuspendDelay = 1s;  // lets sounds that are still playing fade ou
 std::mutex restMutex;
 std::condition_variable_any restChanged;
 std::optional<std::chrono::steady_clock::time_point> suspendAt;
-bool keepsDevice = false;  // `KeepDevice` is running; guarded by `restMutex`
+bool keepsDevice = false;  // a thread is using SDL's audio functions; guarded by `restMutex`
 
 bool IsSuspended() { return suspendAt && std::chrono::steady_clock::now() >= *suspendAt; }
 
@@ -102,6 +102,9 @@ bool IsSuspended() { return suspendAt && std::chrono::steady_clock::now() >= *su
 void KeepDevice(std::stop_token stop) {
     SilenceAlsa();
     std::unique_lock lock(restMutex);
+    // An earlier thread may still be waiting for a sound server that doesn't respond.
+    if (!restChanged.wait(lock, stop, [] { return !keepsDevice; })) return;
+    keepsDevice = true;
     for (auto search = 1s;;) {
         restChanged.wait(lock, stop, [] { return !IsSuspended(); });
         if (stop.stop_requested()) break;
@@ -136,10 +139,7 @@ AudioOutput::AudioOutput(Fill fillWith) : fill(std::move(fillWith)) {
         std::lock_guard lock(fillsMutex);
         fills.push_back(&fill);
     }
-    {
-        std::lock_guard lock(restMutex);
-        if (std::exchange(keepsDevice, true)) return;
-    }
+    if (keeper.joinable()) return;
     SuspendAudio(false);
     SDL_SetHint(SDL_HINT_AUDIO_DEVICE_STREAM_ROLE, "game");
     keeper = std::jthread(KeepDevice);

@@ -97,16 +97,13 @@ TEST(AudioOutput, EndsEvenIfTheSoundServerDoesNotRespond) {
         begin = Clock::now();
     }
     EXPECT_LT(Clock::now() - begin, std::chrono::seconds(20)) << "the client gives up after 30 seconds";
+    setenv("SDL_AUDIODRIVER", "dummy", 1);
+    std::atomic<bool> plays = false;
+    const AudioOutput next([&](std::span<float>) { plays = true; });
     close(connection);
     close(server);
+    EXPECT_TRUE(Eventually([&] { return plays.load(); })) << "sound works again";
     unsetenv("PULSE_SERVER");
-    setenv("SDL_AUDIODRIVER", "dummy", 1);
-    EXPECT_TRUE(Eventually([] {
-        std::atomic<bool> plays = false;
-        const AudioOutput output([&](std::span<float>) { plays = true; });
-        std::this_thread::sleep_for(std::chrono::milliseconds(300));
-        return plays.load();
-    })) << "sound works again";
     unsetenv("SDL_AUDIODRIVER");
 }
 
