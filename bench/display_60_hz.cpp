@@ -23,8 +23,8 @@ extern "C" void SDL_GL_SwapWindow(SDL_Window* window) {
     finish();
 }
 
-extern "C" int SDL_GetDesktopDisplayMode(int display, SDL_DisplayMode* mode) {
-    static const auto read = Next(SDL_GetDesktopDisplayMode, "SDL_GetDesktopDisplayMode");
+extern "C" int SDL_GetCurrentDisplayMode(int display, SDL_DisplayMode* mode) {
+    static const auto read = Next(SDL_GetCurrentDisplayMode, "SDL_GetCurrentDisplayMode");
     const int result = read(display, mode);
     mode->refresh_rate = 60;
     return result;

@@ -302,6 +302,8 @@ void Window::ReadState() {
     top = int(std::lround(top * state.scale));
     state.clientArea = {left, top, left + width, top + height};
     state.display = std::max(0, SDL_GetWindowDisplayIndex(Native(handle)));
+    SDL_DisplayMode mode = {};
+    state.refreshRate = SDL_GetCurrentDisplayMode(state.display, &mode) == 0 ? mode.refresh_rate : 0;
     const unsigned flags = SDL_GetWindowFlags(Native(handle));
     state.minimized = flags & SDL_WINDOW_MINIMIZED;
     state.maximized = flags & SDL_WINDOW_MAXIMIZED || returnsMaximized;

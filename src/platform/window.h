@@ -40,6 +40,7 @@ struct WindowState {
     Rect clientArea;       // in desktop coordinates; starts at 0, 0 if the desktop hides window positions
     int display = 0;       // the display that shows most of the window
     double scale = 1;      // HiDPI scale factor: physical pixels per desktop unit
+    int refreshRate = 0;   // current refresh rate of that display in Hz; 0 if unknown
     unsigned exposed = 0;  // incremented whenever part of the window must be redrawn
     unsigned clicks = 0;   // number of left mouse button presses in the client area
     int clickX = 0, clickY = 0;

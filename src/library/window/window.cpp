@@ -346,11 +346,9 @@ std::span<const platform::Display> GetDisplays() {
     return mainWindow.displays;
 }
 std::optional<double> GetRefreshRate() {
-    constexpr double Least = 20;
-    const size_t display = mainWindow.window ? size_t(mainWindow.window->State().display) : 0;
-    const auto displays = GetDisplays();
-    if (!mainWindow.window || display >= displays.size() || displays[display].refreshRate < Least) return {};
-    return displays[display].refreshRate;
+    constexpr int Least = 20;
+    if (!mainWindow.window || mainWindow.window->State().refreshRate < Least) return {};
+    return mainWindow.window->State().refreshRate;
 }
 
 void RaiseMainWindow() {

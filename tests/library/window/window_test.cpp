@@ -106,6 +106,7 @@ TEST(DisplayModes, ChangeOnlyWhileTheWindowIsInFullScreen) {
     SetDisplayMode(DisplayMode::Multiple, 64);
     EXPECT_TRUE(shows("640 x 480"));
     EXPECT_TRUE(Eventually([] { return PumpMessages() && GetLetterboxRect() == Rect{0, 0, 640, 480}; }));
+    EXPECT_EQ(GetRefreshRate(), 64);
     SetDisplayMode(DisplayMode::Largest);
     EXPECT_TRUE(shows("1280 x 800"));
     SetDisplayMode(DisplayMode::Multiple);
