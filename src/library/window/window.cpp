@@ -309,8 +309,9 @@ void SetWindowScreenSize(Size size) {
     if (size.width < 1 || size.height < 1) size = {640, 480};
     if (std::exchange(mainWindow.placement.screen, size) == size) return;
     // Without `fitToScreen`, a program may adapt its screen to a window that the player or full screen has resized. The
-    // window must not change in turn.
-    const bool adapts = mainWindow.resizing && mainWindow.clientSize != mainWindow.size &&
+    // window must not change in turn. A program may wait before it adapts to a maximised window.
+    const bool isMaximized = mainWindow.windowed && mainWindow.maximized && HasFrame();
+    const bool adapts = (mainWindow.resizing || isMaximized) && mainWindow.clientSize != mainWindow.size &&
                         (HasOwnSize() || size == mainWindow.clientSize);
     if (adapts && !mainWindow.fitToScreen && !mainWindow.dragged) mainWindow.dragged = mainWindow.size;
     if (!mainWindow.dragged || !mainWindow.windowed) ApplyLayout();

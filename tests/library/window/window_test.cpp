@@ -312,6 +312,18 @@ TEST_F(MainWindow, KeepsItsSizeAndPositionIfTheScreenAdaptsToIt) {
     EXPECT_EQ(GetMainWindowPosition(), (Point{40, 50}));
 }
 
+TEST_F(MainWindow, CanBeRestoredAfterTheScreenAdaptsToTheMaximizedWindow) {
+    SetWindowResizable(true, false);
+    GetMainWindow()->Maximize();  // as if the player had maximised it
+    ASSERT_TRUE(Until([] { return IsWindowMaximized() && Inside().width > 1000; }));
+    WaitMilliseconds(400);  // some programs adapt only when the size no longer changes
+    SetWindowScreenSize(Inside());
+    GetMainWindow()->Restore();
+    ASSERT_TRUE(Until([] { return !IsWindowMaximized(); }));
+    WaitMilliseconds(400);
+    EXPECT_EQ(Inside(), (Size{320, 240}));
+}
+
 TEST_F(MainWindow, StaysMaximizedUntilItIsRestored) {
     const auto maximize = [] {  // as if the player had maximised it
         GetMainWindow()->Maximize();
