@@ -353,8 +353,11 @@ void Window::SetFullScreen(bool fullScreen, Size mode, int refreshRate) {
     const bool enters = fullScreen && !(SDL_GetWindowFlags(Native(handle)) & SDL_WINDOW_FULLSCREEN);
     if (enters && IsOnWayland()) Restore();
     const SDL_DisplayMode wanted = {0, mode.width, mode.height, refreshRate, nullptr};
-    // SDL also resizes the whole desktop to the mode. With several displays, that can switch one of them off.
-    const bool changesMode = fullScreen && mode != Size{} && X11Window::Of(handle) && SDL_GetNumVideoDisplays() == 1 &&
+    // SDL also resizes the whole desktop to the mode. With several displays, that can switch one of them off. Xwayland,
+    // which SDL prefers on a Wayland desktop, only pretends to change the mode, and the image may cover only a corner.
+    const bool canChangeMode =
+        X11Window::Of(handle) && EnvironmentValue("WAYLAND_DISPLAY").empty() && SDL_GetNumVideoDisplays() == 1;
+    const bool changesMode = fullScreen && mode != Size{} && canChangeMode &&
                              SDL_SetWindowDisplayMode(Native(handle), &wanted) == 0 &&
                              SDL_SetWindowFullscreen(Native(handle), SDL_WINDOW_FULLSCREEN) == 0;
     if (!changesMode) SDL_SetWindowFullscreen(Native(handle), fullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);

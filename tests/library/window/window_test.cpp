@@ -137,6 +137,11 @@ TEST(DisplayModes, ChangeOnlyWhileTheWindowIsInFullScreen) {
     ChangeWindowMode(false);
     EXPECT_TRUE(shows("1280 x 800")) << "changing the mode could switch off the other display";
     moreDisplays = 0;
+    setenv("WAYLAND_DISPLAY", "any", 1);  // as if the X server were Xwayland; the virtual screen restores the variable
+    ChangeWindowMode(true);
+    ChangeWindowMode(false);
+    WaitMilliseconds(400);
+    EXPECT_TRUE(shows("1280 x 800")) << "Xwayland can't change the mode, so the image would cover only a corner";
     EndWindow();
     EXPECT_TRUE(shows("1280 x 800"));
     SetWindowResizable(false, true);
