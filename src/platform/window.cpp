@@ -164,6 +164,12 @@ double ScaleOf(int display) {
     return std::max(1.0, double(largest.w) / shown.w);
 }
 
+Rect GetWorkArea(int display) {  // in desktop units
+    SDL_Rect area = {};
+    if (SDL_GetDisplayUsableBounds(display, &area) != 0) SDL_GetDisplayBounds(display, &area);
+    return ToRect(area);
+}
+
 Rect Enlarge(const Rect& box, double scale) {
     const auto pixels = [&](int points) { return int(std::lround(points * scale)); };
     return {pixels(box.left), pixels(box.top), pixels(box.right), pixels(box.bottom)};
@@ -357,11 +363,17 @@ void Window::SetFullScreen(bool fullScreen, Size mode, int refreshRate) {
     // which SDL prefers on a Wayland desktop, only pretends to change the mode, and the image may cover only a corner.
     const bool canChangeMode =
         X11Window::Of(handle) && EnvironmentValue("WAYLAND_DISPLAY").empty() && SDL_GetNumVideoDisplays() == 1;
+    if (fullScreen && mode != Size{} && canChangeMode && workArea.IsEmpty()) workArea = GetWorkArea(0);
     const bool changesMode = fullScreen && mode != Size{} && canChangeMode &&
                              SDL_SetWindowDisplayMode(Native(handle), &wanted) == 0 &&
                              SDL_SetWindowFullscreen(Native(handle), SDL_WINDOW_FULLSCREEN) == 0;
     if (!changesMode) SDL_SetWindowFullscreen(Native(handle), fullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
-    if (fullScreen) CoverDisplayIfUnmanaged(handle);
+    if (fullScreen) return CoverDisplayIfUnmanaged(handle);
+    // The window manager updates the work area some time after the mode. Until then, the window would be laid out for
+    // the display's previous size.
+    constexpr int Longest = 1000, Interval = 10;  // milliseconds
+    const Rect before = std::exchange(workArea, {});
+    for (int i = 0; !before.IsEmpty() && GetWorkArea(0) != before && i < Longest / Interval; ++i) SDL_Delay(Interval);
 }
 void Window::Maximize() {
     // Weston ignores the request while the end of full screen is uncommitted. SDL commits it with the next frame, or
@@ -432,9 +444,8 @@ std::vector<Display> ListDisplays() {
     std::vector<Display> displays;
     if (!StartVideo()) return displays;
     for (int i = 0; i < SDL_GetNumVideoDisplays(); ++i) {
-        SDL_Rect area = {}, work = {};
+        SDL_Rect area = {};
         SDL_GetDisplayBounds(i, &area);
-        if (SDL_GetDisplayUsableBounds(i, &work) != 0) work = area;
         const double scale = ScaleOf(i);
         SDL_DisplayMode shown = {};
         SDL_GetDesktopDisplayMode(i, &shown);
@@ -443,7 +454,7 @@ std::vector<Display> ListDisplays() {
         const char* name = SDL_GetDisplayName(i);
         const Rect pixels = Enlarge(ToRect(area), scale);
         displays.push_back({.area = pixels,
-                            .workArea = Enlarge(ToRect(work), scale),
+                            .workArea = Enlarge(GetWorkArea(i), scale),
                             .scale = scale,
                             .name = name ? name : "",
                             .pixels = {pixels.Width(), pixels.Height()},

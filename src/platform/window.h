@@ -100,6 +100,7 @@ private:
     Window* owner = nullptr;
     WindowState state;
     bool returnsMaximized = false;  // SDL forgets the maximised state when the window is minimised
+    Rect workArea;                  // of the display before full screen changed its mode; empty if it hasn't
 };
 
 struct Display {

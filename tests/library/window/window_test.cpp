@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdlib>
 
@@ -147,6 +148,30 @@ TEST(DisplayModes, ChangeOnlyWhileTheWindowIsInFullScreen) {
     SetWindowResizable(false, true);
     SetDisplayMode(DisplayMode::Desktop);
     ChangeWindowMode(true);
+}
+
+TEST(DisplayModes, LeaveTheWindowCentredIfTheWindowManagerIsSlow) {
+    VirtualScreen screen;
+    ASSERT_TRUE(screen.Works());
+    const char* add = "xrandr --newmode small 10 320 321 322 323 240 241 242 243 && xrandr --addmode screen small";
+    ASSERT_EQ(std::system(add), 0);
+    SetWindowScreenSize({320, 240});
+    SetWindowFrame(WindowFrame::Frameless);
+    SetRunsInBackground(true);
+    SetDisplayMode(DisplayMode::Multiple);
+    ChangeWindowMode(false);
+    ASSERT_TRUE(StartWindow());
+    const auto covers = [](const Rect& area) {
+        return Eventually([&] { return PumpMessages() && GetMainWindow()->State().clientArea == area; });
+    };
+    ASSERT_TRUE(covers({0, 0, 320, 240}));
+    const std::string manager = "$(pgrep -P " + std::to_string(getpid()) + " openbox)";
+    ASSERT_EQ(std::system(("kill -STOP " + manager + "; (sleep 0.2; kill -CONT " + manager + ") &").c_str()), 0);
+    ChangeWindowMode(true);
+    EXPECT_TRUE(covers({480, 280, 800, 520}));
+    EndWindow();
+    SetDisplayMode(DisplayMode::Desktop);
+    SetWindowFrame(WindowFrame::Framed);
 }
 
 namespace {
