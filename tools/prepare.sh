@@ -29,17 +29,20 @@ install_packages() {
 }
 
 install_missing_packages() {
-    local missing root=()
+    local missing help root=()
     if ! command -v apt-get >/dev/null; then
         advice+=("If a program or library is missing, install your system's equivalent of its Debian package: $(paste -sd ' ' "$1")")
         return 1
     fi
-    missing=$(comm -23 <(sort "$1") <(dpkg-query -W -f '${db:Status-Abbrev}${Package}\n' | sed -n 's/^ii //p' | sort -u))
+    # An installed package can also provide others: libjpeg62-turbo-dev includes libjpeg-dev.
+    missing=$(comm -23 <(sort "$1") <(dpkg-query -W -f '${db:Status-Abbrev}${Package}, ${Provides}\n' |
+        sed -n 's/^ii //p' | sed 's/ ([^)]*)//g; s/, */\n/g' | sort -u))
     [ -n "$missing" ] || return 0
+    help="Some packages are missing. Install them as root: apt-get install $(echo $missing)"
     if [ "$(id -u)" != 0 ]; then
         root=(sudo)
         if ! command -v sudo >/dev/null; then
-            advice+=("Some packages are missing. Install them as root: apt-get install $(echo $missing)")
+            advice+=("$help")
             return 1
         fi
     fi
@@ -49,8 +52,11 @@ install_missing_packages() {
     "${root[@]}" env DEBIAN_FRONTEND=noninteractive sh -c 'apt-get update -qq; exec apt-get "$@"' - install -qq -y \
         --no-install-recommends --no-remove -o DPkg::Lock::Timeout=600 -o DPkg::StopOnInterrupt=1 \
         -o APT::Status-Fd=1 $missing | show_installation
-    [ "${PIPESTATUS[*]}" = "0 0" ] ||
-        fail "The installation failed. Install these packages as root: apt-get install "$missing
+    if [ "${PIPESTATUS[*]}" != "0 0" ]; then
+        [ ${#root[@]} != 0 ] || fail "The installation failed. $help"
+        advice+=("$help")  # the user may not be allowed to use sudo
+        return 1
+    fi
     show_status
 }
 
