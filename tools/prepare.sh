@@ -102,10 +102,17 @@ show_build() {
     done
 }
 
+# require PROGRAM ...: fails if one of the programs is not installed.
+require() {
+    local program
+    for program; do command -v "$program" >/dev/null || fail "The program $program is not installed."; done
+}
+
 # start_display WIDTHxHEIGHT: starts a virtual display with a window manager and points DISPLAY at it. Sound is
 # discarded. Call stop_display when the script exits.
 start_display() {
     local pipe display
+    require Xvfb
     exec {pipe}<> <(:)
     Xvfb -displayfd 9 -screen 0 "$1x24" +extension GLX -nolisten tcp 9>&"$pipe" 2>/dev/null &
     display_processes=($!)
