@@ -22,11 +22,11 @@ public:
 
     // Counts a frame. When the measurement is complete, prints the result and returns false.
     bool GoesOn(const char* where) {
-        if (frames == Begins) clock = std::chrono::steady_clock::now(), processor = std::clock();
+        if (frames == Begins) clock = std::chrono::steady_clock::now(), cpu = std::clock();
         if (frames++ < Ends) return true;
         const std::chrono::duration<double> time = std::chrono::steady_clock::now() - clock;
         std::printf("%-32s %5.2f %% of one core\n", where,
-                    100 * double(std::clock() - processor) / CLOCKS_PER_SEC / time.count());
+                    100 * double(std::clock() - cpu) / CLOCKS_PER_SEC / time.count());
         std::fflush(stdout);
         frames = 0;
         return false;
@@ -35,7 +35,7 @@ public:
 private:
     int frames = 0;
     std::chrono::steady_clock::time_point clock;
-    std::clock_t processor = 0;
+    std::clock_t cpu = 0;
 };
 
 int Play(const char* folder, bool inSoftware) {
@@ -49,7 +49,7 @@ int Play(const char* folder, bool inSoftware) {
         devices.active = true;
         if (!player) {
             if (!rest.GoesOn(inSoftware ? "title, software" : "title, GPU"))
-                player.emplace(PlayWalk(game, walk, [&](const std::string& fault) { failed |= !fault.empty(); }));
+                player.emplace(PlayWalk(game, walk, [&](const std::string& error) { failed |= !error.empty(); }));
         } else if (!player->Done()) {
             if (const Key key = player->NextKey(); key != Key::None) devices.keys[key] = true;
         } else if (failed || !rest.GoesOn(inSoftware ? "message, software" : "message, GPU")) {

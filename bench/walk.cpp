@@ -31,12 +31,10 @@ using namespace varn;
 // A point in wall-clock and CPU time, in milliseconds. Since() returns the smaller of the two differences, which
 // excludes both the time that other programs used the core and the work this one did while waiting for the window.
 struct Instant {
-    explicit Instant(clockid_t whose) : processor(Read(whose)) {}
+    explicit Instant(clockid_t whose) : cpu(Read(whose)) {}
 
-    double clock = Read(CLOCK_MONOTONIC), processor;
-    float Since(const Instant& before) const {
-        return float(std::min(clock - before.clock, processor - before.processor));
-    }
+    double clock = Read(CLOCK_MONOTONIC), cpu;
+    float Since(const Instant& before) const { return float(std::min(clock - before.clock, cpu - before.cpu)); }
 
 private:
     static double Read(clockid_t which) {
@@ -94,9 +92,9 @@ bool PlaySample(const char* folder, Course& course) {
     const int result = copy.Play([&](Game& game) {
         watch.EndFrame(game);
         if (!player)
-            player.emplace(PlayWalk(game, SampleWalk, [&](const std::string& fault) {
-                std::fputs(fault.c_str(), stderr);
-                failed |= !fault.empty();
+            player.emplace(PlayWalk(game, SampleWalk, [&](const std::string& error) {
+                std::fputs(error.c_str(), stderr);
+                failed |= !error.empty();
             }));
         InputDevices devices;
         devices.active = true;

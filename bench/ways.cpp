@@ -65,7 +65,7 @@ constexpr struct {
      [](const World& world) { (void)FilterTexture(world.half, Hsb{.hue = 10, .saturation = 5}); }},
 };
 
-double ProcessorTime() {
+double CpuTime() {
     timespec t;
     clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &t);
     return double(t.tv_sec) + double(t.tv_nsec) * 1e-9;
@@ -87,9 +87,9 @@ void Measure(benchmark::State& state, Renderer renderer, const std::function<voi
         };
         frame();
         for (auto _ : state) {
-            const double start = ProcessorTime();
+            const double start = CpuTime();
             frame();
-            state.SetIterationTime(ProcessorTime() - start);
+            state.SetIterationTime(CpuTime() - start);
         }
         bench::rate(state, "frames/s", 1);
     }

@@ -99,9 +99,9 @@ public:
         uint8_t sum = 0;
         for (const uint8_t byte : body) sum = uint8_t(sum + byte);
         ScrambleFileBuffer(std::as_writable_bytes(std::span(body)), seeds);
-        std::string damaged = text.substr(0, header) + std::string(body.begin(), body.end());
-        damaged[2] = char(sum);
-        support::WriteText(path, damaged);
+        std::string corrupt = text.substr(0, header) + std::string(body.begin(), body.end());
+        corrupt[2] = char(sum);
+        support::WriteText(path, corrupt);
     }
 
     CommandList Script() { return std::make_shared<const std::vector<EventCommand>>(RandomScript(random, UpTo(20))); }
@@ -227,7 +227,7 @@ struct Running {
     bool asked = false;  // SIGTERM has been sent
 };
 
-static double ProcessorSeconds(pid_t process) {
+static double CpuSeconds(pid_t process) {
     clockid_t clock;
     timespec time{};
     if (clock_getcpuclockid(process, &clock) == 0) clock_gettime(clock, &time);
@@ -270,9 +270,9 @@ int main(int count, char** words) {
             }
             running[child] = {seed++, folder, std::chrono::steady_clock::now()};
         }
-        const char* fault = nullptr;
+        const char* error = nullptr;
         for (auto& [child, game] : running) {
-            const double worked = ProcessorSeconds(child);
+            const double worked = CpuSeconds(child);
             if (worked > Patience && !std::exchange(game.asked, true)) kill(child, SIGTERM);
             const bool stands =
                 worked > Patience + Grace || std::chrono::steady_clock::now() - game.start > LongestWait;
@@ -291,12 +291,12 @@ int main(int count, char** words) {
         running.erase(ended);
         // A game that gets SIGTERM while already exiting has removed its signal handler, so this is not a finding.
         const bool obeyed = game.asked && WIFSIGNALED(status) && WTERMSIG(status) == SIGTERM;
-        if (WIFSIGNALED(status) && !obeyed) fault = strsignal(WTERMSIG(status));
-        if (WIFEXITED(status) && WEXITSTATUS(status)) fault = "non-zero exit status";
-        if (fault) {
+        if (WIFSIGNALED(status) && !obeyed) error = strsignal(WTERMSIG(status));
+        if (WIFEXITED(status) && WEXITSTATUS(status)) error = "non-zero exit status";
+        if (error) {
             const fs::path said = kept / std::to_string(game.seed);
             fs::copy_file(game.folder + "/said", said, fs::copy_options::overwrite_existing);
-            std::printf("Seed %u: %s, see %s\n", game.seed, fault, said.c_str());
+            std::printf("Seed %u: %s, see %s\n", game.seed, error, said.c_str());
             std::fflush(stdout);
             ++findings;
         }

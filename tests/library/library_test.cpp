@@ -245,13 +245,13 @@ TEST(Library, EveryLoaderLogsWhyItFailed) {
     ASSERT_TRUE(StartLibrary());
     SetArchiveSettings({.on = true});
     for (const auto& [what, load, isOther, isLarge] : loads)
-        for (const auto& [file, why] : {std::pair{"none.dat", "There is no such file"},
-                                        {"Data/packed.dat", "The file is corrupt in the archive"},
-                                        {"text.dat", isOther},
-                                        {"hole.dat", isLarge}}) {
+        for (const auto& [file, error] : {std::pair{"none.dat", "There is no such file"},
+                                          {"Data/packed.dat", "The file is corrupt in the archive"},
+                                          {"text.dat", isOther},
+                                          {"hole.dat", isLarge}}) {
             EXPECT_FALSE(load(folder / file)) << what;
             const std::string line = GetLastLogLines(1)[0];
-            EXPECT_NE(line.find(folder / file + ": " + why), line.npos) << what << ": " << line;
+            EXPECT_NE(line.find(folder / file + ": " + error), line.npos) << what << ": " << line;
         }
     EXPECT_FALSE(LoadSound(support::Bytes("no sound"), {.name = "Town.ogg"}));
     EXPECT_TRUE(GetLastLogLines(1)[0].ends_with(": Town.ogg: The file is not a supported sound, or is corrupt"));

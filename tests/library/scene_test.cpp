@@ -87,9 +87,9 @@ const std::vector<Part> Parts = {
     {"wipe", 1,
      [](const Pictures& p) {
          int cell = 0;
-         for (const int border : {0, 1, 64, 128, 200, 254, 255}) {
+         for (const int threshold : {0, 1, 64, 128, 200, 254, 255}) {
              const Point position = Cell(cell++, 40, 24);
-             SetSecondTexture({p.wipe, border, 64});
+             SetSecondTexture({p.wipe, threshold, 64});
              DrawTexture(p.opaque, position);
              DrawTexture(p.opaque, {position.x, position.y + 48}, {.opacity = 150});
              SetSecondTexture();
@@ -235,12 +235,13 @@ const std::vector<Part> Parts = {
     {"text", 0,
      [](const Pictures&) {
          const int font = MakeFont({.size = 24, .smoothing = Smoothing::Fine}).ValueOr(-1),
-                   edged = MakeFont({.size = 30, .outline = 1}).ValueOr(-1);
+                   outlined = MakeFont({.size = 30, .outline = 1}).ValueOr(-1);
          DrawText("Text テキスト", {5, 5}, {.font = font, .color = Red});
          DrawText("Wide", {5, 40}, {.font = font, .color = Blue, .scale = {1.5f, 1}});
-         DrawText("Turned", {100, 80}, {.font = edged, .color = Red, .outline = Blue, .centre = {20, 10}, .angle = .5});
+         DrawText("Turned", {100, 80},
+                  {.font = outlined, .color = Red, .outline = Blue, .centre = {20, 10}, .angle = .5});
          DeleteHandle(font);
-         DeleteHandle(edged);
+         DeleteHandle(outlined);
      }},
     {"inverted text", 0,
      [](const Pictures&) {

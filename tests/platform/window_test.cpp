@@ -130,13 +130,13 @@ TEST_P(OpenWindow, CanOwnASecondWindow) {
     auto beside =
         Window::Open({.title = "beside", .width = 100, .height = 80, .position = {{900, 300}}, .owner = window.get()});
     ASSERT_TRUE(beside);
-    const std::vector<uint32_t> paper(100 * 80, 0xFF123456);
+    const std::vector<uint32_t> background(100 * 80, 0xFF123456);
     const auto pixel = [&](int x, int y) {
         const Rect& inside = beside->State().clientArea;
         return screen->PixelAt(inside.left + x, inside.top + y);
     };
     EXPECT_TRUE(Until([&](const WindowState& state) {
-        beside->ShowImage(paper.data(), 100, 80, 400, {0, 0, 100, 80}, false);
+        beside->ShowImage(background.data(), 100, 80, 400, {0, 0, 100, 80}, false);
         return state.active && pixel(50, 40) == 0x123456;
     }));
 
@@ -231,13 +231,13 @@ TEST_P(Desktop, ShowsImagesWithoutAGpuDevice) {
 }
 
 TEST_P(Desktop, ShowsAMessageBoxUntilItIsDismissed) {
-    constexpr uint32_t paper = 0xFAFAFA, button = 0xE1E1E1;
+    constexpr uint32_t background = 0xFAFAFA, button = 0xE1E1E1;
     for (const char* const key : {"Return", "Escape"}) {
         auto player = std::async(std::launch::async, [&] {
             const bool seen = Eventually([&] { return Find(button).has_value(); });
             // Counts the dark pixels of the text at the top of the box, away from the button.
             int ink = 0;
-            const auto position = Find(paper).value_or(std::pair(0, 0));
+            const auto position = Find(background).value_or(std::pair(0, 0));
             for (int y = position.second; y < position.second + 24; ++y)
                 for (int x = position.first; x < position.first + 160; ++x) ink += screen->PixelAt(x, y) < 0x404040;
             screen->Do(std::string("key ") + key);

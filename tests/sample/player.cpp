@@ -22,11 +22,11 @@ bool IsBusy(Game& game) {
 
 bool IsChoosing(const Game& game) { return game.now.dialogue.choices.line != -1; }
 
-struct Way {
+struct ArrowKey {
     char letter;
     Key key;
 };
-constexpr Way Ways[] = {{'L', Key::Left}, {'R', Key::Right}, {'U', Key::Up}, {'D', Key::Down}};
+constexpr ArrowKey ArrowKeys[] = {{'L', Key::Left}, {'R', Key::Right}, {'U', Key::Up}, {'D', Key::Down}};
 
 enum Maps { Village, House, Pier };
 constexpr VariableId PrologueSeen = 2000000, LampLit = 2000002, Coins = 2000004, SaveSlot = system_id::SaveSlot;
@@ -58,7 +58,7 @@ const std::vector<Stretch> SampleWalk = {
 
 SamplePlayer PlayWalk(Game& game, const std::vector<Stretch>& walk, std::function<void(const std::string&)> after) {
     const auto hero = [&game]() -> const Player& { return game.state.people->hero; };  // loading replaces the hero
-    const auto fault = [&](const Stretch& stretch) {
+    const auto error = [&](const Stretch& stretch) {
         return library::FormatText("%s: expected that %s; the hero is on map %d at %d, %d", stretch.keys, stretch.then,
                                    game.state.map.id, hero().x / 2, hero().y / 2);
     };
@@ -88,7 +88,7 @@ SamplePlayer PlayWalk(Game& game, const std::vector<Stretch>& walk, std::functio
                 co_yield Key::Enter;
                 while (IsChoosing(game) && --left) co_yield Key::None;
             } else {
-                const Way& way = *std::ranges::find(Ways, letter, &Way::letter);
+                const ArrowKey& way = *std::ranges::find(ArrowKeys, letter, &ArrowKey::letter);
                 while ((IsBusy(game) || hero().IsMoving(game)) && --left) co_yield Key::None;
                 const auto column = [&] { return Wrap(hero().x, 2 * game.state.map.x.cells); };
                 int x = column(), y = hero().y, steps = 0;
@@ -101,12 +101,12 @@ SamplePlayer PlayWalk(Game& game, const std::vector<Stretch>& walk, std::functio
                 while (hero().IsMoving(game) && --left) co_yield Key::None;
             }
             if (left <= 0) {
-                after(fault(stretch));
+                after(error(stretch));
                 co_return;
             }
         }
         for (int left = Patience; !stretch.holds(game) && --left;) co_yield Key::None;
-        after(stretch.holds(game) ? "" : fault(stretch));
+        after(stretch.holds(game) ? "" : error(stretch));
     }
 }
 

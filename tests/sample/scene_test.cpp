@@ -49,9 +49,9 @@ TEST_F(Scene, ReportsMissingOrCorruptFilesAtStartUp) {
     EXPECT_GT(std::exchange(looks, 0), 1);
 
     support::WriteText(events, sound);
-    std::string damaged = support::ReadText(tiles);
-    ++damaged.back();
-    support::WriteText(tiles, damaged);
+    std::string corrupt = support::ReadText(tiles);
+    ++corrupt.back();
+    support::WriteText(tiles, corrupt);
     EXPECT_EQ(RunGame({folder / "varn"}, player), 1);
     EXPECT_GT(looks, 1);
     EXPECT_TRUE(std::filesystem::exists(tiles + ".broken"));

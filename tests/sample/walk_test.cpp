@@ -122,8 +122,8 @@ TEST_F(WholeGame, ReplayIsIdenticalWithEveryRendererAndFromAnArchive) {
     int part = 0;  // section of the playthrough; odd sections use the gamepad
     const auto walk = [&](Game& game) {
         if (!player)
-            player = std::make_shared<SamplePlayer>(PlayWalk(game, SampleWalk, [&](const std::string& fault) {
-                EXPECT_EQ(fault, "");
+            player = std::make_shared<SamplePlayer>(PlayWalk(game, SampleWalk, [&](const std::string& error) {
+                EXPECT_EQ(error, "");
                 Photograph("played-" + std::to_string(part++));
             }));
         InputDevices devices;
@@ -201,7 +201,7 @@ TEST_F(WholeGame, MatchesTheReferencePlaythrough) {
         std::optional<SamplePlayer> player;
         PlayByKeys(Software, [&](Game& game) -> std::optional<Key> {
             if (!player)
-                player.emplace(PlayWalk(game, SampleWalk, [](const std::string& fault) { EXPECT_EQ(fault, ""); }));
+                player.emplace(PlayWalk(game, SampleWalk, [](const std::string& error) { EXPECT_EQ(error, ""); }));
             const Key key = player->NextKey();
             if (frames && (key != held || player->Done())) keys << std::exchange(frames, 0) << ' ' << int(held) << '\n';
             held = key;

@@ -100,12 +100,12 @@ void DrawCharacters(const TextPiece& piece, std::string_view characters, int fon
                     float top, library::Ink ink, library::DrawnText* drawn) {
     const library::PointF corner = place(left, top);
     const bool plain = place.angle == 0 && place.scale == library::PointF{1, 1};
-    const auto draw = [&](int offset, library::Color color, library::Color edge) {
+    const auto draw = [&](int offset, library::Color color, library::Color outline) {
         library::PointF at = {corner.x + float(offset), corner.y + float(offset)};
         if (plain) at = library::Point{int(at.x), int(at.y)};
-        library::DrawText(characters, at,
-                          {.font = font, .color = color, .outline = edge, .scale = place.scale, .angle = place.angle},
-                          ink, drawn);
+        library::DrawText(
+            characters, at,
+            {.font = font, .color = color, .outline = outline, .scale = place.scale, .angle = place.angle}, ink, drawn);
     };
     if (piece.shadow) draw(piece.shadow, piece.shadowColor, piece.shadowColor);
     draw(0, piece.color, piece.outlineColor);

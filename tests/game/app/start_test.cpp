@@ -67,7 +67,7 @@ TEST(DataSource, ReportsWhyAGameCannotStart) {
     pack("Inside.varn");
     std::filesystem::create_directory_symlink(GamePath(), home / "Inside");
     const struct {
-        const char *folder, *fault, *key = "key";
+        const char *folder, *error, *key = "key";
     } cases[] = {{"Nothing", "見つかりませんでした"},
                  {"Data", ""},
                  {"Old", "古すぎる"},
@@ -86,9 +86,9 @@ TEST(DataSource, ReportsWhyAGameCannotStart) {
                  {"Inside", ""}};
     for (const auto& c : cases) {
         SCOPED_TRACE(std::string(c.folder) + " " + c.key);
-        const std::string fault = FindDataError(home / c.folder + "/", {"Data.key", c.key});
-        EXPECT_EQ(fault.empty(), !*c.fault);
-        EXPECT_NE(fault.find(c.fault), std::string::npos) << fault;
+        const std::string error = FindDataError(home / c.folder + "/", {"Data.key", c.key});
+        EXPECT_EQ(error.empty(), !*c.error);
+        EXPECT_NE(error.find(c.error), std::string::npos) << error;
     }
     SetLanguage(Language::English);
 }
@@ -157,14 +157,14 @@ TEST(DataSource, AGameWithCorruptSettingsNeverStartsWithTheDefaults) {
         ASSERT_TRUE(GameFolder().MakeFolder("Data/BasicData"));
         ASSERT_TRUE(SaveRecord(path, 'G', BasicInfo()));
         const std::string sound = support::ReadText(path);
-        std::string damaged = sound;
-        damaged.back() ^= 1;
-        support::WriteText(path, damaged);
+        std::string corrupt = sound;
+        corrupt.back() ^= 1;
+        support::WriteText(path, corrupt);
         for (int start = 0; start < 3; ++start) {
             EXPECT_FALSE(ReadBasicInfo(data));
             EXPECT_NE(reports.Take().find(path), std::string::npos);
         }
-        EXPECT_EQ(support::ReadText(path + ".broken"), damaged);
+        EXPECT_EQ(support::ReadText(path + ".broken"), corrupt);
         support::WriteText(path, sound);  // restores the intact file
         EXPECT_TRUE(ReadBasicInfo(data));
         EXPECT_EQ(reports.Take(), "");

@@ -118,11 +118,11 @@ TEST_F(DataFiles, OldAndNewSavedStringsKeepTheirFormattingCodes) {
 }
 
 TEST_F(DataFiles, MapLoadErrorsGiveTheReason) {
-    const auto why = [&](const std::string& path) { return LoadMap(data, path).GetError().text; };
-    EXPECT_EQ(why(data.folder), "マップファイル名が設定されていないマップに移動しようとしました。");
-    EXPECT_EQ(why(Path("a.map")), "マップファイル " + Path("a.map") + " がありません");
+    const auto error = [&](const std::string& path) { return LoadMap(data, path).GetError().text; };
+    EXPECT_EQ(error(data.folder), "マップファイル名が設定されていないマップに移動しようとしました。");
+    EXPECT_EQ(error(Path("a.map")), "マップファイル " + Path("a.map") + " がありません");
     SaveRecord(Path("a.map"), 'M', MapData{.width = 7});
-    EXPECT_NE(why(Path("a.map")).find("破損しているか"), std::string::npos);
+    EXPECT_NE(error(Path("a.map")).find("破損しているか"), std::string::npos);
     SaveRecord(Path("a.map"), 'M', MapData{.name = "after"});
     EXPECT_EQ(LoadMap(data, Path("a.map"))->name, "after");
     EXPECT_EQ(reports.Take(), "");  // reporting is left to the caller

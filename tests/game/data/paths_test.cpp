@@ -63,7 +63,7 @@ TEST_F(Paths, WritesAreLimitedToSafeFilesInTheGameFolder) {
         {".git/config", WriteError::Dangerous},
         {"Save/.hidden", WriteError::Dangerous},
     };
-    for (const auto& [path, fault] : cases) EXPECT_EQ(FindWriteError(path), fault) << path;
+    for (const auto& [path, error] : cases) EXPECT_EQ(FindWriteError(path), error) << path;
 }
 
 TEST_F(Paths, DataPathsCannotLeaveTheGame) {

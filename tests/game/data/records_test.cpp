@@ -18,7 +18,7 @@ std::vector<uint8_t> Write(const T& record) {
 
 // Checks that a record survives a round trip, that every truncation is rejected and that corrupt bytes cause no crash.
 template <class T>
-void ReadDamaged(const T& record) {
+void ReadCorrupt(const T& record) {
     const std::vector<uint8_t> bytes = Write(record);
     T copy;
     SaveReader reader(bytes);
@@ -33,9 +33,9 @@ void ReadDamaged(const T& record) {
     }
     for (size_t at = 0; at < bytes.size(); ++at)
         for (const int change : {0x01, 0x80, 0xFF}) {
-            auto damaged = bytes;
-            damaged[at] ^= uint8_t(change);
-            SaveReader any(damaged);
+            auto corrupt = bytes;
+            corrupt[at] ^= uint8_t(change);
+            SaveReader any(corrupt);
             T read;
             any(read);
         }
@@ -47,8 +47,8 @@ const CommandList Script = std::make_shared<const std::vector<EventCommand>>(
     std::vector<EventCommand>{{{int(Code::Message)}, 0, {"Good morning!"}, {}}, {{int(Code::Route), -1}, 1, {}, Walk}});
 
 TEST(Records, SurviveARoundTripAndRejectTruncation) {
-    ReadDamaged(*Script);
-    ReadDamaged(CommonEvent{"Menu", {StartCondition::ParallelWhile, {{2000003, Compare::Less, 5}}}, Script});
+    ReadCorrupt(*Script);
+    ReadCorrupt(CommonEvent{"Menu", {StartCondition::ParallelWhile, {{2000003, Compare::Less, 5}}}, Script});
     MapData map;
     map.name = "Village";
     map.width = 3;
@@ -56,12 +56,12 @@ TEST(Records, SurviveARoundTripAndRejectTruncation) {
     map.layers.fill({1, 2, 3, 4, 5, MapData::EmptyCell});
     map.events = {std::make_shared<const MapEvent>(
         MapEvent{7, "Cat", 1, 1, {{.graphic = "Cat.png", .route = Walk, .commands = Script}}})};
-    ReadDamaged(map);
-    ReadDamaged(TileSet{.name = "Bay"});
-    ReadDamaged(std::vector<TableContents>{{{1000, 2000, 1001}, {{"", {5, 7}, {"Lamp oil"}}, {"", {0, -1}, {""}}}}});
-    ReadDamaged(
+    ReadCorrupt(map);
+    ReadCorrupt(TileSet{.name = "Bay"});
+    ReadCorrupt(std::vector<TableContents>{{{1000, 2000, 1001}, {{"", {5, 7}, {"Lamp oil"}}, {"", {0, -1}, {""}}}}});
+    ReadCorrupt(
         std::vector<TableDefinition>{{"Items", DataTable::OwnNames, 0, {"Lamp oil"}, {{"Price", 5}, {"Text", 0}}}});
-    ReadDamaged(MapTreeNode{2, 0});
+    ReadCorrupt(MapTreeNode{2, 0});
 }
 
 TEST(Records, InvalidMapsAreDetected) {
@@ -144,7 +144,7 @@ TEST(BasicInfo, ReadsShorterAndLongerLists) {
     EXPECT_EQ(basic.settings[basic.AllowF12], 1);
     EXPECT_TRUE(basic.customTitle);
     EXPECT_EQ(basic.strings[basic.LoadingTemplate], "text");
-    ReadDamaged(basic);
+    ReadCorrupt(basic);
 }
 
 TEST(Mixing, ScramblesAsDocumented) {

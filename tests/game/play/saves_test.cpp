@@ -532,8 +532,8 @@ TEST_F(Saves, ThatAreUnusableLeaveTheGameUnchanged) {
 TEST_F(Saves, ThatAreUnusableAreRenamedOnlyWhenTheirSlotIsWritten) {
     ASSERT_TRUE(Save(1));
     const std::string sound = support::ReadText(Path(1));
-    std::string damaged = sound;
-    damaged[100] ^= 1;
+    std::string corrupt = sound;
+    corrupt[100] ^= 1;
     std::string& title = data.basic.strings[BasicInfo::Title];
     const std::string ours = std::exchange(title, "Another");
     ASSERT_TRUE(Save(1));  // overwrites another game's save
@@ -546,7 +546,7 @@ TEST_F(Saves, ThatAreUnusableAreRenamedOnlyWhenTheirSlotIsWritten) {
     const struct {
         const std::string& bytes;
         const char* ending;
-    } cases[] = {{damaged, ".broken"}, {foreign, ".anotherGame"}};
+    } cases[] = {{corrupt, ".broken"}, {foreign, ".anotherGame"}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.ending);
         support::WriteText(Path(1), c.bytes);

@@ -81,10 +81,10 @@ template <class Read>
 std::vector<size_t> FindNumbers(const std::vector<uint8_t>& bytes, size_t first, Read read) {
     std::vector<size_t> places;
     for (size_t i = first; i + sizeof(int) <= bytes.size(); ++i) {
-        std::vector<uint8_t> damaged = bytes;
+        std::vector<uint8_t> corrupt = bytes;
         const int most = std::numeric_limits<int>::max();
-        std::memcpy(&damaged[i], &most, sizeof most);
-        SaveReader reader(damaged);
+        std::memcpy(&corrupt[i], &most, sizeof most);
+        SaveReader reader(corrupt);
         if (read(reader) && reader.Ok() && !reader.Remaining()) places.push_back(i);
     }
     return places;
@@ -174,7 +174,7 @@ std::vector<Case> SaveCases(size_t loads) {
                         [busy](Game& game) { busy->Make(game); }};
     for (size_t load = 0; load < loads; ++load)
         for (const int end : {std::numeric_limits<int>::max(), std::numeric_limits<int>::min()}) {
-            Case& each = cases.emplace_back("a damaged save");
+            Case& each = cases.emplace_back("a corrupt save");
             each.changes = {[=](Game& game) {
                                 const std::string save = Corrupt(busy->bytes, busy->numbers, load, loads, end);
                                 support::WriteText(GamePath() + "Save/Odd", save);

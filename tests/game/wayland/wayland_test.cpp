@@ -89,7 +89,7 @@ TEST(Wayland, WindowSizeKeyboardAndMouseWorkOnAScaledDesktop) {
                 }
         return false;
     };
-    constexpr uint32_t paper = 0xFAFAFA;
+    constexpr uint32_t background = 0xFAFAFA;
     const auto strikesZ = [&] {
         screen.Do("keydown z");
         const bool down = Until([] { return platform::KeysDown()[platform::Key::Z] && library::IsMainWindowActive(); });
@@ -100,18 +100,18 @@ TEST(Wayland, WindowSizeKeyboardAndMouseWorkOnAScaledDesktop) {
         game.run.debugWindow->Open(game);
         EXPECT_TRUE(Until([&] {
             game.run.debugWindow->Update(game);
-            return find(paper);
+            return find(background);
         }));
         EXPECT_TRUE(strikesZ());
         game.run.debugWindow->Close();
-        EXPECT_TRUE(Until([&] { return !find(paper); }));
+        EXPECT_TRUE(Until([&] { return !find(background); }));
     }
 
     std::string place;
     ASSERT_TRUE(Until([&] {
         library::DrawBox({0, 0, 160, 120}, {255, 0, 255});
         library::PresentFrame();
-        return !find(paper) && find(0xFF00FF, &place);
+        return !find(background) && find(0xFF00FF, &place);
     }));
     screen.Do("mousemove " + place + " mousedown 1");
     EXPECT_TRUE(Until([] { return platform::GetMouse().buttons == 1; }));

@@ -135,7 +135,7 @@ TEST_F(PackedGame, ReportsWhyAFileCannotBeRead) {
     ASSERT_EQ(truncate((folder / "hole.txt").c_str(), int64_t{1} << 42), 0);
     const struct {
         const char* path;
-        std::string why;
+        std::string error;
         bool isLogged = true;
     } cases[] = {
         {"none.txt", "There is no such file", false},
@@ -153,12 +153,12 @@ TEST_F(PackedGame, ReportsWhyAFileCannotBeRead) {
         SCOPED_TRACE(c.path);
         for (const auto& bytes : {LoadWholeFile(folder / c.path), LoadWholeFile(game, c.path)}) {
             ASSERT_FALSE(bytes);
-            EXPECT_EQ(bytes.GetError().text, c.why);
+            EXPECT_EQ(bytes.GetError().text, c.error);
         }
         LogWrite("before\n");
         EXPECT_FALSE(LoadOptionalFile(folder / c.path));
         const std::string line = GetLastLogLines(1)[0];
-        EXPECT_TRUE(line.ends_with(c.isLogged ? folder / c.path + ": " + c.why : "before")) << line;
+        EXPECT_TRUE(line.ends_with(c.isLogged ? folder / c.path + ": " + c.error : "before")) << line;
     }
     SetLogFileOutput(false);
 }
@@ -283,7 +283,7 @@ TEST_F(PackedGame, EncryptedArchiveNeedsTheRightKey) {
         EXPECT_EQ(encrypted.find(secret), encrypted.npos);
     const struct {
         const char* text;
-        ArchiveError fault;
+        ArchiveError error;
         bool reads;
     } keys[] = {{"", ArchiveError::NoKey, false},
                 {"open sesam", ArchiveError::WrongKey, false},
@@ -291,7 +291,7 @@ TEST_F(PackedGame, EncryptedArchiveNeedsTheRightKey) {
     for (const auto& key : keys) {
         SCOPED_TRACE(key.text);
         SetArchiveSettings({.on = true, .keyText = key.text});
-        EXPECT_EQ(PackArchive::FindError(packed, key.text), key.fault);
+        EXPECT_EQ(PackArchive::FindError(packed, key.text), key.error);
         EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/BasicData/Game.dat")), key.reads ? flat : "(none)");
         EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/Sound/町.ogg")), key.reads ? noisy : "(none)");
         EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/empty.txt")), key.reads ? "" : "(none)");

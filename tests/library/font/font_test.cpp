@@ -39,12 +39,12 @@ TEST_P(Text, HasAnOutlineInItsOwnColor) {
         for (int outline : {1, 2, 3, 4, 7}) {
             SCOPED_TRACE(testing::Message() << "smoothing " << int(smoothing) << " edge " << outline);
             const int plain = MakeFont({.face = "IPAGothic", .size = 32, .smoothing = smoothing}).ValueOr(-1);
-            const int edged =
+            const int outlined =
                 MakeFont({.face = "IPAGothic", .size = 32, .smoothing = smoothing, .outline = outline}).ValueOr(-1);
-            EXPECT_EQ(GetTextWidth("一", edged), GetTextWidth("一", plain) + 2 * outline);
+            EXPECT_EQ(GetTextWidth("一", outlined), GetTextWidth("一", plain) + 2 * outline);
             const Rect bar = InkBox(Picture([&] { DrawText("一", {50, 50}, {.font = plain}); }));
             const Image image = Picture([&] {
-                DrawText("一", {50, 50}, {.font = edged, .color = Red, .outline = Green});
+                DrawText("一", {50, 50}, {.font = outlined, .color = Red, .outline = Green});
             });
             const int blur = smoothing == Smooth ? 1 : 0;  // tolerance for half-covered pixels
             ExpectNear(InkBox(image, [](Color c) { return c.red > 100; }), Grown(bar, 0, outline), blur);
@@ -52,7 +52,7 @@ TEST_P(Text, HasAnOutlineInItsOwnColor) {
             EXPECT_EQ(At(image, (bar.left + bar.right) / 2 + outline, (bar.top + bar.bottom) / 2 + outline),
                       (Color{255, 0, 0}));
             DeleteHandle(plain);
-            DeleteHandle(edged);
+            DeleteHandle(outlined);
         }
 }
 

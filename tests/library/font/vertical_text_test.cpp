@@ -117,14 +117,14 @@ TEST_P(Text, VerticalTextMatchesTheReferenceImage) {
         const Ink smooth = {.smooth = true};
         int top = 3;
         for (const char* face : {"@Noto Sans CJK JP", "Noto Sans CJK JP"}) {
-            const int plain = Make(face, 16, Smooth), edged = Make(face, 16, Smooth, 1);
+            const int plain = Make(face, 16, Smooth), outlined = Make(face, 16, Smooth, 1);
             DrawText(Poem, {45, top}, {.font = plain, .vertical = true});
-            DrawText(Poem, {125, top}, {.font = edged, .outline = {190, 40, 30}, .vertical = true});
+            DrawText(Poem, {125, top}, {.font = outlined, .outline = {190, 40, 30}, .vertical = true});
             DrawText(Poem, {205, top}, {.font = plain, .scale = {1.3, .9}, .vertical = true}, smooth);
             DrawText(Poem, {285, top + 50}, {.font = plain, .centre = {0, 50}, .angle = .2, .vertical = true}, smooth);
             top += 118;
             DeleteHandle(plain);
-            DeleteHandle(edged);
+            DeleteHandle(outlined);
         }
     });
     support::ExpectMatchesReference(

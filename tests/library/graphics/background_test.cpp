@@ -86,10 +86,10 @@ TEST_P(Background, LoadsEveryKindOfTexture) {
     EXPECT_EQ(CountLoads(), 0);
     // Failed loads are logged and leave no textures behind.
     const InBackground background;
-    const int damaged = *LoadTexture(Path(Sound)), missing = *LoadTexture(Path(Sound + 1));
+    const int corrupt = *LoadTexture(Path(Sound)), missing = *LoadTexture(Path(Sound + 1));
     const auto tooMany = *LoadSheet(Path(1), {.columns = 100, .rows = 1});
     while (CountLoads()) FinishLoads();
-    for (const int texture : {damaged, missing, tooMany[0], tooMany[99]})
+    for (const int texture : {corrupt, missing, tooMany[0], tooMany[99]})
         EXPECT_EQ(GetLoadState(texture), LoadState::Failed);
     EXPECT_EQ(CountTextures(), 9);
 }

@@ -49,9 +49,9 @@ TEST(FramePacer, KeepsTheUpdateRateBySkippingDraws) {
 TEST(FramePacer, CatchesUpOnOnlyAFewFrames) {
     FramePacer pacer(0, 60);
     int64_t now = 5 * FramePacer::Second;  // a long load
-    int hurried = 0;
-    while (pacer.Next(now, 1).start < now) ++hurried;
-    EXPECT_LE(hurried, 7);
+    int caughtUp = 0;
+    while (pacer.Next(now, 1).start < now) ++caughtUp;
+    EXPECT_LE(caughtUp, 7);
     pacer.Delay(FramePacer::Second);
     EXPECT_GT(pacer.Next(now, 1).start, now + FramePacer::Second);
 }

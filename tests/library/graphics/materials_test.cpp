@@ -269,18 +269,18 @@ TEST_P(Walls, TextureLayersCombineInEveryBlendMode) {
 TEST_P(Walls, BlendAccordingToTheirInk) {
     for (const Blend blend : {Blend::Copy, Blend::Mix, Blend::Add, Blend::Subtract, Blend::Multiply, Blend::Inverted,
                               Blend::Fade, Blend::Replace})
-        for (const int strength : {255, 100}) {
-            SCOPED_TRACE(testing::Message() << int(blend) << " " << strength);
+        for (const int opacity : {255, 100}) {
+            SCOPED_TRACE(testing::Message() << int(blend) << " " << opacity);
             Check({.lights = {Sun},
                    .material = With(Glossy,
                                     [&](Material& s) {
-                                        s.ink = {.blend = blend, .opacity = strength, .tint = {255, 200, 100}};
+                                        s.ink = {.blend = blend, .opacity = opacity, .tint = {255, 200, 100}};
                                         s.added = {20, -30, 0};
                                     }),
                    .pictures = {{&Material::texture, {250, 200, 150, 200}}}});
         }
-    for (const int strength : {255, 100})
-        Check({.material = {.ink = {.opacity = strength, .opaque = true}, .kind = Material::Unlit},
+    for (const int opacity : {255, 100})
+        Check({.material = {.ink = {.opacity = opacity, .opaque = true}, .kind = Material::Unlit},
                .pictures = {{&Material::texture, {250, 200, 150, 0}}}});
     for (int test = 1; test <= 8; ++test)
         for (const int alpha : {99, 100, 101})
@@ -302,14 +302,14 @@ TEST_P(Walls, AreBrightestWhereTheLightIsStrongest) {
                  {&Material::toonRamp, Material::ToonSphere},
                  {&Material::sphereMap, Material::ToonSphere, {1, 0, 0}},
                  {&Material::toonSpecularRamp, Material::Toon}};
-    for (const bool byProcessor : {false, true}) {
+    for (const bool onCpu : {false, true}) {
         TearDown();
-        hardware::LimitPrograms(byProcessor);
+        hardware::LimitPrograms(onCpu);
         SetUp();
         const int ramp = MakeTexture(64, 64, [](int x, int) { return 0xFF000000 + uint32_t(x * 4 + 3) * 0x010101; });
         for (const auto& c : cases)
             for (const float strength : {1.f, 1.3f, 2.6f}) {
-                SCOPED_TRACE(testing::Message() << byProcessor << " " << &c - cases << " " << strength);
+                SCOPED_TRACE(testing::Message() << onCpu << " " << &c - cases << " " << strength);
                 const ColorF light = {strength, strength, strength, 1};
                 *LookupHandle<Light>(GetDefaultLight()) = {
                     .kind = Light::Directional, .diffuse = light, .specular = light};

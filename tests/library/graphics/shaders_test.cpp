@@ -185,16 +185,16 @@ TEST_P(Shaders, DoNotSampleTheCurrentRenderTargets) {
         return PixelAt(80, 60);
     };
     TextureOptions options = {.format = TextureFormat::XRGB8, .renderTarget = true};
-    const int further = *MakeTexture({Width, Height}, options);
-    EXPECT_TRUE(BindRenderTarget(1, further));
-    EXPECT_EQ(seen({.pixelShader = reading, .customTextures = {further}}, further), 0xFF0000);
+    const int extra = *MakeTexture({Width, Height}, options);
+    EXPECT_TRUE(BindRenderTarget(1, extra));
+    EXPECT_EQ(seen({.pixelShader = reading, .customTextures = {extra}}, extra), 0xFF0000);
     for (const int samples : {1, 4}) {
         options.samples = samples;
         const int screen = *MakeTexture({Width, Height}, options);
         SetRenderTarget(screen);
         EXPECT_EQ(seen({.pixelShader = reading, .customTextures = {screen}}, screen), 0xFF0000) << samples;
         EXPECT_EQ(seen({.kind = Material::Unlit, .diffuse = {1, 0, 0, 1}, .texture = {screen}}, screen), 0xFF0000);
-        EXPECT_EQ(bool(BindRenderTarget(1, further)), samples == 1);
+        EXPECT_EQ(bool(BindRenderTarget(1, extra)), samples == 1);
     }
 }
 

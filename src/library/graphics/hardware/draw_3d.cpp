@@ -120,7 +120,7 @@ static SceneValues::Light Describe(const Light& light, const Matrix4D& view) {
 static constexpr struct {
     MaterialTexture Material::*texture;
     int unit;
-    MeshOption word;
+    MeshOption option;
     bool needsLight;
     bool ends;  // always clamped, because the strongest light maps to the texture's edge or beyond
 } TextureSlots[] = {
@@ -330,11 +330,11 @@ static void SetCustomInputs(const Material& material) {
 }
 
 static void SetTextures(const Material& material, bool lit, MeshProgramKey& key) {
-    for (const auto& [member, unit, word, needsLight, ends] : TextureSlots) {
+    for (const auto& [member, unit, option, needsLight, ends] : TextureSlots) {
         const MaterialTexture& slot = material.*member;
         gpu::Texture* texture = needsLight && !lit ? nullptr : FindTexture(slot.handle);
         if (!texture || texture->desc.cube) continue;
-        key.Set(word, 1);
+        key.Set(option, 1);
         const bool smooth = material.ink.smooth && slot.filter != MaterialTexture::Nearest;
         if (smooth) UpdateMipmaps(texture);
         GetDevice()->SetTexture(unit, texture,

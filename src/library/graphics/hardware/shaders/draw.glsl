@@ -90,11 +90,11 @@ void main() {
     if ((step < 0.0 ? passes.x : step > 0.0 ? passes.z : passes.y) == 0.0) discard;
 #endif
 #ifdef EXACT
-    float strength = color.a;
+    float opacity = color.a;
 #if defined(WIPE) || defined(STENCIL)
-    strength *= seen;
+    opacity *= seen;
 #endif
-    pixel.a *= strength;
+    pixel.a *= opacity;
 #ifdef SKIPS
     if (pixel.a == 0.0) discard;
 #endif
@@ -102,7 +102,7 @@ void main() {
     pixel.rgb = min(pixel.rgb * 4.0, 1.0);
 #endif
 #ifdef STRONG
-    pixel.rgb *= strength;
+    pixel.rgb *= opacity;
 #endif
     result = min(pixel, 1.0);
 #else
