@@ -27,7 +27,8 @@ bool UsesGpu();  // returns true if an OpenGL renderer is in use
 
 // Sets the screen's size and its colour depth, 16 or 32 bits, before or after start-up. The window is resized to match,
 // unless the player has chosen its size (SetWindowResizable). With 16 bits, textures made from opaque images are also
-// stored as TextureFormat::R5G6B5. Existing textures are kept. On failure both are unchanged.
+// stored as TextureFormat::R5G6B5 if the colour key is off (UseKeyColor). Existing textures are kept. On failure both
+// are unchanged.
 Result<void> ChangeScreenMode(Size size, int colorDepth = 32);
 Size GetScreenSize();  // 640 x 480 by default
 int GetScreenColorDepth();
