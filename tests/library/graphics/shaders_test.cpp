@@ -82,6 +82,20 @@ TEST_P(Shaders, WriteToASlotAfterAnEmptyOne) {
     EXPECT_EQ(PixelAt(80, 60), 0x00FF00);
 }
 
+// The GPU would write arbitrary colours to a target that the shader has no output for.
+TEST_P(Shaders, LeaveTargetsUnchangedThatTheyDoNotWriteTo) {
+    const int shader = *MakeShader(ShaderKind::Pixel, "void main() { result = vec4(1.0, 0.0, 0.0, 1.0); }");
+    for (int i = 0; i < 8; ++i) {
+        const TextureFormat format = i % 2 ? TextureFormat::XRGB8 : TextureFormat::RGBA16F;
+        const int extra = *MakeTexture({Width, Height}, {.format = format, .renderTarget = true});
+        FillTexture(extra, {0, 255, 0});
+        ASSERT_TRUE(BindRenderTarget(1 + i / 4, extra));
+        DrawWall({.pixelShader = shader});
+        EXPECT_EQ(GetPixel(extra, {80, 60}), (Color{0, 255, 0})) << i;
+    }
+    EXPECT_EQ(PixelAt(80, 60), 0xFF0000);
+}
+
 TEST_P(Shaders, SampleCubeMapFaces) {
     EXPECT_FALSE(MakeTexture({8, 9}, {.cube = true}));
     const int cube = *MakeTexture({8, 8}, {.format = TextureFormat::XRGB8, .cube = true});

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <string>
 
 #include "library/graphics/hardware/batch.h"
 #include "library/graphics/hardware/blend_rows.h"
@@ -286,8 +287,9 @@ void ClearDepth(Rect area) {
     BeginDirect().ClearDepth(*depth.texture, 1, &area);
 }
 
-// Binds the render targets. Returns false if the depth buffer can't be created.
-static bool SetTarget(const SceneView& view, bool further) {
+// Binds the render targets for a custom pixel shader, or for the default one if `pixelShader` is 0. Returns false if
+// the depth buffer can't be created.
+static bool SetTarget(const SceneView& view, int pixelShader) {
     gpu::Device& device = *GetDevice();
     state.targets.clear();
     if (view.into) {
@@ -301,8 +303,14 @@ static bool SetTarget(const SceneView& view, bool further) {
     gpu::Texture* depth = EnsureDrawDepth();
     if (!depth) return false;
     state.targets.assign(1, GetDrawTarget());
-    for (const auto& [texture, face, level] : view.extraTargets)
-        if (further) state.targets.push_back({texture ? GetDedicatedTexture(*texture->image) : nullptr, face, level});
+    const Shader* shader = LookupHandle<Shader>(pixelShader);
+    for (const auto& [texture, face, level] : view.extraTargets) {
+        if (!shader) break;
+        // The GPU would write arbitrary colours to a target that the shader has no output for.
+        const std::string output = "result" + std::to_string(state.targets.size());
+        const bool isWritten = texture && shader->source.find(output) != output.npos;
+        state.targets.push_back({isWritten ? GetDedicatedTexture(*texture->image) : nullptr, face, level});
+    }
     const Point corner = GetDrawCorner();
     const Rect area = Moved(GetDrawSettings().area, corner.x, corner.y);
     for (const gpu::Surface& target : state.targets)
