@@ -303,7 +303,7 @@ void UpdateSaves(Game& game, const std::string& except) {
     // A save that can't be written is evicted from the cache, so that the file on disk applies.
     for (const auto& [key, file] : std::exchange(pending, {})) {
         auto changed = game.now.saves.extract(key);
-        if (!changed) continue;
+        if (!changed || !changed.mapped()) continue;  // the file has been replaced since
         if (WriteSnapshot(game, file, *changed.mapped(), true))
             game.now.saves.insert(std::move(changed));
         else

@@ -375,6 +375,17 @@ TEST_F(Saves, ThatCannotBeDeletedKeepTheirChanges) {
     EXPECT_GE(failures, 1);
 }
 
+// Stopping a download can replace a save that a script has changed in the same frame.
+TEST_F(Saves, ThatWereReplacedAreNotWritten) {
+    Change(1, First, 5);
+    support::WriteText(Path(1), "downloaded");
+    InvalidateFiles(game, {"Save/Data01.sav"});
+    EXPECT_EQ(ReadSaved(1, First), 0);
+    EXPECT_NE(reports.Take(), "");
+    FinishSaves(game);
+    EXPECT_EQ(support::ReadText(Path(1)), "downloaded");
+}
+
 // The link might lead to another game's saves, or to a folder that is synchronised with the cloud.
 TEST_F(Saves, InALinkedFolderAreIgnoredAndSavingReportsAnError) {
     const support::TemporaryFolder outside;
