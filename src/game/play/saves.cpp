@@ -5,7 +5,6 @@
 #include <numeric>
 #include <optional>
 #include <random>
-#include <set>
 #include <span>
 
 #include "game/data/error_report.h"
@@ -322,9 +321,7 @@ bool FinishSaves(Game& game, const std::string& except) {
     UpdateSaves(game, except);
     library::AwaitWrites();
     UpdateSaves(game, except);
-    std::set<std::string> failed = std::exchange(game.now.failedSaves, {});
-    failed.erase(except);
-    return failed.empty();
+    return game.now.failedSaves.size() == game.now.failedSaves.count(except);
 }
 
 }  // namespace varn

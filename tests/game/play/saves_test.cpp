@@ -303,6 +303,7 @@ TEST_F(Saves, AreNotDeletedIfTheirReplacementFails) {
     Change(2, First, 77);  // a script moves a variable to another save
     FillDisk(true);
     AwaitGameFile(game, "Save/Data02.sav");  // and checks whether the file exists
+    EXPECT_FALSE(DeleteGameFile(game, "Save/Data01.png"));
     EXPECT_FALSE(DeleteGameFile(game, "Save/Data01.sav"));
     FillDisk(false);
     EXPECT_NE(reports.Take(), "");
@@ -315,6 +316,7 @@ TEST_F(Saves, AreNotDeletedIfTheirReplacementFails) {
     EXPECT_TRUE(FailFileStep(0));
     EXPECT_TRUE(platform::FileExists(Path(1)));
     EXPECT_NE(reports.Take(), "");
+    game.now.failedSaves.clear();  // the frame ends
     EXPECT_TRUE(DeleteGameFile(game, "Save/Data01.sav"));
 }
 
@@ -352,6 +354,7 @@ TEST_F(Saves, ThatCannotBeDeletedKeepTheirChanges) {
     const auto expectSaved = [&](int value) {
         FinishSaves(game);
         game.now.saves.clear();
+        game.now.failedSaves.clear();  // the frame ends
         EXPECT_EQ(ReadSaved(1, First), value);
     };
     expectSaved(5);
