@@ -292,6 +292,20 @@ TEST_P(Walls, BlendAccordingToTheirInk) {
                    .pictures = {{&Material::texture, {250, 200, 150, uint8_t(alpha)}}}});
 }
 
+TEST_P(Walls, DrawOnTargetsWithPremultipliedAlpha) {
+    const int source = MakeTexture(1, 1, [](int, int) { return 0x80C86432u; });
+    const int target = MakeTexture({1, 1}, {.renderTarget = true}).ValueOr(-1);
+    const Vertex3D triangle[] = {{.position = {0, 0, 0}}, {.position = {2, 0, 0}}, {.position = {0, 2, 0}}};
+    const DrawOn screen(target);
+    for (const Blend blend : {Blend::Copy, Blend::Mix, Blend::Add, Blend::Replace, Blend::Over}) {
+        ClearScreen();
+        DrawVertices3D(
+            {.vertices = triangle, .pixels = true},
+            {.ink = {.blend = blend}, .kind = Material::Unlit, .texture = {.handle = source}, .premultiplied = true});
+        EXPECT_EQ(ReadScreen({1, 1}).Row<uint32_t>(0)[0], 0x80643219u) << int(blend);
+    }
+}
+
 // Includes light beyond the end of a ramp texture's range, and the edge of a sphere map.
 TEST_P(Walls, AreBrightestWhereTheLightIsStrongest) {
     const struct {

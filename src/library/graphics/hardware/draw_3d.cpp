@@ -204,6 +204,9 @@ static gpu::Texture* EnsureShadowDepth(ShadowMap& map) {
 // Returns the equivalent of a blend mode for a target with premultiplied alpha.
 static const BlendRow& FindPremultipliedRow(Blend blend) {
     switch (blend) {
+        // Both overwrite the target. Each uses the other's row, since only a different row multiplies the colours.
+        case Blend::Copy: return RowOf(Blend::Replace);
+        case Blend::Replace: return BlendRows[0];
         case Blend::Mix: return RowOf(Blend::MixPremultiplied);
         case Blend::Add: return RowOf(Blend::AddPremultiplied);
         case Blend::Subtract: return RowOf(Blend::SubtractPremultiplied);
