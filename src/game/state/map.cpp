@@ -31,8 +31,8 @@ void UpdateShake(MapAxis& axis, int frameStep, int tileSize) {
 }
 
 // Returns the hero's offset from the centre of the screen.
-library::Point CameraOffset(const Game& game) {
-    const auto [x, y] = game.state.system.cameraOffset;
+library::Point CameraOffset(const SystemState& system) {
+    const auto [x, y] = system.cameraOffset;
     return {std::clamp(x, -BeyondAnyMap, BeyondAnyMap), std::clamp(y, -BeyondAnyMap, BeyondAnyMap)};
 }
 
@@ -109,19 +109,24 @@ void Map::Follow(const Game& game, library::Point from, library::Point to) {
         if ((to > from && offMiddle > 0) || (to < from && offMiddle < 0))
             axis.display = KeepOnMap(axis, axis.display + to - from, tileSize, pixels);
     };
-    const library::Point offset = CameraOffset(game);
+    const library::Point offset = CameraOffset(game.state.system);
     follow(x, from.x, to.x, game.run.start.ViewWidth(), offset.x);
     follow(y, from.y, to.y, game.run.start.ViewHeight(), offset.y);
 }
 
-library::Point DisplayAround(const Game& game, library::Point halfTile) {
-    const int tileSize = game.run.start.tileSize;
-    const auto around = [&](const MapAxis& axis, int position, int pixels, int offset) {
-        return KeepOnMap(axis, (2 * position + 2) * tileSize - 2 * pixels - 4 * offset, tileSize, pixels);
+library::Point CentreOn(const StartValues& start, const SystemState& system, library::Point halfTile) {
+    const auto centre = [&start](int position, int pixels, int offset) {
+        return (2 * position + 2) * start.tileSize - 2 * pixels - 4 * offset;
     };
-    const library::Point offset = CameraOffset(game);
-    return {around(game.state.map.x, halfTile.x, game.run.start.ViewWidth(), offset.x),
-            around(game.state.map.y, halfTile.y, game.run.start.ViewHeight(), offset.y)};
+    const library::Point offset = CameraOffset(system);
+    return {centre(halfTile.x, start.ViewWidth(), offset.x), centre(halfTile.y, start.ViewHeight(), offset.y)};
+}
+
+library::Point DisplayAround(const Game& game, library::Point halfTile) {
+    const StartValues& start = game.run.start;
+    const auto [x, y] = CentreOn(start, game.state.system, halfTile);
+    return {KeepOnMap(game.state.map.x, x, start.tileSize, start.ViewWidth()),
+            KeepOnMap(game.state.map.y, y, start.tileSize, start.ViewHeight())};
 }
 
 }  // namespace varn

@@ -18,6 +18,7 @@ struct Game;
 struct Database;
 struct GameData;
 struct StartValues;
+struct SystemState;
 
 // Returns a tile's index into the flags and tags of its tileset.
 constexpr int TileIndex(int tile) {
@@ -75,7 +76,9 @@ struct Map {
 // Clamps a view position so that nothing outside the map is visible, or wraps it if the axis loops.
 int KeepOnMap(const MapAxis& axis, int display, int tileSize, int viewPixels);
 
-// Returns the view position, in quarter pixels, that centres this half tile as far as the map's edges allow.
+// Returns the view position, in quarter pixels, that centres this half tile. It may extend past the map's edges.
+library::Point CentreOn(const StartValues& start, const SystemState& system, library::Point halfTile);
+// Like CentreOn, but only as far as the map's edges allow.
 library::Point DisplayAround(const Game& game, library::Point halfTile);
 
 }  // namespace varn

@@ -110,6 +110,20 @@ TEST_F(Saves, RestoreTheGame) {
     EXPECT_EQ(reports.Take(), "");
 }
 
+TEST_F(Saves, TheViewFollowsAHeroWhomAScriptMovedInTheSave) {
+    constexpr VariableId heroX = 9099980;
+    game.now.transfer = {.map = 0, .x = 10, .y = 10};
+    ChangeMap(game);
+    Variables(game).Put(heroX, 25);
+    const int display = game.state.map.x.display;
+    EXPECT_GT(display, 0);
+    Variables(game).Put(heroX, 5);
+    EXPECT_TRUE(Save(1));
+    WriteSaved(1, heroX, 25);
+    EXPECT_TRUE(Load(1));
+    EXPECT_EQ(game.state.map.x.display, display);
+}
+
 TEST_F(SavesWithMedia, LoadingResumesTheMusic) {
     game.sound->PlayListed(game, SoundManager::Music, 0);
     const int length = game.sound->GetLengthMs(SoundManager::Music);

@@ -77,7 +77,8 @@ std::optional<int> ReadCharacterField(Game&, SavedGame& state, int id, int field
     }
 }
 
-// A saved game has no map loaded for collision checks, so its characters are simply placed at the new position.
+// A saved game has no map loaded for collision checks, so its characters are simply placed at the new position. Loading
+// the game keeps the view inside the map.
 bool WriteCharacterField(Game& game, SavedGame& state, int id, int field, int value) {
     Character* character = FindCharacter(state, id);
     if (!character) return false;
@@ -87,6 +88,10 @@ bool WriteCharacterField(Game& game, SavedGame& state, int id, int field, int va
         character->x = x;
         character->y = y;
         character->Arrive(game);
+        if (id != Hero || state.system.scrollLocked) return;
+        const library::Point display = CentreOn(game.run.start, state.system, {x, y});
+        state.map.x.display = display.x;
+        state.map.y.display = display.y;
     };
     const auto shift = [&](int Character::*axis, int x, int y) {
         if (live) return character->SlideByPixels(game, x, y);
